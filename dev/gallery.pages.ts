@@ -1,0 +1,177 @@
+import { field, fieldGroup, switchRow } from '../web/ui/fields.ts'
+import { type Content, html, type Markup } from '../web/ui/html.ts'
+import { uiIcon } from '../web/ui/icons.ts'
+import { avatar, chips, ghost, listGroup, listRow, primary, stat, statusLine } from '../web/ui/kit.ts'
+import { table } from '../web/ui/tables.ts'
+import { shell } from './gallery.shell.ts'
+
+const PEOPLE = ['Sari/Cashier', 'Made/Cashier', 'Ketut/Waiter', 'Putu/Waiter', 'Nyoman/Stock', 'Wayan/Owner']
+const KEYS = ['1', '2', '3', '4', '5', '6', '7', '8', '9']
+
+export function lock(): Markup {
+  const people = PEOPLE.map((person, at) => {
+    const [name = '', role = ''] = person.split('/')
+    return html`<button type="button" class="person${at === 0 && ' active'}" role="radio" aria-checked="${String(at === 0)}">${avatar(name)}${name}<small>${role}</small></button>`
+  })
+  return html`<main class="lock">
+    <section class="lock-side"><div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>WARUNG SENJA</small></span></div>
+      <h1>Your turn.</h1><p>Sign in to start your shift.</p>${statusLine('Online')}</section>
+    <section class="lock-card"><div class="lock-head"><h2>Till locked</h2><button type="button" class="ghost small">${uiIcon('globe')}English</button></div>
+      <form id="staff-login-form"><div class="pin-pad"><div class="people" role="radiogroup" aria-label="Staff member">${people}</div>
+        <div class="pin-entry"><label for="pin">PIN</label><input id="pin" type="password" inputmode="none" maxlength="8"><span class="pin-dots" aria-hidden="true"><i class="on"></i><i class="on"></i><i></i><i></i></span></div>
+        <div class="pin-keys" role="group" aria-label="PIN keypad">${KEYS.map((key) => html`<button type="button">${key}</button>`)}<button type="button" class="pin-quiet" aria-label="Erase the last digit">${uiIcon('backspace')}</button><button type="button">0</button><button type="submit" class="pin-quiet" aria-label="Confirm">${uiIcon('check')}</button></div></div></form>
+      <div class="lock-links">${ghost('Clock in or out', 'punch', { icon: 'timeclock' })}${ghost('Connection', 'reconnect', { icon: 'settings' })}</div></section></main>`
+}
+
+interface Slip {
+  name: string
+  meta: string
+  minutes: number
+  state?: 'late' | 'soon'
+  allergy?: string
+  next: string
+  lines: readonly [number, string, ...string[]][]
+}
+
+const SLIPS: readonly Slip[] = [
+  {
+    name: 'T7',
+    meta: 'Kitchen · Dine in · 2 items',
+    minutes: 21,
+    state: 'late',
+    allergy: 'ALLERGY Peanuts',
+    next: 'Ready to serve',
+    lines: [
+      [2, 'Nasi goreng', 'Extra spicy', 'Fried egg'],
+      [1, 'Sate ayam', 'No sauce'],
+    ],
+  },
+  {
+    name: 'T3',
+    meta: 'Kitchen · Dine in · 2 items',
+    minutes: 12,
+    state: 'soon',
+    next: 'Ready to serve',
+    lines: [
+      [1, 'Ayam betutu'],
+      [3, 'Nasi putih', 'One without salt'],
+    ],
+  },
+  {
+    name: '#1046',
+    meta: 'Kitchen · Takeaway · 1 item',
+    minutes: 4,
+    next: 'Start',
+    lines: [[2, 'Mie goreng', 'No chilli']],
+  },
+  {
+    name: 'T12',
+    meta: 'Kitchen · Dine in · 3 items',
+    minutes: 1,
+    next: 'Start',
+    lines: [
+      [1, 'Bebek tutu'],
+      [1, 'Gado-gado', 'Sauce apart'],
+      [4, 'Nasi putih'],
+    ],
+  },
+]
+
+export function kitchen(): Markup {
+  const slips = SLIPS.map(
+    (
+      slip,
+    ) => html`<article class="slip ${slip.state}"><header class="slip-head"><h2>${slip.name}</h2><span class="slip-wait">${slip.minutes} min</span><span class="slip-meta">${slip.meta}</span></header>
+      ${slip.allergy && html`<p class="slip-banner allergy">${slip.allergy}</p>`}
+      <ul class="slip-lines">${slip.lines.map(([count, name, ...notes]) => html`<li class="slip-line"><span>${count}</span>${name}${notes.map((note) => html`<small>${note}</small>`)}</li>`)}</ul>
+      <div class="slip-actions">${primary(slip.next, 'kitchen-status')}${ghost('Print', 'kitchen-print')}${ghost('Cancel', 'kitchen-cancel', { danger: true })}</div></article>`,
+  )
+  const stations = ['All stations', 'Kitchen', 'Bar'].map((id, at) => ({
+    id,
+    label: id,
+    ...(at > 0 && { count: 7 - at * 2 }),
+  }))
+  return shell(
+    'Kitchen',
+    html`<main class="main">${chips({ label: 'Stations', action: 'kitchen-filter', value: 'All stations', options: stations })}<div class="slips">${slips}</div></main>`,
+  )
+}
+
+const DAYS: readonly [day: string, sales: number][] = [
+  ['Wed', 5.2],
+  ['Thu', 4.8],
+  ['Fri', 7.9],
+  ['Sat', 9.6],
+  ['Sun', 8.8],
+  ['Mon', 4.1],
+  ['Tue', 6.3],
+]
+const BEST: readonly [string, string, string][] = [
+  ['Kopi susu', '64 sold', '1.792.000'],
+  ['Nasi goreng kampung', '31 sold', '1.395.000'],
+  ['Sate ayam', '18 sold', '990.000'],
+  ['Kelapa muda', '27 sold', '675.000'],
+]
+const SALES: readonly string[][] = [
+  ['#A1-1042', '14:28', 'Table 3 · dine in', 'QRIS', 'Rp 212.000'],
+  ['#A1-1041', '14:19', 'Ibu Wayan', 'On account', 'Rp 480.000'],
+  ['#B2-0311', '14:02', 'Takeaway', 'Cash', 'Rp 64.000'],
+  ['#A1-1040', '13:55', 'Table 7 · dine in', 'EDC BCA', 'Rp 318.500'],
+]
+
+const bar = ([day, sales]: readonly [string, number], at: number): Markup =>
+  html`<div class="bar${at === DAYS.length - 1 && ' now'}"><div class="bar-track"><span class="amount">${String(sales).replace('.', ',')}</span><i class="bar-fill" style="--share:${sales / 9.6}"></i></div><span class="bar-label">${day}</span></div>`
+
+const subnav = (current: string, ...labels: string[]): Content =>
+  html`<nav class="subnav"><div class="subnav-tabs">${labels.map((label) => html`<button type="button" ${label === current && html`class="active" aria-current="page"`}>${label}</button>`)}</div></nav>`
+
+export function overview(state = ''): Markup {
+  const rows = SALES.map(
+    (cells) =>
+      html`<tr>${cells.map((cell) => html`<td>${cell}</td>`)}<td><button type="button" class="text-button small" data-action="receipt">Open</button></td></tr>`,
+  )
+  return shell(
+    'Overview',
+    html`<main class="main">
+      <div class="stats">${stat('Sales', 'Rp 6.342.500', html`<span class="up">▲ 12% on last Tuesday</span>`)}${stat('Receipts', '87', html`<span class="up">▲ 6</span>`)}${stat('Average receipt', 'Rp 72.900', html`<span class="up">▲ 4%</span>`)}${stat('Margin', '61,4%', html`<span class="down">▼ 1,2 pt</span>`)}</div>
+      <div class="columns"><section class="panel"><h3>Last 7 days, Rp million</h3><div class="bars">${DAYS.map(bar)}</div></section>
+      <section class="panel"><h3>Best sellers</h3>${listGroup(BEST.map(([title, subtitle, amount], at) => listRow({ leading: html`<span class="avatar">${at + 1}</span>`, title, subtitle, trailing: amount })))}</section></div>
+      <section class="panel"><h3>Latest sales</h3>${table(['Receipt', 'Time', 'For', 'Paid by', 'Total', ''], rows)}</section></main>`,
+    { state, subnav: subnav('Today', 'Today', 'Yesterday', 'This week', 'This month') },
+  )
+}
+
+const ENTRIES = [
+  'General',
+  'Stock',
+  'Receipts',
+  'Cash and shifts',
+  'Order types',
+  'Loyalty',
+  'Printers',
+  'Staff and roles',
+  'Taxes and fiscal',
+  'Plugins',
+  'Sync',
+]
+
+export const settings = (): Markup =>
+  shell(
+    'Settings',
+    html`<main class="main"><div class="settings-layout has-detail">
+      <nav class="settings-nav">${ENTRIES.map((title) => listRow({ title, action: 'tab', id: title, className: title === 'Cash and shifts' ? 'active' : '' }))}</nav>
+      <div class="settings-detail">
+        ${fieldGroup('Shifts', html`${switchRow({ label: 'Ask for an open shift before selling', help: 'The till stays closed until someone counts the opening cash.', checked: true })}${switchRow({ label: 'Count without seeing the expected amount', help: 'The cashier counts first; the difference shows afterwards.' })}`, { help: 'One person answers for one drawer.' })}
+        ${fieldGroup(
+          'Cash',
+          html`${field('rounding', 'Round cash to', 100, 'select', {
+            options: [
+              { id: 100, name: 'Rp 100' },
+              { id: 500, name: 'Rp 500' },
+            ],
+          })}${field('difference', 'Ask for a reason above a difference of', 10000, 'number', { money: true })}
+          ${field('notes', 'Notes and coins', '100.000, 50.000, 20.000, 10.000, 5.000, 2.000, 1.000', 'text', { full: true, help: 'Separated by commas; offered when counting the drawer.' })}
+          ${field('startingCash', 'Opening cash', -5000, 'number', { className: 'has-error', help: 'Opening cash: at least 0.' })}`,
+          { help: 'Applied to cash only; the tax return keeps the exact amounts.' },
+        )}</div></div></main>`,
+  )

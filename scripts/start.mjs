@@ -1,0 +1,8 @@
+import { ensureInstalled } from './tools.mjs'
+
+/** Builds the client and serves it with a shop server of its own, on this machine only. */
+ensureInstalled()
+const { build, preview } = await import('vite')
+await build({ logLevel: 'warn' })
+const server = await preview({ preview: { host: 'localhost', port: Number(process.env.PORT) || 4173 } })
+console.log(`The till is open at ${server.resolvedUrls?.local[0]}`)

@@ -1,0 +1,36 @@
+import { sum } from '../core/money.ts'
+import { isPlainObject } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import { effectiveSale } from '../sale/records.ts'
+import type { EffectiveSale, RefundRow } from '../sale/rows.ts'
+import { customerAccountId } from './model.ts'
+
+/** What one receipt charged to the customer's own account; a row that names another account belongs to that one. */
+function ownCharge(receipt: EffectiveSale | RefundRow, customerId: string): number {
+  const own = customerAccountId(customerId)
+  const rows = receipt.payments.filter((row) => row.type === 'account' && (row.accountId || own) === own)
+  return sum(rows, (row) => row.amount)
+}
+
+/** What the receipts that a till's window leaves out had charged. */
+function carriedBalance(state: State, customerId: string): number {
+  const carry = state.history?.accountCarry
+  const amount = isPlainObject(carry) && Object.hasOwn(carry, customerId) ? carry[customerId] : 0
+  return typeof amount === 'number' ? amount : 0
+}
+
+/** What a customer owes on their own account: what receipts charged to it, less what refunds gave back. */
+export function accountBalance(state: State, customerId: string): number {
+  let balance = carriedBalance(state, customerId)
+  for (const row of state.sales) {
+    const receipt = effectiveSale(state, row)
+    if (receipt.customerId !== customerId) continue
+    balance += receipt.type === 'SALE' ? ownCharge(receipt, customerId) : -ownCharge(receipt, customerId)
+  }
+  return balance
+}
+
+/** Another account held by the customer that still has a balance; accounts of their own cannot be opened yet. */
+export function customerValueBlocker(_state: State, _customerId: string): string | null {
+  return null
+}

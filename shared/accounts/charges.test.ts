@@ -1,0 +1,70 @@
+import { describe, expect, it } from 'vitest'
+import type { State } from '../engine/model.ts'
+import type { PaymentRow, SaleRow } from '../sale/rows.ts'
+import type { Customer } from '../schemas/people.ts'
+import { command, refusal, run, shop } from '../testing/shop.ts'
+import { accountBalance } from './balances.ts'
+import { refundAccountRows } from './charges.ts'
+
+const tab = { id: 'tab', name: 'Tab', type: 'account' as const, active: true }
+
+function withCustomer(more: Partial<Customer> = {}): State {
+  const state = shop({ customers: [{ id: 'budi', name: 'Budi', ...more }] })
+  return { ...state, paymentMethods: [...state.paymentMethods, tab] }
+}
+
+/** A coffee of 25,000 on Budi's account. */
+function charge(payment: object = {}, data: object = {}, approver?: string) {
+  const payments = [{ methodId: 'tab', amount: 25_000, ...payment }]
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const approval = approver ? { approval: { staffId: approver, actions: ['customer' as const] } } : {}
+  return command('sale.complete', { lines, customerId: 'budi', payments, ...data }, approval)
+}
+
+const charged = (state: State) => (state.sales.at(-1) as SaleRow).payments[0]
+
+describe('charging the account of a customer', () => {
+  it('adds up to what they owe, and freezes terms and limits only where there are any', () => {
+    const plain = run(withCustomer(), charge(), charge())
+    expect(accountBalance(plain, 'budi')).toBe(50_000)
+    expect(charged(plain)).toEqual({ methodId: 'tab', name: 'Tab', type: 'account', amount: 25_000 })
+
+    const terms = run(withCustomer({ termsDays: 30 }), charge({ accountId: 'cust:budi' }))
+    expect(charged(terms)).toMatchObject({ accountName: 'Budi', dueAt: '2026-04-01T04:00:00.000Z' })
+  })
+
+  it('holds to a credit limit that the till could see', () => {
+    const start = run(withCustomer({ creditLimit: 40_000, limitPolicy: 'block' }), charge())
+    const attempt = (...args: Parameters<typeof charge>) => {
+      const message = refusal(() => run(start, charge(...args)))
+      return message.startsWith('passed') ? charged(run(start, charge(...args)))?.overLimit : message
+    }
+    const over = { limit: 40_000, balance: 50_000, policy: 'block' }
+    expect(attempt()).toBe('ACCOUNT_LIMIT_EXCEEDED: account "Budi": 50000 exceeds its 40000 limit')
+    expect(attempt({}, { limitOverride: true }, 'ana')).toContain('needs the approval of a manager')
+    expect(attempt({}, { limitOverride: true }, 'owner')).toEqual({ ...over, override: 'owner' })
+    // Another till charged the account while this one was offline.
+    expect(attempt({ balanceSeen: 0 })).toEqual({ ...over, replay: true })
+  })
+
+  it.each([
+    ['no customer', {}, { customerId: null }, 'ACCOUNT_CUSTOMER_REQUIRED'],
+    ['the account of somebody else', { accountId: 'cust:ana' }, {}, 'INVALID_PAYMENT'],
+    ['an account that does not exist', { accountId: 'folio-1' }, {}, 'UNKNOWN_ACCOUNT'],
+    ['a route to another account', { routes: [{ categoryId: 'food', accountId: 'folio-1' }] }, {}, 'NOT_AVAILABLE'],
+  ])('refuses %s', (_name, payment, data, code) => {
+    expect(refusal(() => run(withCustomer(), charge(payment, data)))).toContain(code)
+  })
+
+  it('gives back no more than the sale charged to the account it named', () => {
+    const state = run(withCustomer(), charge({ accountId: 'cust:budi' }))
+    const sale = state.sales[0] as SaleRow
+    const row = (amount: number): PaymentRow => ({ methodId: 'tab', name: 'Tab', type: 'account', amount })
+    const rows = [row(20_000)]
+    expect(refundAccountRows(state, sale, rows)).toBe(true)
+    expect(rows[0]?.accountId).toBe('cust:budi')
+    expect(refusal(() => refundAccountRows(state, sale, [row(20_000), row(5_001)]))).toContain(
+      'exceeds the 5000 charged',
+    )
+  })
+})

@@ -1,0 +1,165 @@
+import { roleBase } from '../access/roles.ts'
+import { fail, unavailable } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { addDays } from '../core/time.ts'
+import { allowKeys, assertArray, assertId, findById } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { AccountRoute, EffectiveSale, PaymentRow, PricedBasket } from '../sale/rows.ts'
+import { accountBalance } from './balances.ts'
+import { type Account, accountCustomerId, customerAccountId, findAccount, limitPolicyOf, termsOf } from './model.ts'
+
+/** Account payments of sales and refunds. For now a row may charge the account of the sale's customer, and no other. */
+
+const MAX_ROUTES = 50
+
+/** The routing rules that a till saw; they are kept as they were and not looked up again. */
+export function frozenRoutes(_state: State, routes: unknown, path: string): AccountRoute[] {
+  return assertArray(routes, path, { max: MAX_ROUTES }).map((entry, index) => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['categoryId', 'accountId'], at)
+    return {
+      categoryId: assertId(data.categoryId, `${at}.categoryId`),
+      accountId: assertId(data.accountId, `${at}.accountId`),
+    }
+  })
+}
+
+/** Cuts account rows along their routing rules; an empty list means that none apply, and is not stored. */
+export function routeAccountRows(_state: State, rows: PaymentRow[], _basket: PricedBasket): PaymentRow[] {
+  return rows.map((row) => {
+    if (!row.routes || row.type !== 'account') return row
+    if (row.routes.length) unavailable('Routing a charge to another account')
+    const { routes: _routes, ...unrouted } = row
+    return unrouted
+  })
+}
+
+type ChargedSale = Pick<PricedBasket, 'storeId' | 'customerId'>
+
+function chargedAccount(state: State, row: PaymentRow, sale: ChargedSale, path: string): Account {
+  const own = sale.customerId === null ? null : customerAccountId(sale.customerId)
+  const id = row.accountId ?? own
+  if (accountCustomerId(id) !== null && id !== own) {
+    fail('INVALID_PAYMENT', `${path}.accountId: a customer account is the sale's customer`)
+  }
+  const account = findAccount(state, id)
+  if (!account) return fail('UNKNOWN_ACCOUNT', `${path}.accountId references unknown account "${id}"`)
+  if (account.kind !== 'customer') unavailable('Charging an account other than that of the customer')
+  if (account.status === 'closed') fail('ACCOUNT_CLOSED', `${path}: account "${account.label}" is closed`)
+  return account
+}
+
+/** Raising a credit limit takes an owner or a manager, and never the manager who makes the charge. */
+function assertOverride(state: State, command: Command): string {
+  const approver = findById(state.staff, command.approval?.staffId)
+  const base = approver && approver.active !== false ? roleBase(state, approver.role) : null
+  const allowed = base === 'owner' || (base === 'manager' && approver?.id !== command.actor)
+  if (!approver || !allowed) {
+    return fail('ACCOUNT_LIMIT_EXCEEDED', 'raising the credit limit needs the approval of a manager')
+  }
+  return approver.id
+}
+
+/**
+ * Judges what an account owes after this sale. The balance that the till showed decides whether somebody had to approve;
+ * an excess that only came to light since then is noted and never refused, as the customer has already left.
+ */
+function checkLimit(
+  state: State,
+  account: Account,
+  rows: readonly PaymentRow[],
+  sale: ChargedSale,
+  command: Command,
+): void {
+  const limit = account.creditLimit
+  const [first] = rows
+  if (!first || !Number.isInteger(limit) || limit === null) return
+  const charged = sum(rows, (row) => row.amount)
+  const before = accountBalance(state, account.customerId ?? '')
+  const balance = before + charged
+  if (balance <= limit) return
+  const policy = limitPolicyOf(state, account, sale.storeId)
+  const seen = rows.find((row) => Number.isInteger(row.balanceSeen))?.balanceSeen ?? before
+  const seenAbove = seen + charged > limit
+  if (seenAbove && policy === 'block' && command.data.limitOverride !== true) {
+    fail('ACCOUNT_LIMIT_EXCEEDED', `account "${account.label}": ${balance} exceeds its ${limit} limit`)
+  }
+  first.overLimit = {
+    limit,
+    balance,
+    policy,
+    ...(seenAbove && policy === 'block' && { override: assertOverride(state, command) }),
+    ...(!seenAbove && { replay: true as const }),
+  }
+}
+
+/** A shop that uses neither accounts nor terms and limits keeps its receipts as they always were. */
+function plainCharge(state: State, row: PaymentRow, sale: ChargedSale): boolean {
+  if (row.accountId || state.accounts) return false
+  const customer = findById(state.customers, sale.customerId)
+  return !Number.isInteger(customer?.creditLimit) && !Number.isInteger(customer?.termsDays)
+}
+
+/** Checks each account row and freezes on it the account's name and when the charge falls due. */
+export function imputeAccountRows(
+  state: State,
+  rows: readonly PaymentRow[],
+  sale: ChargedSale,
+  command: Command,
+): void {
+  const charged: PaymentRow[] = []
+  let account: Account | null = null
+  for (const [index, row] of rows.entries()) {
+    if (row.type !== 'account') continue
+    charged.push(row)
+    if (plainCharge(state, row, sale)) continue
+    account = chargedAccount(state, row, sale, `data.payments[${index}]`)
+    if (row.accountId) row.accountName = account.label
+    const terms = termsOf(state, account, sale.storeId)
+    if (!row.dueAt && terms > 0) row.dueAt = addDays(command.at, terms)
+  }
+  if (account) checkLimit(state, account, charged, sale, command)
+}
+
+/** What each account named by a sale may still get back, less what earlier refunds gave it. */
+function chargedRoom(state: State, sale: EffectiveSale): Map<string, number> {
+  const room = new Map<string, number>()
+  const add = (rows: readonly PaymentRow[], sign: 1 | -1) => {
+    for (const row of rows) {
+      if (row.type !== 'account' || !row.accountId) continue
+      room.set(row.accountId, (room.get(row.accountId) ?? 0) + sign * row.amount)
+    }
+  }
+  add(sale.payments, 1)
+  if (room.size === 0) return room
+  for (const row of state.sales) if (row.type === 'REFUND' && row.originalSaleId === sale.id) add(row.payments, -1)
+  return room
+}
+
+/** Sends money back to the accounts that a sale charged; true when it named any. */
+export function refundAccountRows(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): boolean {
+  const refunded = rows.filter((row) => row.type === 'account')
+  const room = chargedRoom(state, sale)
+  const first = sale.payments.find((row) => row.type === 'account' && row.accountId)?.accountId
+  if (!first) {
+    const own = sale.customerId === null ? null : customerAccountId(sale.customerId)
+    if (refunded.some((row) => row.accountId && row.accountId !== own)) {
+      fail('ACCOUNT_REFUND_EXCEEDS_CHARGE', 'money goes back to the account the receipt charged')
+    }
+    for (const row of refunded) delete row.accountId
+    return false
+  }
+  for (const row of refunded) {
+    row.accountId ??= first
+    const left = Math.max(0, room.get(row.accountId) ?? 0)
+    if (row.amount > left) {
+      fail(
+        'ACCOUNT_REFUND_EXCEEDS_CHARGE',
+        `refund to account ${row.amount} exceeds the ${left} charged to account "${row.accountId}"`,
+      )
+    }
+    room.set(row.accountId, left - row.amount)
+  }
+  return true
+}

@@ -1,0 +1,68 @@
+import { findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { LimitPolicy } from '../schemas/stores.ts'
+
+/** Who owes the shop money: every customer has an account without opening one; the others are stored. */
+
+const CUSTOMER_PREFIX = 'cust:'
+const BUSINESS_KINDS: readonly string[] = ['agent', 'company']
+const BUSINESS_TERMS_DAYS = 30
+
+export interface Account {
+  id: string
+  kind: string
+  customerId: string | null
+  label: string
+  status: 'open' | 'closed'
+  /** The shops it serves; none means every shop. */
+  storeIds: string[]
+  creditLimit: number | null
+  limitPolicy: LimitPolicy | null
+  termsDays: number | null
+  parentId: string | null
+  overdraftToReceivable: boolean
+}
+
+/** The id of the account that every customer has without opening one. */
+export function customerAccountId(customerId: string): string {
+  return `${CUSTOMER_PREFIX}${customerId}`
+}
+
+export function accountCustomerId(id: unknown): string | null {
+  return typeof id === 'string' && id.startsWith(CUSTOMER_PREFIX) ? id.slice(CUSTOMER_PREFIX.length) : null
+}
+
+export function findAccount(state: State, id: unknown): Account | null {
+  const stored = findById(state.accounts, id) as Partial<Account> | undefined
+  const customerId = accountCustomerId(id)
+  if (customerId === null) return (stored as Account | undefined) ?? null
+  const customer = findById(state.customers, customerId)
+  if (!customer && !stored) return null
+  return {
+    id: customerAccountId(customerId),
+    kind: 'customer',
+    customerId,
+    status: 'open',
+    storeIds: [],
+    creditLimit: customer?.creditLimit ?? null,
+    limitPolicy: customer?.limitPolicy ?? null,
+    termsDays: customer?.termsDays ?? null,
+    parentId: null,
+    overdraftToReceivable: true,
+    ...stored,
+    label: customer?.name ?? stored?.label ?? customerId,
+  }
+}
+
+/** Whole days to pay a charge. */
+export function termsOf(state: State, account: Account, storeId: string | null): number {
+  if (Number.isInteger(account.termsDays)) return account.termsDays as number
+  const store = findById(state.stores, storeId ?? 'main')
+  return BUSINESS_KINDS.includes(account.kind)
+    ? (store?.businessTermsDays ?? BUSINESS_TERMS_DAYS)
+    : (store?.accountTermsDays ?? 0)
+}
+
+export function limitPolicyOf(state: State, account: Account, storeId: string | null): LimitPolicy {
+  return account.limitPolicy || findById(state.stores, storeId ?? 'main')?.accountLimitPolicy || 'warn'
+}

@@ -1,0 +1,90 @@
+import { stockEquals } from '../core/json.ts'
+import type { AvailabilityRow, State } from '../engine/model.ts'
+import type { SaleLine } from '../sale/rows.ts'
+
+/** What a pause or a count rules: an item in a store, or one of its variants. */
+export interface Target {
+  storeId: string
+  itemId: string
+  variantId: string | null
+}
+
+/** A removed count leaves its stamp, so that an older count arriving later does not bring it back. */
+export interface CountedRow extends AvailabilityRow {
+  portionsRemoved?: { at: string; by: string }
+}
+
+/** A name for people and logs. Ids may hold colons, so rows are found by their own fields and never by this. */
+export function rowId(storeId: string, itemId: string, variantId: string | null = null): string {
+  return `${storeId}:${itemId}:${variantId ?? '*'}`
+}
+
+export function availabilityRow(
+  state: State,
+  storeId: string,
+  itemId: string,
+  variantId: string | null = null,
+): CountedRow | null {
+  const isTarget = (row: AvailabilityRow) =>
+    row.itemId === itemId && row.storeId === storeId && row.variantId === variantId
+  return state.availability?.find(isTarget) ?? null
+}
+
+/** The rows that rule a unit sold: the item's own, then its variant's. */
+export function rulingRows(state: State, storeId: string, itemId: string, variantId: string | null): CountedRow[] {
+  if (!state.availability?.length) return []
+  const ids = variantId === null ? [null] : [null, variantId]
+  return ids.flatMap((id) => availabilityRow(state, storeId, itemId, id) ?? [])
+}
+
+export interface Unit {
+  itemId: string
+  variantId: string | null
+  quantity: number
+}
+
+const quantityOf = (quantity: unknown) => (Number.isFinite(quantity) ? (quantity as number) : 0)
+
+/** What sale lines took: each item, and each item picked in a set menu. */
+export function receiptUnits(
+  lines: ReadonlyArray<Pick<SaleLine, 'itemId' | 'variantId' | 'quantity' | 'menu'>>,
+): Unit[] {
+  return lines
+    .flatMap((line) => [line, ...(line.menu?.parts ?? [])])
+    .filter((unit) => unit.itemId)
+    .map(({ itemId, variantId, quantity }) => ({
+      itemId,
+      variantId: variantId ?? null,
+      quantity: quantityOf(quantity),
+    }))
+}
+
+/** How much of these units a row counts: an item's own row counts every variant. */
+export function countedIn(row: Pick<Target, 'itemId' | 'variantId'>, units: readonly Unit[]): number {
+  return units.reduce((total, unit) => {
+    const counts = unit.itemId === row.itemId && (row.variantId === null || unit.variantId === row.variantId)
+    return counts ? total + unit.quantity : total
+  }, 0)
+}
+
+export interface AvailabilityChange extends Target {
+  id: string
+  /** The row as it now stands; null when it was removed. */
+  row: AvailabilityRow | null
+}
+
+/** What differs between two states, for whoever passes changes on to other devices. */
+export function availabilityChanges(earlier: State, later: State): AvailabilityChange[] {
+  const keyOf = ({ storeId, itemId, variantId }: Target) => [storeId, itemId, variantId ?? '*'].join(' ')
+  const left = new Map((earlier.availability ?? []).map((row) => [keyOf(row), row]))
+  const changes: AvailabilityChange[] = []
+  const report = ({ id, storeId, itemId, variantId }: AvailabilityRow, row: AvailabilityRow | null) =>
+    changes.push({ id, storeId, itemId, variantId, row })
+  for (const row of later.availability ?? []) {
+    const before = left.get(keyOf(row))
+    left.delete(keyOf(row))
+    if (!before || !stockEquals(before, row)) report(row, row)
+  }
+  for (const row of left.values()) report(row, null)
+  return changes
+}

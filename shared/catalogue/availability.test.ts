@@ -1,0 +1,224 @@
+import { expect, test } from 'vitest'
+import type { Command } from '../engine/command.ts'
+import type { AuditRow, State } from '../engine/model.ts'
+import { cloneState } from '../engine/state.ts'
+import type { RefundRow, SaleLine, SaleRow } from '../sale/rows.ts'
+import { command, deepFreeze, item, refusal, run, shop } from '../testing/shop.ts'
+import { creditVoidAvailability, recordSaleAvailability } from './availability.ts'
+import { availabilityChanges, availabilityRow } from './availability-rows.ts'
+import { businessDay, endOfBusinessDay } from './business-day.ts'
+import { isPaused, pausedUntil, portionsLeft, ticketQuantity } from './portions.ts'
+import { stockoutSummary } from './stockouts.ts'
+
+/** 10 March 2024, a morning in Indonesia: hour 1 is 09:00 there. */
+const at = (hour: number, minute = 0) => new Date(Date.UTC(2024, 2, 10, hour, minute)).toISOString()
+const cafe = shop({
+  stores: [{ id: 'main', name: 'Main', dayStartsAt: '04:00' }],
+  items: [
+    item('rice', 20_000, {
+      variants: [
+        { id: 's', name: 'Small', price: 1 },
+        { id: 'l', name: 'Large', price: 2 },
+      ],
+    }),
+    item('set', 50_000, {
+      menu: {
+        allocation: 'list',
+        steps: [
+          {
+            id: 'main',
+            name: 'Main',
+            min: 1,
+            max: 1,
+            choices: [{ itemId: 'rice', variantId: 's', supplement: 0, isDefault: true }],
+          },
+        ],
+      },
+    }),
+  ],
+})
+
+const set = (type: string, when: string, data: Command['data'], id?: string) =>
+  command(`availability.${type}`, { storeId: 'main', itemId: 'rice', ...data }, { at: when, ...(id && { id }) })
+const count = (value: number | null, when: string, id?: string) => set('portions', when, { count: value }, id)
+
+const line = (quantity: number, more: Partial<SaleLine> = {}) =>
+  ({ itemId: 'rice', variantId: 's', quantity, ...more }) as SaleLine
+const saleOf = (id: string, when: string, ...lines: SaleLine[]) =>
+  ({ id, type: 'SALE', storeId: 'main', at: when, lines }) as SaleRow
+
+/** Records a sale as completion does, its counts first. */
+function sell(state: State, sale: SaleRow): State {
+  const next = cloneState(deepFreeze(state))
+  recordSaleAvailability(next, sale, command('sale.complete', {}, { id: `c-${sale.id}`, at: sale.at }))
+  next.sales.push(sale)
+  return next
+}
+
+function voidSale(state: State, sale: SaleRow, when: string): State {
+  const next = cloneState(deepFreeze(state))
+  creditVoidAvailability(next, sale, command('sale.refund', {}, { at: when }))
+  next.sales.push({ id: `v-${sale.id}`, type: 'REFUND', void: true, originalSaleId: sale.id, at: when } as RefundRow)
+  return next
+}
+
+const left = (state: State, when: string, variantId: string | null = null) =>
+  portionsLeft(state, 'main', 'rice', variantId, when)?.left
+
+test('a business day starts when the store says so', () => {
+  expect(businessDay(cafe, 'main', '2024-03-10T17:30:00.000Z')).toBe('2024-03-10')
+  expect(endOfBusinessDay(cafe, 'main', '2024-03-10T17:30:00.000Z')).toBe('2024-03-10T20:00:00.000Z')
+  expect(endOfBusinessDay(cafe, 'main', '2024-03-10T20:00:00.000Z')).toBe('2024-03-11T20:00:00.000Z')
+  expect(businessDay(cafe, 'gone', '2024-03-10T17:30:00.000Z')).toBe('2024-03-11')
+  expect(businessDay(cafe, 'main', 'soon')).toBeNull()
+})
+
+test.each<[unknown, string]>([
+  ['plusHour', '2024-03-10T11:00:00.000Z'],
+  ['endOfDay', '2024-03-10T20:00:00.000Z'],
+  ['2024-03-17T18:00:00+08:00', '2024-03-17T10:00:00.000Z'],
+  ['2024-03-17T10:00:00.001Z', 'AVAILABILITY_INVALID_UNTIL'],
+  [at(10), 'AVAILABILITY_INVALID_UNTIL'],
+  ['2024-03-10T11:00:00', 'AVAILABILITY_INVALID_UNTIL'],
+  ['2024-03-10', 'AVAILABILITY_INVALID_UNTIL'],
+  [null, 'AVAILABILITY_INVALID_UNTIL: data.until must be plusHour, endOfDay or an instant within the next 7 days'],
+])('a pause until %s', (until, end) => {
+  const paused = () => run(cafe, set('pause', at(10), { until })).availability?.[0]?.pausedUntil
+  expect(refusal(paused)).toContain(end)
+})
+
+test('a pause ends by itself, or by a resume', () => {
+  const paused = run(cafe, set('pause', at(10), { variantId: 's', until: 'plusHour' }))
+  expect(isPaused(paused, 'main', 'rice', 's', '2024-03-10T10:59:59.999Z')).toBe(true)
+  expect(isPaused(paused, 'main', 'rice', 's', at(11))).toBe(false)
+  expect(isPaused(paused, 'main', 'rice', 'l', at(10))).toBe(false)
+  const whole = run(paused, set('pause', at(10), { until: 'endOfDay' }))
+  expect(pausedUntil(whole, 'main', 'rice', 's', at(10, 30))).toBe('2024-03-10T20:00:00.000Z')
+  expect(isPaused(run(whole, set('resume', at(10, 30), {})), 'main', 'rice', 'l', at(10, 31))).toBe(false)
+})
+
+test('pauses and counts end the same in whatever order they arrive', () => {
+  const first = set('pause', at(10), { until: 'plusHour' }, 'a')
+  const same = set('pause', at(10), { until: 'endOfDay' }, 'b')
+  const resumed = set('resume', at(9), {}, 'z')
+  const pausedBy = (...records: Command[]) => run(cafe, ...records).availability?.[0]?.pausedBy
+  expect(pausedBy(first, same, resumed)).toBe('b')
+  expect(pausedBy(resumed, same, first)).toBe('b')
+
+  const yesterday = count(5, '2024-03-09T05:00:00.000Z', 'y')
+  const morning = count(10, at(1), 'm')
+  const noLimit = count(null, at(3), 'n')
+  expect(left(run(cafe, morning, noLimit), at(4))).toBeUndefined()
+  expect(left(run(cafe, noLimit, morning), at(4))).toBeUndefined()
+  expect(left(run(cafe, noLimit, morning, count(7, at(4))), at(5))).toBe(7)
+  expect(left(run(cafe, morning, yesterday), at(4))).toBe(10)
+})
+
+test('a count takes in the sales made since, on whichever till and in whatever order', () => {
+  const early = saleOf('early', at(0), line(2))
+  const late = saleOf('late', at(2), line(3))
+  const counted = count(10, at(1))
+  expect(left(sell(sell(run(cafe, counted), early), late), at(3))).toBe(7)
+  const after = run(sell(sell(cafe, early), late), counted)
+  expect(left(after, at(3))).toBe(7)
+  expect(left(run(after, count(10, at(3))), at(4))).toBe(10)
+  expect(left(after, '2024-03-11T01:00:00.000Z')).toBeUndefined()
+
+  const voided = saleOf('voided', at(2), line(1))
+  expect(left(run(voidSale(sell(cafe, voided), voided, at(3)), counted), at(4))).toBe(10)
+})
+
+test('a void gives portions back on its own business day only', () => {
+  const sale = saleOf('s1', at(2), line(3))
+  const sold = sell(run(cafe, count(10, at(1))), sale)
+  expect(left(voidSale(sold, sale, at(3)), at(4))).toBe(10)
+  expect(left(voidSale(sold, sale, '2024-03-11T01:00:00.000Z'), at(4))).toBe(7)
+})
+
+test('the tighter of two counts rules a variant, and an oversale leaves its trace', () => {
+  const counted = run(cafe, count(10, at(1)), set('portions', at(1), { variantId: 's', count: 3 }))
+  expect(left(counted, at(2), 's')).toBe(3)
+  expect(left(counted, at(2), 'l')).toBe(10)
+  const paused = run(counted, set('pause', at(1), { until: 'endOfDay' }))
+  const part = { itemId: 'rice', variantId: 's', quantity: 4 }
+  const menu = { allocation: 'list', parts: [part] } as unknown as NonNullable<SaleLine['menu']>
+  const sold = sell(paused, saleOf('s1', at(2), line(1, { itemId: 'set', variantId: null, menu })))
+  expect(left(sold, at(3), 's')).toBe(-1)
+  const notes = sold.audit.slice(paused.audit.length).map(({ id, refId, data }: AuditRow) => [id, refId, data])
+  const target = { storeId: 'main', itemId: 'rice' }
+  expect(notes).toEqual([
+    [
+      'c-s1:availability.soldWhilePaused:main:rice:*:0',
+      's1',
+      { ...target, variantId: null, until: '2024-03-10T20:00:00.000Z' },
+    ],
+    ['c-s1:availability.oversold:main:rice:s:1', 's1', { ...target, variantId: 's', left: -1 }],
+  ])
+
+  const summary = stockoutSummary(sold, 'main', '2024-03-10')
+  expect(summary).toEqual({
+    paused: [{ itemId: 'rice', variantId: null, name: 'rice', at: at(1), until: '2024-03-10T20:00:00.000Z' }],
+    soldOut: [{ itemId: 'rice', variantId: 's', name: 'rice · Small', initial: 3, sold: 4, at: at(2) }],
+    oversold: [{ itemId: 'rice', variantId: 's', name: 'rice · Small', at: at(2), left: -1, saleId: 's1' }],
+    whilePaused: [{ itemId: 'rice', variantId: null, name: 'rice', at: at(2), saleId: 's1' }],
+    empty: false,
+  })
+  expect(stockoutSummary(sold, 'main', '2024-03-11').empty).toBe(true)
+})
+
+test('a count of 0 is sold out from the moment it was set', () => {
+  const out = sell(run(cafe, count(0, at(1))), saleOf('other', at(2), line(1, { itemId: 'tea' })))
+  expect(stockoutSummary(out, 'main', '2024-03-10').soldOut).toMatchObject([{ initial: 0, sold: 0, at: at(1) }])
+})
+
+test('open tickets hold portions, also as picks of a set menu', () => {
+  const lines = [
+    { itemId: 'set', quantity: 2 },
+    { itemId: 'set', quantity: 1, choices: [] },
+    { itemId: 'rice', variantId: 'l', quantity: 1 },
+  ]
+  const state = run(
+    {
+      ...cafe,
+      tickets: [
+        { id: 't', lines },
+        { id: 'n', storeId: 'north', lines },
+      ],
+    },
+    count(10, at(1)),
+  )
+  expect(ticketQuantity(state, 'main', 'set', null)).toBe(3)
+  expect(ticketQuantity(state, 'main', 'rice', 's')).toBe(2)
+  expect(portionsLeft(state, 'main', 'rice', null, at(2), { openTickets: true })).toEqual({
+    left: 7,
+    initial: 10,
+    sold: 0,
+    inTickets: 3,
+  })
+})
+
+test('a row without effect goes after 8 days, and the change names its target', () => {
+  const before = run(cafe, set('resume', at(1), {}))
+  const kept = run(before, set('resume', '2024-03-18T00:59:00.000Z', { variantId: 's' }))
+  const gone = run(before, set('resume', '2024-03-18T01:00:00.000Z', { variantId: 's' }))
+  expect(availabilityRow(kept, 'main', 'rice')).not.toBeNull()
+  expect(availabilityRow(gone, 'main', 'rice')).toBeNull()
+  const row = availabilityRow(gone, 'main', 'rice', 's')
+  expect(availabilityChanges(before, gone)).toEqual([
+    { id: 'main:rice:s', storeId: 'main', itemId: 'rice', variantId: 's', row },
+    { id: 'main:rice:*', storeId: 'main', itemId: 'rice', variantId: null, row: null },
+  ])
+  expect(availabilityChanges(cafe, cafe)).toEqual([])
+})
+
+test.each<[string, Command['data'], string]>([
+  ['pause', { storeId: 'north', until: 'plusHour' }, 'UNKNOWN_STORE: data.storeId names an unknown store'],
+  ['pause', { itemId: 'cake', until: 'plusHour' }, 'UNKNOWN_ITEM: data.itemId names an unknown item'],
+  ['resume', { variantId: 'xl' }, 'UNKNOWN_VARIANT: data.variantId names an unknown variant'],
+  ['resume', { until: 'plusHour' }, 'UNKNOWN_FIELD: data.until is not a known field'],
+  ['portions', {}, 'PORTIONS_INVALID: data.count must be a whole number from 0 to 100000, or null (unlimited)'],
+  ['portions', { count: 1.5 }, 'PORTIONS_INVALID'],
+  ['portions', { count: 100_001 }, 'PORTIONS_INVALID'],
+])('%s refuses %j', (type, data, message) => {
+  expect(refusal(() => run(cafe, set(type, at(1), data)))).toContain(message)
+})

@@ -1,0 +1,206 @@
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { AuditRow, AvailabilityRow, PortionCount, State } from '../engine/model.ts'
+import type { SaleRow } from '../sale/rows.ts'
+import {
+  availabilityRow,
+  type CountedRow,
+  countedIn,
+  receiptUnits,
+  rowId,
+  rulingRows,
+  type Target,
+} from './availability-rows.ts'
+import { businessDay, endOfBusinessDay, withinBusinessDay } from './business-day.ts'
+import { reorderCatalog } from './layout.ts'
+import { pauseEnd } from './portions.ts'
+
+/** The longest pause: 7 days. */
+export const MAX_PAUSE_MS = 604_800_000
+/** A row outlives its last change by a day more than the longest pause that a late command could still bring. */
+export const STAMP_KEEP_MS = 691_200_000
+export const MAX_PORTIONS = 100_000
+export const AUDIT_OVERSOLD = 'availability.oversold'
+export const AUDIT_SOLD_WHILE_PAUSED = 'availability.soldWhilePaused'
+
+const HOUR_MS = 3_600_000
+/** An instant names its zone: without one, the till and the server could read two different times. */
+const INSTANT = /^\d{4}-\d{2}-\d{2}T.*(Z|[+-]\d{2}:?\d{2})$/
+const TARGET_KEYS = ['storeId', 'itemId', 'variantId']
+
+/** Tills work offline and their commands arrive in any order: the later one, by time and then by id, always wins. */
+function isNewer({ at, id }: Command, stampAt: string | null | undefined, stampBy: string | null | undefined): boolean {
+  return !stampAt || at > stampAt || (at === stampAt && id > (stampBy ?? ''))
+}
+
+function targetOf(state: State, data: PlainObject): Target {
+  const storeId = assertId(data.storeId, 'data.storeId')
+  if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'data.storeId names an unknown store')
+  const itemId = assertId(data.itemId, 'data.itemId')
+  const item = findById(state.items, itemId)
+  if (!item) fail('UNKNOWN_ITEM', 'data.itemId names an unknown item')
+  if (data.variantId === undefined || data.variantId === null) return { storeId, itemId, variantId: null }
+  const variantId = assertId(data.variantId, 'data.variantId')
+  if (!findById(item.variants, variantId)) fail('UNKNOWN_VARIANT', 'data.variantId names an unknown variant')
+  return { storeId, itemId, variantId }
+}
+
+function findOrAddRow(state: State, { storeId, itemId, variantId }: Target): CountedRow {
+  const existing = availabilityRow(state, storeId, itemId, variantId)
+  if (existing) return existing
+  const row: AvailabilityRow = {
+    id: rowId(storeId, itemId, variantId),
+    storeId,
+    itemId,
+    variantId,
+    pausedUntil: null,
+    pausedAt: null,
+    pausedBy: null,
+    portions: null,
+    updatedAt: null,
+    updatedBy: null,
+    actor: null,
+  }
+  state.availability ??= []
+  state.availability.push(row)
+  return row
+}
+
+function stamp(row: AvailabilityRow, command: Command): void {
+  if (!isNewer(command, row.updatedAt, row.updatedBy)) return
+  row.updatedAt = command.at
+  row.updatedBy = command.id
+  row.actor = command.actor
+}
+
+/** Drops the rows that have nothing in effect and that no late command can still concern. */
+function purge(state: State, at: string): void {
+  const keepFrom = new Date(Date.parse(at) - STAMP_KEEP_MS).toISOString()
+  state.availability = (state.availability ?? []).filter(
+    (row) =>
+      (row.pausedUntil && row.pausedUntil > at) ||
+      (row.portions && row.portions.day === businessDay(state, row.storeId, at)) ||
+      (row.updatedAt && row.updatedAt > keepFrom),
+  )
+}
+
+/** The end of a pause, reckoned from the command's own time so that every device finds the same. */
+function resolveUntil(state: State, storeId: string, until: unknown, at: string): string {
+  const from = Date.parse(at)
+  let end = Number.NaN
+  if (until === 'plusHour') end = from + HOUR_MS
+  else if (until === 'endOfDay') end = Date.parse(endOfBusinessDay(state, storeId, at) ?? '')
+  else if (typeof until === 'string' && INSTANT.test(until)) end = Date.parse(until)
+  if (!(end > from && end <= from + MAX_PAUSE_MS)) {
+    fail('AVAILABILITY_INVALID_UNTIL', 'data.until must be plusHour, endOfDay or an instant within the next 7 days')
+  }
+  return new Date(end).toISOString()
+}
+
+function setPause(state: State, command: Command): void {
+  const pauses = command.type === 'availability.pause'
+  const data = allowKeys(command.data, pauses ? [...TARGET_KEYS, 'until'] : TARGET_KEYS, 'data')
+  const target = targetOf(state, data)
+  const until = pauses ? resolveUntil(state, target.storeId, data.until, command.at) : null
+  const row = findOrAddRow(state, target)
+  if (isNewer(command, row.pausedAt, row.pausedBy)) {
+    row.pausedUntil = until
+    row.pausedAt = command.at
+    row.pausedBy = command.id
+    stamp(row, command)
+  }
+  purge(state, command.at)
+}
+
+/** What the day's sales took since a count, also those that reached this state before the count did. */
+function soldSince(state: State, row: AvailabilityRow, day: string, since: string): number {
+  const inDay = withinBusinessDay(state, row.storeId, day)
+  const voided = new Set<string>()
+  for (const refund of state.sales) {
+    if (refund.type === 'REFUND' && refund.void && inDay(refund.at)) voided.add(refund.originalSaleId)
+  }
+  let sold = 0
+  for (const sale of state.sales) {
+    if (sale.type !== 'SALE' || sale.storeId !== row.storeId || sale.at < since) continue
+    if (inDay(sale.at) && !voided.has(sale.id)) sold += countedIn(row, receiptUnits(sale.lines))
+  }
+  return roundQuantity(sold)
+}
+
+function assertCount(value: unknown): number | null {
+  if (value === null) return null
+  if (!Number.isInteger(value) || (value as number) < 0 || (value as number) > MAX_PORTIONS) {
+    fail('PORTIONS_INVALID', `data.count must be a whole number from 0 to ${MAX_PORTIONS}, or null (unlimited)`)
+  }
+  return value as number
+}
+
+function setPortions(state: State, command: Command): void {
+  const data = allowKeys(command.data, [...TARGET_KEYS, 'count'], 'data')
+  const target = targetOf(state, data)
+  const count = assertCount(data.count)
+  const day = businessDay(state, target.storeId, command.at)
+  const row = findOrAddRow(state, target)
+  const { portions, portionsRemoved: removed } = row
+  if (day && isNewer(command, portions?.setAt ?? removed?.at, portions?.setBy ?? removed?.by)) {
+    const { at, id } = command
+    row.portions =
+      count === null ? null : { day, initial: count, sold: soldSince(state, row, day, at), setAt: at, setBy: id }
+    if (count === null) row.portionsRemoved = { at, by: id }
+    else delete row.portionsRemoved
+    stamp(row, command)
+  }
+  purge(state, command.at)
+}
+
+/** Pauses, resumes and counts, and the layout of the till. */
+export function availabilityCommand(state: State, command: Command): void {
+  if (command.type === 'catalog.reorder') reorderCatalog(state, command)
+  else if (command.type === 'availability.portions') setPortions(state, command)
+  else setPause(state, command)
+}
+
+/** A row's count, when it rules a sale of this day made at this time. */
+function countFor(row: AvailabilityRow, day: string | null, saleAt: string): PortionCount | null {
+  return row.portions && row.portions.day === day && row.portions.setAt <= saleAt ? row.portions : null
+}
+
+/** Counts a sale against the portions of its day, and notes what was sold while out; it never refuses. */
+export function recordSaleAvailability(state: State, sale: SaleRow, command: Command): void {
+  if (!state.availability?.length) return
+  const day = businessDay(state, sale.storeId, sale.at)
+  const notes: AuditRow[] = []
+  const note = (type: string, { id, storeId, itemId, variantId }: AvailabilityRow, more: PlainObject) => {
+    const { actor, deviceId, at } = command
+    const data = { storeId, itemId, variantId, ...more }
+    const noteId = `${command.id}:${type}:${id}:${notes.length}`
+    notes.push({ id: noteId, type, entity: null, actor, deviceId, at, refId: sale.id, data })
+  }
+  for (const unit of receiptUnits(sale.lines)) {
+    for (const row of rulingRows(state, sale.storeId, unit.itemId, unit.variantId)) {
+      const count = countFor(row, day, sale.at)
+      if (count) {
+        count.sold = roundQuantity(count.sold + unit.quantity)
+        const left = roundQuantity(count.initial - count.sold)
+        if (left < 0) note(AUDIT_OVERSOLD, row, { left })
+      }
+      const until = pauseEnd(row, sale.at)
+      if (until) note(AUDIT_SOLD_WHILE_PAUSED, row, { until })
+    }
+  }
+  state.audit.push(...notes)
+}
+
+/** Gives the portions of a voided sale back, on its own business day only: later, they are gone. */
+export function creditVoidAvailability(state: State, sale: SaleRow, command: Command): void {
+  if (!state.availability?.length) return
+  const day = businessDay(state, sale.storeId, sale.at)
+  if (businessDay(state, sale.storeId, command.at) !== day) return
+  for (const unit of receiptUnits(sale.lines)) {
+    for (const row of rulingRows(state, sale.storeId, unit.itemId, unit.variantId)) {
+      const count = countFor(row, day, sale.at)
+      if (count) count.sold = Math.max(0, roundQuantity(count.sold - unit.quantity))
+    }
+  }
+}

@@ -1,0 +1,173 @@
+import { fail } from '../core/errors.ts'
+import { clone, stockEquals } from '../core/json.ts'
+import { findById, hasOwn, isPlainObject } from '../core/validate.ts'
+import type { FinalizeOptions } from '../engine/entity-schemas.ts'
+import type { State } from '../engine/model.ts'
+import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
+import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
+
+/** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */
+function storedStock({ stockByStore, stock }: Item): StockMap {
+  return stockByStore ?? (stock === undefined ? {} : { main: stock })
+}
+
+function assertRecipe(item: Item, { context, id }: FinalizeOptions<Item>): void {
+  if (!item.components?.length) return
+  if (context.state.items.some((other) => other.components?.some((part) => part.itemId === id))) {
+    fail('COMPOSITE_NESTING_UNSUPPORTED', 'An ingredient already used in a recipe cannot become another recipe')
+  }
+  if (hasStock(item.stockByStore)) {
+    fail('COMPOSITE_FINISHED_STOCK', 'Adjust finished item stock to zero before using a recipe')
+  }
+}
+
+function servedAsIngredient(state: State, itemId: string, variantId: string): boolean {
+  const older = state.history?.ingredients ?? {}
+  if (hasOwn(older, itemId) && older[itemId]?.includes(variantId)) return true
+  return state.sales.some((sale) =>
+    sale.lines.some((line) =>
+      line.stockComponents?.some((part) => part.itemId === itemId && part.variantId === variantId),
+    ),
+  )
+}
+
+/** Receipts are read only when a variant goes away: an edit must not slow down with the history. */
+function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
+  const removed = existing?.variants?.filter((variant) => !findById(item.variants, variant.id)) ?? []
+  if (removed.some((variant) => servedAsIngredient(context.state, id, variant.id))) {
+    fail(
+      'VARIANT_IN_RECEIPTS',
+      'An ingredient variant used in historical receipts must be deactivated instead of removed',
+    )
+  }
+}
+
+/** The stored stock without the slots of removed variants, which must be empty. */
+function stockWithoutRemovedVariants(stock: StockMap, item: Item, path: string): StockMap {
+  const entries = Object.entries(stock).map(([storeId, entry]) => {
+    if (!isPlainObject(entry)) return [storeId, entry]
+    const kept = Object.entries(entry).filter(([variantId, quantity]) => {
+      if (findById(item.variants, variantId)) return true
+      if (quantity !== 0) {
+        fail('VARIANT_HAS_STOCK', `${path}.variants: variant "${variantId}" still holds stock at ${storeId}`)
+      }
+      return false
+    })
+    return [storeId, item.variants?.length ? Object.fromEntries(kept) : 0]
+  })
+  return Object.fromEntries(entries)
+}
+
+/** Stock and reorder rules change through the stock commands alone: an edit of the item keeps what is stored. */
+function keepStockAndRules(item: Item, existing: Item, { data, path }: FinalizeOptions<Item>): void {
+  const stock = storedStock(existing)
+  if (data.stockByStore !== undefined && !stockEquals(item.stockByStore, stock)) {
+    fail('STOCK_READONLY', `${path}.stockByStore cannot be edited through entity.upsert; use stock.adjust`)
+  }
+  if (data.reorder !== undefined && !stockEquals(item.reorder ?? null, existing.reorder ?? null)) {
+    fail('REORDER_READONLY', `${path}.reorder cannot be edited through entity.upsert; use stock.rules.set`)
+  }
+  if (existing.reorder) item.reorder = clone(existing.reorder)
+  item.stockByStore = stockWithoutRemovedVariants(stock, item, path)
+}
+
+/** The codes of an item and of its variants, without those of its extra units. */
+function ownCodes(item: Item): Array<string | undefined> {
+  return [item, ...(item.variants ?? [])].flatMap((row) => [row.barcode, row.sku])
+}
+
+function unitCodes(item: Item): Array<string | undefined> {
+  const overrides = item.variants?.flatMap((variant) => variant.units ?? []) ?? []
+  return [...(item.units ?? []), ...overrides].flatMap((row) => [row.barcode, row.sku])
+}
+
+/** A scanned code names one thing in the whole catalogue. */
+function assertUnitCodesFree(item: Item, { context, id, path }: FinalizeOptions<Item>): void {
+  const codes = unitCodes(item).filter(Boolean)
+  if (!codes.length) return
+  const others = context.state.items.filter((other) => other.id !== id)
+  const taken = new Set([...ownCodes(item), ...others.flatMap((other) => [...ownCodes(other), ...unitCodes(other)])])
+  for (const code of codes) {
+    if (taken.has(code)) fail('BARCODE_TAKEN', `${path}.units: the code "${code}" is already used in the catalogue`)
+    taken.add(code)
+  }
+}
+
+/** Receipts and documents were counted with the conversion of their day, so a unit that served keeps it. */
+function assertServedUnitsKept(item: Item, { existing, context, id, path }: FinalizeOptions<Item>): void {
+  for (const unit of existing?.units ?? []) {
+    const next = findById(item.units, unit.id)
+    if (next?.factor === unit.factor || !unitInUse(context.state, id, unit)) continue
+    if (!next) {
+      fail('UNIT_IN_USE', `${path}.units: "${unit.name}" has served; deactivate it instead of removing it`)
+    }
+    fail('UNIT_FACTOR_LOCKED', `${path}.units: the factor of "${unit.name}" is frozen once used; create a new unit`)
+  }
+}
+
+export function finalizeItemUnits(item: Item, options: FinalizeOptions<Item>): void {
+  const { existing, path } = options
+  if (!item.units?.length && !existing?.units?.length) {
+    delete item.packSize
+    return
+  }
+  for (const [index, variant] of (item.variants ?? []).entries()) {
+    const unknown = variant.units?.find(({ unitId }) => !findById(item.units, unitId))
+    if (unknown) {
+      fail('UNKNOWN_UNIT', `${path}.variants[${index}].units: "${unknown.unitId}" is not a unit of the item`)
+    }
+  }
+  assertUnitCodesFree(item, options)
+  assertServedUnitsKept(item, options)
+  if (existing && (existing.unit ?? '') !== (item.unit ?? '') && hasStock(storedStock(existing))) {
+    fail('BASE_UNIT_LOCKED', `${path}.unit: bring the stock to 0 in every store before changing the base unit`)
+  }
+  const pack = defaultPurchaseUnit(item)
+  if (pack) item.packSize = pack.factor
+  else delete item.packSize
+  if (!item.units?.length) delete item.units
+}
+
+/** Why an item cannot be sold as a balance, punch card or gift card; undefined when it can. */
+function valueItemFault(item: Item): string | undefined {
+  const { value, price } = item
+  if (!value) return 'an item of kind "value" needs its value settings'
+  if (item.trackStock !== false) return 'a value item holds no stock (trackStock: false)'
+  if (hasStock(item.stockByStore)) return 'a value item holds no stock'
+  const lists = [item.variants, item.modifiers, item.modifierGroupIds, item.components]
+  if (lists.some((list) => list?.length) || item.menu || item.negotiable) {
+    return 'a value item has no variant, option, recipe, menu or negotiated price'
+  }
+  if (item.taxIds?.length || item.taxClass) {
+    return 'a value item is never taxed at the sale (taxes apply when it is used)'
+  }
+  if (value.amountMode === 'free') return item.variablePrice ? undefined : 'a free amount is a variable-priced item'
+  if (item.variablePrice || price < 1) return "a fixed amount is the item's price (≥ 1, not variable)"
+  if (value.facial !== undefined && value.facial <= price) return 'a facial value is above the price (a bonus)'
+  return undefined
+}
+
+export function finalizeValueItem(item: Item, path: string): void {
+  if (item.kind !== 'value') {
+    if (item.value) fail('VALUE_ITEM_INVALID', `${path}.value is for an item of kind "value"`)
+    return
+  }
+  const fault = valueItemFault(item)
+  if (fault) fail('VALUE_ITEM_INVALID', `${path}: ${fault}`)
+}
+
+/** Judges an item as a whole, and completes the fresh row in place: its recipe, stock, variants, units and value. */
+export function finalizeItem(item: Item, options: FinalizeOptions<Item>): Item {
+  const { existing, data, path } = options
+  if (existing && data.stockByStore === undefined) item.stockByStore = clone(storedStock(existing))
+  assertRecipe(item, options)
+  assertVariantsKept(item, options)
+  if (existing) keepStockAndRules(item, existing, options)
+  else if (item.reorder) fail('REORDER_READONLY', `${path}.reorder is set by stock.rules.set, never on creation`)
+  if (item.variablePrice && item.variants?.length) {
+    fail('INVALID_ITEM', `${path}: a variable-priced item cannot have variants`)
+  }
+  finalizeItemUnits(item, options)
+  finalizeValueItem(item, path)
+  return item
+}

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import type { State } from '../engine/model.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import { item, shop } from '../testing/shop.ts'
+import { menuCandidates } from './menu-suggestion.ts'
+
+const step = (id: string, min: number, ...itemIds: string[]) => ({
+  id,
+  name: id,
+  min,
+  max: 2,
+  choices: itemIds.map((itemId) => ({ itemId, supplement: 0 })),
+})
+
+const menu = (id: string, price: number, ...steps: Array<ReturnType<typeof step>>) =>
+  item(id, price, { menu: { steps, allocation: 'list' } })
+
+function cafe(...menus: State['items']): State {
+  return shop({ items: [item('coffee', 25_000), item('cake', 30_000), ...menus] })
+}
+
+const line = (itemId: string, quantity: number, more: Partial<BasketLine> = {}): BasketLine => ({
+  id: `l-${itemId}`,
+  itemId,
+  quantity,
+  ...more,
+})
+
+const duo = menu('duo', 45_000, step('drink', 1, 'coffee'), step('sweet', 1, 'cake'))
+
+test('offers the menu in the place of the first line that it uses', () => {
+  const lines = [line('tea', 1), line('coffee', 2), line('cake', 1)]
+  expect(menuCandidates(cafe(duo), lines, { newId: 'new' })).toEqual([
+    {
+      itemId: 'duo',
+      name: 'duo',
+      saving: 10_000,
+      before: 80_000,
+      after: 70_000,
+      choices: [
+        { stepId: 'drink', itemId: 'coffee' },
+        { stepId: 'sweet', itemId: 'cake' },
+      ],
+      lines: [line('tea', 1), { id: 'new', itemId: 'duo', quantity: 1, choices: expect.any(Array) }, line('coffee', 1)],
+    },
+  ])
+})
+
+test('the best saving comes first, then the name', () => {
+  const steps = [step('one', 1, 'coffee'), step('two', 1, 'coffee')]
+  const state = cafe(menu('b', 40_000, ...steps), menu('a', 40_000, ...steps), menu('best', 30_000, ...steps))
+  expect(menuCandidates(state, [line('coffee', 2)]).map((row) => row.itemId)).toEqual(['best', 'a', 'b'])
+})
+
+test.each<[name: string, state: State, lines: BasketLine[], total?: () => number]>([
+  ['a line with a note', cafe(duo), [line('coffee', 1, { note: 'hot' }), line('cake', 1)]],
+  ['part of a unit', cafe(duo), [line('coffee', 0.5), line('cake', 1)]],
+  ['a menu that saves nothing', cafe({ ...duo, price: 55_000 }), [line('coffee', 1), line('cake', 1)]],
+  ['a menu of one', cafe(menu('solo', 1, step('drink', 1, 'coffee'))), [line('coffee', 3)]],
+  [
+    'a menu of another store',
+    cafe({ ...duo, availability: { storeIds: ['x'] } }),
+    [line('coffee', 1), line('cake', 1)],
+  ],
+  [
+    'a basket without a price',
+    cafe(duo),
+    [line('coffee', 1), line('cake', 1)],
+    () => {
+      throw new Error('not priced')
+    },
+  ],
+])('offers nothing for %s', (_name, state, lines, total) => {
+  expect(menuCandidates(state, lines, total ? { total } : {})).toEqual([])
+})

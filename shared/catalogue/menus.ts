@@ -1,0 +1,251 @@
+import { fail } from '../core/errors.ts'
+import { allocate, mulMoney, sum } from '../core/money.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertInteger,
+  assertUnique,
+  findById,
+  isPlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { BasketLine, FrozenComponent, MenuPart, MenuPick } from '../sale/rows.ts'
+import type { Item, Variant } from '../schemas/items.ts'
+import { MAX_CHOICES, type MenuStep, type SetMenu } from '../schemas/menus.ts'
+import type { Component } from '../schemas/recipes.ts'
+import { modifierProblems, resolveModifiers } from './modifiers.ts'
+import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
+
+const MAX_PICK_OPTIONS = 20
+const MAX_NOTE = 300
+
+export function isMenu(item: Item | null | undefined): item is Item & { menu: SetMenu } {
+  return isPlainObject(item?.menu) && Array.isArray(item.menu.steps)
+}
+
+/** What a menu line holds until somebody chooses. */
+export function defaultChoices(item: Item | null | undefined): MenuPick[] {
+  if (!isMenu(item)) return []
+  return item.menu.steps.flatMap((step) =>
+    step.choices
+      .filter((choice) => choice.isDefault)
+      .map(({ itemId, variantId }) => ({ stepId: step.id, itemId, ...(variantId && { variantId }) })),
+  )
+}
+
+/** An empty list of choices means none: only a line without the list takes the defaults. */
+export function lineChoices(item: Item | null | undefined, line: Pick<BasketLine, 'choices'>): MenuPick[] {
+  return Array.isArray(line.choices) ? line.choices : defaultChoices(item)
+}
+
+export interface ResolvedMenu {
+  /** Supplements and option prices of the picks, per menu. */
+  extra: number
+  parts: MenuPart[]
+  stockComponents: FrozenComponent[]
+  optionComponents: FrozenComponent[]
+  unitCost: number
+}
+
+type PickPrice = (item: Item, variant: Variant | null) => number
+
+interface ResolveOptions {
+  /** Where the line stands in the command. */
+  path: string
+  /** How many menus the line holds. */
+  quantity: number
+  storeId?: string
+  /** What a pick weighs when the menu's amount is spread by price. */
+  pickPrice?: PickPrice
+}
+
+const cataloguePrice: PickPrice = (item, variant) => variant?.price ?? item.price
+
+interface ResolvedPick {
+  count: number
+  extra: number
+  optionCost: number
+  part: MenuPart
+  goods: Component[]
+  ingredients: Component[]
+}
+
+/** The step of a pick, the item it names, and what that choice adds to the price; the choice must still be on sale. */
+function pickedChoice(state: State, menu: Item & { menu: SetMenu }, pick: MenuPick, path: string, storeId: string) {
+  const step = findById(menu.menu.steps, pick.stepId)
+  if (!step) return fail('UNKNOWN_MENU_STEP', `${path}.stepId is not a step of "${menu.name}"`)
+  const variantId = pick.variantId ?? null
+  const choice = step.choices.find((other) => other.itemId === pick.itemId && (other.variantId ?? null) === variantId)
+  if (!choice) return fail('MENU_CHOICE_NOT_ALLOWED', `${path}: this choice is not offered in "${step.name}"`)
+
+  const item = findById(state.items, choice.itemId)
+  const variant = findById(item?.variants, choice.variantId) ?? null
+  const gone = !item || item.active === false || (choice.variantId && (!variant || variant.active === false))
+  if (gone) return fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item?.name ?? choice.itemId}" is unavailable`)
+  if (isMenu(item)) fail('MENU_NESTED', `${path}: a set menu cannot hold a set menu`)
+  if (!itemAvailability(item, { storeId }).available) {
+    fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item.name}" is not sold in this store`)
+  }
+  return { step, choice, item, variant }
+}
+
+function times(component: Component, count: number): Component {
+  const { itemId, variantId, quantity } = component
+  return { itemId, quantity: roundQuantity(quantity * count), ...(variantId && { variantId }) }
+}
+
+function resolvePick(
+  state: State,
+  menu: Item & { menu: SetMenu },
+  pick: MenuPick,
+  path: string,
+  { quantity, storeId = 'main', pickPrice = cataloguePrice }: ResolveOptions,
+): ResolvedPick {
+  allowKeys(pick, ['stepId', 'itemId', 'variantId', 'modifierIds', 'quantity'], path)
+  const { step, choice, item, variant } = pickedChoice(state, menu, pick, path, storeId)
+  const count = pick.quantity == null ? 1 : assertInteger(pick.quantity, `${path}.quantity`, { min: 1, max: 10 })
+  const modifierIds = assertArray(pick.modifierIds ?? [], `${path}.modifierIds`, { max: MAX_PICK_OPTIONS }).map(
+    (id, index) => assertId(id, `${path}.modifierIds[${index}]`),
+  )
+  assertUnique(modifierIds, `${path}.modifierIds`, 'modifier')
+  const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`)
+
+  const { supplement } = choice
+  const optionPrice = sum(options, (option) => option.price)
+  const worth = pickPrice(item, variant) + supplement + optionPrice
+  const self: Component = { itemId: item.id, quantity: 1, ...(variant && { variantId: variant.id }) }
+  return {
+    count,
+    extra: (supplement + optionPrice) * count,
+    optionCost: sum(options, (option) => (option.ingredient ? 0 : option.cost)) * count,
+    goods: (item.components?.length ? item.components : [self]).map((component) => times(component, count)),
+    ingredients: options.flatMap(({ ingredient }) => (ingredient ? times(ingredient, count) : [])),
+    part: {
+      stepId: step.id,
+      stepName: step.name,
+      itemId: item.id,
+      name: item.name,
+      variantId: variant?.id ?? null,
+      variantName: variant?.name ?? null,
+      categoryId: item.categoryId ?? null,
+      quantity: roundQuantity(count * quantity),
+      supplement,
+      modifierIds,
+      modifiers: options.map(({ id, name, price, groupId, groupName }) => {
+        return { id, name, price, ...(groupId && { groupId }), ...(groupName && { groupName }) }
+      }),
+      weight: menu.menu.allocation === 'equal' ? count : mulMoney(worth, count),
+      net: 0,
+    },
+  }
+}
+
+/** What the picks of one basket line add to its price, cost and stock; null for a line of another item. */
+export function resolveMenuLine(
+  state: State,
+  item: Item,
+  line: BasketLine,
+  options: ResolveOptions,
+): ResolvedMenu | null {
+  const path = `${options.path}.choices`
+  if (!isMenu(item)) {
+    if (line.choices != null) fail('CHOICES_ON_NON_MENU', `${path}: "${item.name}" is not a set menu`)
+    return null
+  }
+  if (line.choices != null) assertArray(line.choices, path, { max: MAX_CHOICES })
+  const picks = lineChoices(item, line).map((pick, index) =>
+    resolvePick(state, item, pick, `${path}[${index}]`, options),
+  )
+  const freeze = (components: Component[]) =>
+    freezeComponents(state, { components: mergeComponents(components) }, options.quantity, null)
+  const stockComponents = freeze(picks.flatMap((pick) => pick.goods))
+  const optionComponents = freeze(picks.flatMap((pick) => pick.ingredients))
+  return {
+    extra: sum(picks, (pick) => pick.extra),
+    parts: picks.map((pick) => pick.part),
+    stockComponents,
+    optionComponents,
+    unitCost:
+      componentUnitCost(stockComponents) + componentUnitCost(optionComponents) + sum(picks, (pick) => pick.optionCost),
+  }
+}
+
+/** The parts with their shares of the line's amount. */
+export function allocateParts(parts: readonly MenuPart[], amount: number): MenuPart[] {
+  const weighed = parts.some((part) => part.weight > 0)
+  const shares = allocate(
+    amount,
+    parts.map((part) => (weighed ? part.weight : 1)),
+  )
+  return parts.map((part, index) => ({ ...part, net: shares[index] ?? 0 }))
+}
+
+export interface StepCount {
+  step: MenuStep
+  count: number
+  missing: boolean
+  over: boolean
+}
+
+export function menuStepCounts(item: Item | null | undefined, picks: readonly MenuPick[]): StepCount[] {
+  if (!isMenu(item)) return []
+  return item.menu.steps.map((step) => {
+    const chosen = picks.filter((pick) => pick.stepId === step.id)
+    const count = sum(chosen, (pick) => pick.quantity || 1)
+    return { step, count, missing: count < step.min, over: count > step.max }
+  })
+}
+
+/** An open ticket prices whatever its menus hold; only the payment asks that every step is chosen. */
+export function assertMenuRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
+  for (const [index, line] of lines.entries()) {
+    const menu = findById(state.items, line.itemId)
+    if (!isMenu(menu)) continue
+    const at = `${path}[${index}]`
+    const picks = lineChoices(menu, line)
+    const wrong = menuStepCounts(menu, picks).find(({ missing, over }) => missing || over)
+    if (wrong) {
+      const { step, count, missing } = wrong
+      const rule = missing ? `needs ${step.min}` : `allows ${step.max}`
+      fail(
+        missing ? 'MENU_STEP_MIN' : 'MENU_STEP_MAX',
+        `${at}: "${menu.name}" ${rule} choice(s) in "${step.name}", got ${count}`,
+      )
+    }
+    for (const [position, pick] of picks.entries()) {
+      const item = findById(state.items, pick.itemId)
+      const problem = item && modifierProblems(state, item, pick.modifierIds ?? [])[0]
+      if (!problem) continue
+      fail(
+        problem.missing ? 'MODIFIER_REQUIRED' : 'MODIFIER_LIMIT',
+        `${at}.choices[${position}]: "${item.name}" needs its options of "${problem.group.name}"`,
+      )
+    }
+  }
+}
+
+/** The lines as the stations prepare them: one for each pick of a set menu, under the menu's name. */
+export function expandMenuLines(state: State, lines: readonly BasketLine[]): readonly BasketLine[] {
+  const menuOf = (line: BasketLine) => {
+    const item = findById(state.items, line.itemId)
+    return isMenu(item) ? item : null
+  }
+  if (!lines.some(menuOf)) return lines
+  return lines.flatMap((line) => {
+    const menu = menuOf(line)
+    if (!menu) return line
+    const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
+    const note = `[${menu.name}]${line.note ? ` ${line.note}` : ''}`.slice(0, MAX_NOTE)
+    return lineChoices(menu, line).map(
+      (pick): BasketLine => ({
+        itemId: pick.itemId,
+        ...(pick.variantId && { variantId: pick.variantId }),
+        modifierIds: [...(pick.modifierIds ?? [])],
+        quantity: roundQuantity(quantity * (pick.quantity || 1)),
+        note,
+      }),
+    )
+  })
+}

@@ -1,0 +1,22 @@
+/** The texts of the seeded order types, which carry a key instead of a name. */
+export const SEEDED_TYPE_LABELS = {
+  dine_in: 'common.dineIn',
+  takeaway: 'common.takeaway',
+  delivery: 'common.delivery',
+} as const
+
+type SeededKey = keyof typeof SEEDED_TYPE_LABELS
+
+const isSeededKey = (key: string): key is SeededKey => Object.hasOwn(SEEDED_TYPE_LABELS, key)
+
+/** The name of an order type, as stored or as frozen on a sale; `none` stands for a sale without a type. */
+export function orderTypeLabel(
+  row: { id?: string; name?: string; key?: string } | null | undefined,
+  t: (key: (typeof SEEDED_TYPE_LABELS)[SeededKey]) => string,
+  none = '',
+): string {
+  if (!row?.id) return none
+  if (row.name) return row.name
+  const key = row.key || row.id
+  return (isSeededKey(key) && t(SEEDED_TYPE_LABELS[key])) || key
+}

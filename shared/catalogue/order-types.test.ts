@@ -1,0 +1,189 @@
+import { expect, test } from 'vitest'
+import type { PaymentRow, PricedBasket, SaleRow } from '../sale/rows.ts'
+import type { OrderType } from '../schemas/order-types.ts'
+import { DEFAULT_ORDER_TYPES } from '../schemas/order-types.ts'
+import { command, refusal, run, shop } from '../testing/shop.ts'
+import { orderTypeLabel } from './order-type-label.ts'
+import {
+  assertExternalRef,
+  assertOrderTypeRules,
+  estimatedCommission,
+  frozenOrderType,
+  orderTypeDining,
+  orderTypePriceList,
+  orderTypeServiceRate,
+  resolveOrderType,
+  typeListIds,
+} from './order-types.ts'
+
+const [dineIn, takeaway] = DEFAULT_ORDER_TYPES as [OrderType, OrderType]
+const rides: OrderType = {
+  id: 'rides',
+  name: 'Rides',
+  kind: 'platform',
+  settlementCustomerId: 'rides-co',
+  commission: { percent: 20, fixed: 1000 },
+  priceListId: 'app',
+}
+const phoned: OrderType = {
+  id: 'phoned',
+  name: '',
+  kind: 'delivery',
+  requires: ['phone', 'ticketName'],
+  storeIds: ['main'],
+}
+const old: OrderType = { id: 'old', name: 'Old', kind: 'takeaway', active: false, paymentMethodIds: ['cash'] }
+const state = shop({
+  orderTypes: [dineIn, takeaway, rides, phoned, old],
+  customers: [
+    { id: 'rides-co', name: 'Rides' },
+    { id: 'blank', name: 'Blank', phone: '  ' },
+    { id: 'budi', name: 'Budi', phone: '0812' },
+  ],
+  tickets: [{ id: 't1', name: 'Table 4', lines: [] }],
+})
+
+test('a sale names a type of the shop, or one of the seeds while none is stored', () => {
+  const resolve = (orderTypeId: unknown, storeId = 'main', of = state) =>
+    refusal(() => resolveOrderType(of, { orderTypeId }, storeId)?.id)
+  expect(resolve('takeaway', 'main', shop())).toBe('passed: "takeaway"')
+  expect(resolveOrderType(state, {}, 'main')).toBeNull()
+  expect(resolveOrderType(state, { orderTypeId: null }, 'main')).toBeNull()
+  expect(resolve('boat')).toBe('UNKNOWN_ORDER_TYPE: data.orderTypeId references unknown order type "boat"')
+  expect(resolve('old')).toBe('ORDER_TYPE_INACTIVE: data.orderTypeId: order type "Old" is inactive')
+  expect(resolve('phoned', 'north')).toBe(
+    'ORDER_TYPE_STORE_MISMATCH: data.orderTypeId: order type "phoned" is not offered in store "north"',
+  )
+})
+
+test('what a type changes in a price', () => {
+  expect([dineIn, takeaway, rides].map(orderTypeDining)).toEqual(['dine_in', 'takeaway', 'delivery'])
+  expect(orderTypeServiceRate(null, 5)).toBe(5)
+  expect(orderTypeServiceRate(dineIn, 5)).toBe(5)
+  expect(orderTypeServiceRate(takeaway, 5)).toBe(0)
+  expect(orderTypeServiceRate({ ...dineIn, serviceChargeRate: 0 }, 5)).toBe(0)
+  expect(estimatedCommission(rides, 150_000)).toBe(31_000)
+  expect(estimatedCommission(dineIn, 150_000)).toBe(0)
+  expect([...typeListIds(state)]).toEqual(['app'])
+  const lists = [{ id: 'app', name: 'App' }]
+  expect(orderTypePriceList(shop({ priceLists: lists }), rides)).toEqual(lists[0])
+  expect(orderTypePriceList(shop({ priceLists: [{ id: 'app', name: 'App', active: false }] }), rides)).toBeNull()
+})
+
+test('a sale keeps of its type only what applies, in a fixed order', () => {
+  expect(JSON.stringify(frozenOrderType(takeaway))).toBe(
+    '{"id":"takeaway","key":"takeaway","kind":"takeaway","serviceCharge":false}',
+  )
+  expect(JSON.stringify(frozenOrderType(rides))).toBe(
+    '{"id":"rides","name":"Rides","kind":"platform","serviceCharge":true,"priceListId":"app","commission":{"percent":20,"fixed":1000}}',
+  )
+})
+
+test('an order number is trimmed and never blank', () => {
+  expect(assertExternalRef(' F-12 ', 'data.externalRef')).toBe('F-12')
+  for (const value of ['', '   ', 'x'.repeat(61)]) {
+    expect(refusal(() => assertExternalRef(value, 'data.externalRef'))).toContain('INVALID_STRING: data.externalRef')
+  }
+})
+
+const account = { methodId: 'acc', name: 'On account', type: 'account', amount: 1 }
+const cash = { methodId: 'cash', name: 'Cash', type: 'cash', amount: 1 }
+const ref = { orderTypeId: 'rides', externalRef: 'ab-12' }
+
+test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
+  ['a platform sale on account', ref, [account], 'passed'],
+  ['its number on a sale of another store', { ...ref, storeId: 'north' }, [account], 'passed'],
+  [
+    'its number twice',
+    { ...ref, externalRef: 'N-7' },
+    [account],
+    'EXTERNAL_REF_TAKEN: data.externalRef: order number N-7 is already on a sale of this store',
+  ],
+  [
+    'a platform sale without a number',
+    { orderTypeId: 'rides' },
+    [account],
+    'ORDER_TYPE_FIELD_REQUIRED: data.externalRef: order type "Rides" needs the platform order number',
+  ],
+  [
+    'a platform sale in cash',
+    ref,
+    [account, cash],
+    "PAYMENT_METHOD_NOT_ALLOWED: data.payments[1]: a Rides order is settled on the platform's account, not by Cash",
+  ],
+  [
+    'a platform sale without payment',
+    ref,
+    [],
+    "PAYMENT_METHOD_NOT_ALLOWED: data.payments: a Rides order is charged to the platform's account",
+  ],
+  [
+    'a method outside the list',
+    { orderTypeId: 'old' },
+    [account],
+    'PAYMENT_METHOD_NOT_ALLOWED: data.payments[0]: order type "Old" does not accept On account',
+  ],
+  [
+    'a customer whose phone is blank',
+    { orderTypeId: 'phoned', customerId: 'blank' },
+    [cash],
+    'ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a customer with a phone number',
+  ],
+  ['a customer with a phone', { orderTypeId: 'phoned', customerId: 'budi' }, [cash], 'passed'],
+  ['a type that is gone', { orderTypeId: 'boat' }, [], 'passed'],
+])('at payment: %s', (_name, sale, payments, outcome) => {
+  const earlier = { id: 's1', type: 'SALE', storeId: 'main', externalRef: 'n-7 ' } as SaleRow
+  const priced = { storeId: 'main', customerId: null, ...sale } as PricedBasket
+  const check = () =>
+    assertOrderTypeRules({ ...state, sales: [earlier] }, priced, payments, { lines: [], ticketId: 't1' })
+  expect(refusal(check)).toContain(outcome)
+})
+
+test('a type that needs a ticket name refuses a sale without a ticket', () => {
+  const priced = { storeId: 'main', customerId: 'budi', orderTypeId: 'phoned' } as PricedBasket
+  expect(refusal(() => assertOrderTypeRules(state, priced, [cash], { lines: [], ticketId: null }))).toBe(
+    'ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a ticket name',
+  )
+})
+
+const save = (data: Record<string, unknown>) => run(shop(), command('entity.upsert', data, { entity: 'orderTypes' }))
+
+test('the first type written joins the seeds', () => {
+  expect(save({ id: 'drive', name: ' Drive-through ', kind: 'takeaway' }).orderTypes?.map(({ name }) => name)).toEqual([
+    '',
+    '',
+    '',
+    'Drive-through',
+  ])
+  const renamed = save({ id: 'dine_in', name: 'Here' }).orderTypes
+  expect(renamed).toHaveLength(3)
+  expect(renamed?.[0]).toMatchObject({ name: 'Here', key: 'dine_in', kind: 'dine_in' })
+})
+
+test.each<[Record<string, unknown>, string]>([
+  [{ name: ' ' }, 'REQUIRED_FIELD: data.name'],
+  [
+    { kind: 'platform' },
+    'ORDER_TYPE_FIELD_REQUIRED: data.settlementCustomerId: a platform type is charged to its settlement customer',
+  ],
+  [
+    { kind: 'platform', active: false, paymentMethodIds: ['cash'] },
+    'PAYMENT_METHOD_NOT_ALLOWED: data.paymentMethodIds: a platform type is settled on account only',
+  ],
+  [{ kind: 'platform', active: false }, 'passed'],
+  [{ priceListId: 'app' }, 'UNKNOWN_REFERENCE: data.priceListId references unknown priceLists "app"'],
+  [{ fee: { amount: 0 } }, 'INVALID_MONEY: data.fee.amount must be >= 1'],
+  [{ serviceChargeRate: 7.555 }, 'INVALID_NUMBER: data.serviceChargeRate allows at most 2 decimals'],
+])('saving %j', (change, outcome) => {
+  expect(refusal(() => save({ id: 'new', name: 'New', kind: 'takeaway', ...change }))).toContain(outcome)
+})
+
+test('a type is shown by its name, else by the text of its key', () => {
+  const t = (key: string) => (key === 'common.dineIn' ? 'Dine in' : '')
+  expect(orderTypeLabel({ id: 'x', name: 'Drive-through', key: 'dine_in' }, t)).toBe('Drive-through')
+  expect(orderTypeLabel(dineIn, t)).toBe('Dine in')
+  expect(orderTypeLabel({ id: 'dine_in', key: '' }, t)).toBe('Dine in')
+  expect(orderTypeLabel(takeaway, t)).toBe('takeaway')
+  expect(orderTypeLabel({ id: 'counter' }, t)).toBe('counter')
+  expect(orderTypeLabel(null, t, 'None')).toBe('None')
+})

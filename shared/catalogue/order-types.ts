@@ -1,0 +1,164 @@
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { percentOf, sum } from '../core/money.ts'
+import { assertId, assertString, findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
+import { rowsOf } from '../schemas/fields.ts'
+import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
+import type { PriceList } from '../schemas/price-lists.ts'
+
+export const EXTERNAL_REF_MAX = 60
+
+function platform(id: string, name: string, sortOrder: number) {
+  return Object.freeze({
+    id,
+    name,
+    kind: 'platform',
+    active: false,
+    sortOrder,
+    serviceCharge: false,
+    requires: Object.freeze(['externalRef'] as const),
+    commission: null,
+    settlementCustomerId: null,
+    slipBanner: name.toUpperCase(),
+  } as const)
+}
+
+/** Delivery platforms that the settings offer to add; the owner then names who settles them. */
+export const PLATFORM_PRESETS = Object.freeze([
+  platform('gofood', 'GoFood', 10),
+  platform('grabfood', 'GrabFood', 11),
+  platform('shopeefood', 'ShopeeFood', 12),
+])
+
+export function isSeededOrderType(id: string): boolean {
+  return DEFAULT_ORDER_TYPE_IDS.includes(id)
+}
+
+const labelOf = (type: OrderType) => type.name || type.key || type.id
+
+/** The type that a sale or ticket names; without one, no rule of order types applies to it. */
+export function resolveOrderType(
+  state: State,
+  payload: { orderTypeId?: unknown },
+  storeId: string,
+  path = 'data',
+): OrderType | null {
+  if (payload.orderTypeId === undefined || payload.orderTypeId === null) return null
+  const at = `${path}.orderTypeId`
+  const id = assertId(payload.orderTypeId, at)
+  const type = findById(orderTypeList(state), id)
+  if (!type) return fail('UNKNOWN_ORDER_TYPE', `${at} references unknown order type "${id}"`)
+  if (type.active === false) fail('ORDER_TYPE_INACTIVE', `${at}: order type "${labelOf(type)}" is inactive`)
+  if (type.storeIds?.length && !type.storeIds.includes(storeId)) {
+    fail('ORDER_TYPE_STORE_MISMATCH', `${at}: order type "${labelOf(type)}" is not offered in store "${storeId}"`)
+  }
+  return type
+}
+
+/** The older dining option that slips and price lists still read. */
+export function orderTypeDining(type: OrderType): string {
+  return type.kind === 'platform' ? 'delivery' : type.kind
+}
+
+export function orderTypePriceList(state: State, type: OrderType): PriceList | null {
+  const list = type.priceListId ? findById(state.priceLists, type.priceListId) : undefined
+  return list && list.active !== false ? list : null
+}
+
+/** Lists that belong to an order type, and so never to other sales. */
+export function typeListIds(state: State): Set<string> {
+  return new Set(rowsOf<OrderType>(state, 'orderTypes').flatMap((type) => type.priceListId ?? []))
+}
+
+export function orderTypeServiceRate(type: OrderType | null, storeRate: number): number {
+  if (!type) return storeRate
+  return type.serviceCharge === false ? 0 : (type.serviceChargeRate ?? storeRate)
+}
+
+/** What a sale keeps of its type, so that later changes never touch it. */
+export function frozenOrderType(type: OrderType): FrozenOrderType {
+  return {
+    id: type.id,
+    ...(type.name && { name: type.name }),
+    ...(type.key && { key: type.key }),
+    kind: type.kind,
+    serviceCharge: type.serviceCharge !== false,
+    ...(type.serviceChargeRate != null && { serviceChargeRate: type.serviceChargeRate }),
+    ...(type.priceListId && { priceListId: type.priceListId }),
+    ...(type.fee && { fee: clone(type.fee) }),
+    ...(type.commission && { commission: clone(type.commission) }),
+    ...(type.slipBanner && { slipBanner: type.slipBanner }),
+  }
+}
+
+export function estimatedCommission({ commission }: OrderType, total: number): number {
+  return commission ? percentOf(total, commission.percent) + commission.fixed : 0
+}
+
+export function feeTotal(lines: ReadonlyArray<{ orderFee?: number }>): number {
+  return sum(lines, (line) => line.orderFee)
+}
+
+/** The order number of the platform, as the cashier typed it. */
+export function assertExternalRef(value: unknown, path: string): string {
+  const number = assertString(value, path, { min: 1, max: EXTERNAL_REF_MAX }).trim()
+  return assertString(number, path, { min: 1 })
+}
+
+function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket, data: SalePayload): void {
+  const refuse = (at: string, what: string) =>
+    fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${labelOf(type)}" needs ${what}`)
+  const needs = new Set(type.requires)
+  if (needs.has('ticketName') && !findById(state.tickets, data.ticketId)?.name?.trim()) refuse('data', 'a ticket name')
+  if (needs.has('phone') && !findById(state.customers, sale.customerId)?.phone?.trim()) {
+    refuse('data', 'a customer with a phone number')
+  }
+  if ((needs.has('externalRef') || type.kind === 'platform') && !sale.externalRef) {
+    refuse('data.externalRef', 'the platform order number')
+  }
+}
+
+function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[]): void {
+  const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
+  const label = labelOf(type)
+  for (const [index, row] of payments.entries()) {
+    const method = row.name || row.methodId
+    if (type.kind === 'platform' && row.type !== 'account') {
+      refuse(`[${index}]: a ${label} order is settled on the platform's account, not by ${method}`)
+    }
+    if (type.paymentMethodIds?.length && !type.paymentMethodIds.includes(row.methodId)) {
+      refuse(`[${index}]: order type "${label}" does not accept ${method}`)
+    }
+  }
+  if (type.kind === 'platform' && !payments.length) refuse(`: a ${label} order is charged to the platform's account`)
+}
+
+/** The same platform number twice is a double entry, also when it was typed in another case. */
+function assertFreshRef(state: State, sale: PricedBasket): void {
+  const normal = (number: string | undefined) => number?.trim().toUpperCase()
+  const number = normal(sale.externalRef)
+  if (!number) return
+  const taken = state.sales.some(
+    (row) =>
+      row.type === 'SALE' && row.storeId === sale.storeId && row.externalRef && normal(row.externalRef) === number,
+  )
+  if (taken) {
+    fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
+  }
+}
+
+/** What the type of a sale asks for at payment. */
+export function assertOrderTypeRules(
+  state: State,
+  sale: PricedBasket,
+  payments: readonly PaymentRow[],
+  data: SalePayload,
+): void {
+  const type = findById(orderTypeList(state), sale.orderTypeId)
+  if (!type) return
+  assertRequiredFields(state, type, sale, data)
+  assertPaymentMethods(type, payments)
+  assertFreshRef(state, sale)
+}

@@ -1,0 +1,87 @@
+import { rowById } from '../core/row-index.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { AvailabilityRow, State } from '../engine/model.ts'
+import { rulingRows } from './availability-rows.ts'
+import { businessDay } from './business-day.ts'
+import { isMenu, lineChoices } from './menus.ts'
+
+/** The end of a row's pause, when one is in effect; at that very instant the item is on sale again. */
+export function pauseEnd({ pausedUntil, pausedAt }: AvailabilityRow, at: string): string | null {
+  return pausedUntil && pausedUntil > at && (!pausedAt || pausedAt <= at) ? pausedUntil : null
+}
+
+/** The latest end among the pauses in effect. */
+export function latestPause(rows: readonly AvailabilityRow[], at: string): string | null {
+  return rows.reduce<string | null>((latest, row) => {
+    const end = pauseEnd(row, at)
+    return end && (!latest || end > latest) ? end : latest
+  }, null)
+}
+
+export function pausedUntil(
+  state: State,
+  storeId: string,
+  itemId: string,
+  variantId: string | null,
+  at: string,
+): string | null {
+  return latestPause(rulingRows(state, storeId, itemId, variantId), at)
+}
+
+export function isPaused(state: State, storeId: string, itemId: string, variantId: string | null, at: string): boolean {
+  return pausedUntil(state, storeId, itemId, variantId, at) !== null
+}
+
+/** What the open tickets of a store hold of an item, also as a pick of a set menu. */
+export function ticketQuantity(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
+  const isAsked = (unit: { itemId: string; variantId?: string | null }) =>
+    unit.itemId === itemId && (variantId === null || unit.variantId === variantId)
+  let total = 0
+  for (const ticket of state.tickets) {
+    if ((ticket.storeId ?? 'main') !== storeId) continue
+    for (const line of ticket.lines) {
+      const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
+      if (isAsked(line)) total += quantity
+      const item = rowById(state.items, line.itemId)
+      if (!item?.menu || !isMenu(item)) continue
+      for (const pick of lineChoices(item, line)) if (isAsked(pick)) total += (pick.quantity ?? 1) * quantity
+    }
+  }
+  return roundQuantity(total)
+}
+
+export interface PortionsLeft {
+  left: number
+  initial: number
+  sold: number
+  inTickets: number
+}
+
+/** The tightest count of the day among the rows that rule an item; null when nothing limits it. */
+export function tightestCount(
+  state: State,
+  rows: readonly AvailabilityRow[],
+  at: unknown,
+  openTickets: boolean,
+): PortionsLeft | null {
+  let tightest: PortionsLeft | null = null
+  for (const { storeId, itemId, variantId, portions } of rows) {
+    if (!portions || portions.day !== businessDay(state, storeId, at)) continue
+    const { initial, sold } = portions
+    const inTickets = openTickets ? ticketQuantity(state, storeId, itemId, variantId) : 0
+    const left = roundQuantity(initial - sold - inTickets)
+    if (!tightest || left < tightest.left) tightest = { left, initial, sold, inTickets }
+  }
+  return tightest
+}
+
+export function portionsLeft(
+  state: State,
+  storeId: string,
+  itemId: string,
+  variantId: string | null,
+  at: unknown,
+  { openTickets = false }: { openTickets?: boolean } = {},
+): PortionsLeft | null {
+  return tightestCount(state, rulingRows(state, storeId, itemId, variantId), at, openTickets)
+}

@@ -1,0 +1,147 @@
+import { expect, test } from 'vitest'
+import type { Promotion } from '../schemas/promotions.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import {
+  localClock,
+  matchingPromotions,
+  promotionActive,
+  promotionLabel,
+  promotionReduction,
+  promotionTargets,
+  unitPromotions,
+  type Windowed,
+} from './promotions.ts'
+
+const FRIDAY = 5
+/** An instant written in the shop's own time, eight hours ahead. */
+const local = (text: string) => `${text}:00+08:00`
+
+test.each([
+  ['2024-05-10T15:30:00Z', 480, { date: '2024-05-10', day: FRIDAY, minutes: 1410 }],
+  ['2024-05-10T15:30:00Z', Number.NaN, { date: '2024-05-10', day: FRIDAY, minutes: 1410 }],
+  [Date.UTC(2024, 4, 10, 0, 30), -60, { date: '2024-05-09', day: 4, minutes: 1410 }],
+  ['yesterday', 480, null],
+  [null, 480, null],
+])('reads %s at offset %s on the business clock', (instant, offset, clock) => {
+  expect(localClock(instant, offset)).toEqual(clock)
+})
+
+const night: Windowed = { days: [FRIDAY], startTime: '22:00', endTime: '02:00' }
+
+test.each<[string, Windowed | null, string, boolean]>([
+  ['a night window on its own day', night, '2024-05-10T23:00', true],
+  ['a night window after midnight', night, '2024-05-11T01:30', true],
+  ['a night window at its end', night, '2024-05-11T02:00', false],
+  ['a night window one day later', night, '2024-05-11T22:30', false],
+  ['a night window before its own day', night, '2024-05-10T01:30', false],
+  ['a season that ended on the day the night began', { ...night, endDate: '2024-05-10' }, '2024-05-11T01:00', true],
+  ['a season that starts after the night began', { ...night, startDate: '2024-05-11' }, '2024-05-11T01:00', false],
+  [
+    'equal times: the whole listed day',
+    { days: [FRIDAY], startTime: '09:00', endTime: '09:00' },
+    '2024-05-10T03:00',
+    true,
+  ],
+  ['equal times on another day', { days: [FRIDAY] }, '2024-05-11T03:00', false],
+  ['a day window at its start', { startTime: '09:00', endTime: '11:00' }, '2024-05-10T09:00', true],
+  ['a day window at its end', { startTime: '09:00', endTime: '11:00' }, '2024-05-10T11:00', false],
+  ['an unreadable time', { startTime: '22:00', endTime: 'late' }, '2024-05-10T23:00', false],
+  ['another store', { storeIds: ['north'] }, '2024-05-10T09:00', false],
+  ['a record switched off', { active: false }, '2024-05-10T09:00', false],
+  ['no record', null, '2024-05-10T09:00', false],
+])('%s', (_name, record, at, runs) => {
+  expect(promotionActive(record, { at: local(at) })).toBe(runs)
+})
+
+test('a record without a readable instant does not run', () => {
+  expect(promotionActive({}, { at: undefined })).toBe(false)
+})
+
+const promotion = (id: string, type: Promotion['type'], value: number, more: Partial<Promotion> = {}): Promotion => ({
+  id,
+  name: id,
+  type,
+  value,
+  ...more,
+})
+
+test('targets by item, category, or tag in any case', () => {
+  const latte = item('latte', 30_000, { categoryId: 'drinks', tags: ['coffee'] })
+  expect(promotionTargets({ itemIds: ['latte'] }, latte)).toBe(true)
+  expect(promotionTargets({ categoryIds: ['drinks'] }, latte)).toBe(true)
+  expect(promotionTargets({ tags: ['Coffee'] }, latte)).toBe(true)
+  expect(promotionTargets({ itemIds: ['tea'], categoryIds: ['food'], tags: ['tea'] }, latte)).toBe(false)
+})
+
+test('finds the running promotions of an item in their order of application', () => {
+  const itemIds = ['coffee']
+  const state = shop({
+    promotions: [
+      promotion('ten', 'percent', 10, { itemIds }),
+      promotion('less', 'fixed', 2000, { itemIds }),
+      promotion('north', 'fixed', 2000, { itemIds, storeIds: ['north'] }),
+      promotion('special', 'price', 20_000, { itemIds }),
+      promotion('five', 'percent', 5, { itemIds }),
+    ],
+  })
+  const found = matchingPromotions(state, item('coffee', 25_000), { at: local('2024-05-10T09:00') })
+  expect(found.map(({ id }) => id)).toEqual(['special', 'less', 'ten', 'five'])
+})
+
+const line = { basePrice: 25_000, quantity: 2, subtotal: 60_000 }
+
+test.each<[string, Promotion[], Array<[string, number]>]>([
+  [
+    'each on what remains',
+    [promotion('special', 'price', 20_000), promotion('less', 'fixed', 2000), promotion('ten', 'percent', 10)],
+    [
+      ['special', 10_000],
+      ['less', 4000],
+      ['ten', 4600],
+    ],
+  ],
+  [
+    'the lowest special price alone',
+    [promotion('a', 'price', 20_000), promotion('b', 'price', 18_000)],
+    [['b', 14_000]],
+  ],
+  ['no special price above the price', [promotion('a', 'price', 25_000)], []],
+  ['never more than the line', [promotion('all', 'fixed', 40_000), promotion('ten', 'percent', 10)], [['all', 60_000]]],
+])('takes %s', (_name, promotions, taken) => {
+  const { amount, details } = promotionReduction(promotions, line)
+  expect(details.map((row) => [row.id, row.amount])).toEqual(taken)
+  expect(amount).toBe(taken.reduce((total, [, part]) => total + part, 0))
+})
+
+test('only a percent means the same on a carton', () => {
+  const promotions = [promotion('less', 'fixed', 2000), promotion('ten', 'percent', 10)]
+  expect(unitPromotions(promotions, { id: 'carton' })).toEqual([promotions[1]])
+  expect(unitPromotions(promotions, null)).toBe(promotions)
+})
+
+test('labels', () => {
+  const rupiah = (amount: number) => `Rp ${amount}`
+  expect(promotionLabel({ type: 'percent', value: 12.5 }, rupiah)).toBe('-12.5%')
+  expect(promotionLabel({ type: 'fixed', value: 2000 }, rupiah)).toBe('-Rp 2000')
+  expect(promotionLabel({ type: 'price', value: 25_000 })).toBe('25000')
+})
+
+const happyHour = { id: 'happy', name: 'Happy hour', type: 'percent', value: 10, itemIds: ['coffee'] }
+
+test.each<[Record<string, unknown>, string]>([
+  [{ itemIds: [] }, 'PROMOTION_TARGET_REQUIRED: data: choose at least one item, category or tag'],
+  [{ startDate: '2024-05-02', endDate: '2024-05-01' }, 'INVALID_DATE: data.endDate is before startDate'],
+  [{ endDate: '2024-02-30' }, 'INVALID_DATE: data.endDate must be a YYYY-MM-DD day'],
+  [{ value: 0 }, 'INVALID_NUMBER: data.value must be > 0'],
+  [{ value: 12.345 }, 'INVALID_NUMBER: data.value allows at most 2 decimals'],
+  [{ type: 'fixed', value: 0 }, 'INVALID_MONEY: data.value must be >= 1'],
+  [{ days: [5, 7] }, 'INVALID_DAY: data.days[1] must be a weekday 0 (Sunday) to 6'],
+  [{ days: [5, 5] }, 'DUPLICATE: data.days contains duplicate day "5"'],
+  [{ startTime: '24:00' }, 'INVALID_TIME: data.startTime must be HH:MM (00:00-23:59)'],
+  [{ tags: ['Hot', 'hot '] }, 'DUPLICATE: data.tags contains duplicate tag "hot"'],
+  [{ tags: ['  '] }, 'INVALID_STRING: data.tags entries cannot be blank'],
+  [{ itemIds: ['cake'] }, 'UNKNOWN_REFERENCE: data.itemIds[0] references unknown items "cake"'],
+])('refuses to save %j', (change, message) => {
+  const record = command('entity.upsert', { ...happyHour, ...change }, { entity: 'promotions' })
+  expect(refusal(() => run(shop(), record))).toBe(message)
+})

@@ -1,0 +1,185 @@
+import { clone } from '../core/json.ts'
+import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { ClientCommand } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { collectionNames, findCollection } from '../engine/registry.ts'
+import { cloneState } from '../engine/state.ts'
+import type { FrozenComponent } from '../sale/rows.ts'
+import type { Item } from '../schemas/items.ts'
+
+/** The catalogue and settings frozen when a basket's first line was rung up. */
+export type CatalogSnapshot = Partial<State>
+
+/** Item fields that always come from the live state, never from a snapshot. */
+export const stockKeys = ['stockByStore', 'stock', 'reorder'] as const
+const UNFROZEN_KEYS: readonly string[] = [...stockKeys, 'image', 'imageUrl', 'createdAt', 'updatedAt', 'createdBy']
+/** Rules of the shop floor rather than of a price: the ones in force when the sale is made decide. */
+const LIVE_SETTINGS = ['allowNegativeStock', 'requireShift', 'blindClose'] as const
+/** A catalogue frozen before these existed never prices with today's. */
+const NEVER_LIVE: readonly string[] = ['promotions', 'modifierGroups']
+
+/** Every collection that pricing reads, but for the items. */
+const CATALOG = collectionNames('catalog').filter((name) => name !== 'items')
+
+const isLazy = (name: string) => findCollection(name)?.lazy === true
+
+function without(row: PlainObject, keys: readonly string[]): PlainObject {
+  const rest: PlainObject = {}
+  for (const key of Object.keys(row)) if (!keys.includes(key)) rest[key] = row[key]
+  return rest
+}
+
+/** A frozen copy of all that pricing reads, without stock and pictures, so that it stays small. */
+export function buildCatalogSnapshot(state: State): CatalogSnapshot {
+  const live: PlainObject = state
+  const snapshot: PlainObject = { items: (state.items ?? []).map((item) => clone(without(item, UNFROZEN_KEYS))) }
+  for (const name of CATALOG) {
+    const rows = live[name]
+    if (!Array.isArray(rows) && isLazy(name)) continue
+    const kept = name === 'paymentMethods' ? ['qrImage'] : []
+    snapshot[name] = Array.isArray(rows) ? rows.map((row) => clone(kept.length ? without(row, kept) : row)) : []
+  }
+  snapshot.settings = clone(live.settings ?? {})
+  return snapshot
+}
+
+const hex = (value: number) => (value >>> 0).toString(16).padStart(8, '0')
+
+/** A key for a snapshot on a device that has no version from the server: the same catalogue gives the same key. */
+export function localCatalogVersion(snapshot: CatalogSnapshot | null | undefined): string {
+  const text = JSON.stringify(snapshot ?? null)
+  const prime = 0x01000193
+  let one = 0x811c9dc5
+  let other = 0x050c5d1f
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index)
+    one = Math.imul(one ^ unit, prime)
+    other = Math.imul(other ^ unit, prime) ^ (other >>> 13)
+  }
+  return `local:${hex(one)}${hex(other)}${text.length.toString(16)}`
+}
+
+/** Puts the stock of an item's current row on a definition of another moment, which it changes. */
+function putStock(item: Item, current: Item | undefined): Item {
+  const target: PlainObject = item
+  for (const key of stockKeys) {
+    const value = current?.[key]
+    if (value !== undefined) target[key] = value
+    else if (target[key] !== undefined) delete target[key]
+  }
+  if (item.stockByStore === undefined && item.stock === undefined) item.stockByStore = {}
+  return item
+}
+
+/** A copy of an item's definition with the stock that its current row holds. */
+export function carryStock(definition: Item, current?: Item): Item {
+  return clone(putStock({ ...definition }, current))
+}
+
+function priceView(live: State, snapshot: CatalogSnapshot): State {
+  const current = new Map(live.items.map((item) => [item.id, item]))
+  const frozen = snapshot.items ?? []
+  const items = frozen.map((item): Item => {
+    const row = current.get(item.id)
+    current.delete(item.id)
+    return putStock({ ...row, ...item }, row)
+  })
+  const view: PlainObject = { ...live, items: [...items, ...current.values()] }
+  for (const name of CATALOG) {
+    const rows = (snapshot as PlainObject)[name]
+    if (Array.isArray(rows)) view[name] = rows
+    else if (NEVER_LIVE.includes(name) || (isLazy(name) && view[name] !== undefined)) view[name] = []
+  }
+  const settings: PlainObject = { ...live.settings, ...snapshot.settings }
+  for (const key of LIVE_SETTINGS) if (live.settings?.[key] !== undefined) settings[key] = live.settings[key]
+  view.settings = settings
+  return view as State
+}
+
+const views = new WeakMap<State, { snapshot: CatalogSnapshot; view: State }>()
+
+/**
+ * The live state with the catalogue of a snapshot in place of its own. It copies no row, so only readers may take it;
+ * the last view of each state is kept, for the till prices at every tap.
+ */
+export function pricingState(live: State, snapshot?: CatalogSnapshot | null): State {
+  if (!snapshot || !isPlainObject(live)) return live
+  const known = views.get(live)
+  if (known?.snapshot === snapshot) return known.view
+  const view = priceView(live, snapshot)
+  views.set(live, { snapshot, view })
+  return view
+}
+
+/** The same view as a copy of its own, for callers that change it. */
+export function stateWithCatalog(live: State, snapshot?: CatalogSnapshot | null): State {
+  return cloneState(pricingState(live, snapshot))
+}
+
+/** Keys that a till keeps on its records; the engine knows none of them. */
+const CLIENT_KEYS = ['grant', 'catalogVersion']
+
+/** The items that the lines of a record name; what is malformed is left for the engine to refuse. */
+function namedItems(record: PlainObject): unknown[] {
+  const lines = isPlainObject(record.data) ? record.data.lines : undefined
+  return Array.isArray(lines) ? lines.filter(isPlainObject).map((line) => line.itemId) : []
+}
+
+function assertFrozen(catalog: CatalogSnapshot, itemIds: readonly unknown[]): void {
+  const frozen = new Set<unknown>(catalog.items?.map((item) => item.id))
+  if (itemIds.every((id) => frozen.has(id))) return
+  const missing = new Error('An item is missing from the sale catalogue snapshot')
+  throw Object.assign(missing, { code: 'CATALOG_ITEM_MISSING' })
+}
+
+/** Every item whose stock the newest sale may have moved: those sold, and the ingredients it counted. */
+function movedItems(sold: State, itemIds: readonly unknown[]): Set<unknown> {
+  const moved = new Set(itemIds)
+  const add = (component: FrozenComponent) => component.tracked && moved.add(component.itemId)
+  for (const line of sold.sales.at(-1)?.lines ?? []) {
+    line.stockComponents?.forEach(add)
+    line.optionComponents?.forEach(add)
+  }
+  return moved
+}
+
+/** The state after a sale, with the live catalogue back in the place of the one it was priced with. */
+function restoreCatalog(live: State, sold: State, itemIds: readonly unknown[]): State {
+  const rows = new Map(sold.items.map((item) => [item.id, item]))
+  const items = live.items.map((item) => {
+    const row = rows.get(item.id)
+    rows.delete(item.id)
+    return carryStock(item, row)
+  })
+  // An item deleted since the basket began comes back switched off, so that its movements keep their item.
+  const moved = movedItems(sold, itemIds)
+  for (const row of rows.values()) if (moved.has(row.id)) items.push({ ...row, active: false })
+
+  const next: PlainObject = { ...sold, items }
+  for (const name of [...CATALOG, 'settings']) {
+    const current = (live as PlainObject)[name]
+    if (current === undefined) delete next[name]
+    else next[name] = clone(current)
+  }
+  return next as State
+}
+
+/**
+ * The one way in which the client applies a command: a sale is priced with the catalogue of its basket, so that it
+ * replays at the price the till showed, while the stored state keeps the live one.
+ */
+export function applyWithCatalog(
+  live: State,
+  command: ClientCommand,
+  snapshot: CatalogSnapshot | null | undefined,
+  apply: (state: State, command: unknown) => State,
+): State {
+  if (!isPlainObject(live) || !isPlainObject(command)) return apply(live, command)
+  const record = without(command, CLIENT_KEYS)
+  if (record.type !== 'sale.complete') return apply(live, record)
+  const itemIds = namedItems(record)
+  assertFrozen(snapshot ?? live, itemIds)
+  // Without a snapshot the live catalogue is the one to price with, and there is nothing to put back.
+  if (!snapshot) return apply(live, record)
+  return restoreCatalog(live, apply(pricingState(live, snapshot), record), itemIds)
+}

@@ -1,0 +1,135 @@
+import { rowById } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { CategoryWindow } from '../schemas/catalogue.ts'
+import type { Item } from '../schemas/items.ts'
+import type { ModifierOption } from '../schemas/modifiers.ts'
+import type { SaleWindow } from '../schemas/recipes.ts'
+import type { Favorite } from '../schemas/stores.ts'
+import { stockOf } from '../stock/ledger.ts'
+import { rulingRows } from './availability-rows.ts'
+import { latestPause, type PortionsLeft, tightestCount } from './portions.ts'
+import { offsetOf, promotionActive } from './promotions.ts'
+
+export const DEFAULT_PORTION_ALERT = 2
+
+export type IngredientPolicy = 'allow' | 'warn' | 'block'
+export type OutOfHours = 'grey' | 'hide'
+
+export function storeIngredientPolicy(state: State, storeId: string): IngredientPolicy {
+  return findById(state.stores, storeId)?.ingredientOut ?? 'warn'
+}
+
+export function storeOutOfHours(state: State, storeId: string): OutOfHours {
+  return findById(state.stores, storeId)?.outOfHours ?? 'grey'
+}
+
+export function storePortionAlert(state: State, storeId: string): number {
+  return findById(state.stores, storeId)?.portionAlert ?? DEFAULT_PORTION_ALERT
+}
+
+type Hours = Pick<SaleWindow, 'days' | 'startTime' | 'endTime'> | CategoryWindow
+
+/** The sale hours that rule an item: its own, else its category's. */
+function saleHours(state: State, item: Item | null | undefined): readonly Hours[] {
+  const { days, startTime, endTime } = item?.availability ?? {}
+  if (days || startTime || endTime) {
+    return [{ ...(days && { days }), ...(startTime && { startTime }), ...(endTime && { endTime }) }]
+  }
+  return (item?.categoryId && findById(state.categories, item.categoryId)?.availability) || []
+}
+
+/** Whether an item is inside its sale hours, and which ones applied. */
+export function inWindow(
+  state: State,
+  item: Item | null | undefined,
+  at: string,
+): { ok: boolean; windows: readonly Hours[] } {
+  const windows = saleHours(state, item)
+  const options = { at, offsetMinutes: offsetOf(state.settings?.utcOffsetMinutes) }
+  return { ok: !windows.length || windows.some((window) => promotionActive(window, options)), windows }
+}
+
+interface Ingredient {
+  itemId: string
+  variantId?: string | null
+}
+
+function isOut(state: State, storeId: string, { itemId, variantId }: Ingredient): boolean {
+  const item = rowById(state.items, itemId)
+  return !!item && item.trackStock !== false && !(stockOf(item, storeId, variantId) > 0)
+}
+
+/** Whether a tracked ingredient of the recipe is used up. */
+export function ingredientOut(state: State, storeId: string, item: Item | null | undefined): boolean {
+  return item?.components?.some((component) => isOut(state, storeId, component)) ?? false
+}
+
+export function optionIngredientOut(
+  state: State,
+  storeId: string,
+  option: Pick<ModifierOption, 'ingredient'> | null | undefined,
+): boolean {
+  return option?.ingredient ? isOut(state, storeId, option.ingredient) : false
+}
+
+export type TileReason = 'paused' | 'portions' | 'hours' | 'ingredient' | ''
+
+export interface TileVerdict {
+  paused: boolean
+  until: string | null
+  portions: PortionsLeft | null
+  low: boolean
+  out: boolean
+  window: readonly Hours[]
+  outOfHours: boolean
+  hidden: boolean
+  ingredient: boolean
+  blocked: boolean
+  reason: TileReason
+}
+
+/** Whether a tile may be sold now, and why not. Advice to the till: the engine records what is sold all the same. */
+export function tileAvailability(
+  state: State,
+  storeId: string,
+  item: Item | null | undefined,
+  variantId: string | null,
+  at: string,
+  { openTickets = true }: { openTickets?: boolean } = {},
+): TileVerdict {
+  const rows = item ? rulingRows(state, storeId, item.id, variantId) : []
+  const until = latestPause(rows, at)
+  const portions = tightestCount(state, rows, at, openTickets)
+  const { ok, windows } = inWindow(state, item, at)
+  const policy = storeIngredientPolicy(state, storeId)
+  const ingredient = policy !== 'allow' && ingredientOut(state, storeId, item)
+  const out = !!portions && portions.left <= 0
+
+  let reason: TileReason = ''
+  if (until) reason = 'paused'
+  else if (out) reason = 'portions'
+  else if (!ok) reason = 'hours'
+  else if (ingredient && policy === 'block') reason = 'ingredient'
+  return {
+    paused: until !== null,
+    until,
+    portions,
+    low: !!portions && !out && portions.left <= storePortionAlert(state, storeId),
+    out,
+    window: windows,
+    outOfHours: !ok,
+    hidden: !ok && storeOutOfHours(state, storeId) === 'hide',
+    ingredient,
+    blocked: reason !== '',
+    reason,
+  }
+}
+
+/** The favourite tiles of a store that can still be sold, in their order. */
+export function storeFavorites(state: State, storeId: string): Favorite[] {
+  return (findById(state.stores, storeId)?.favorites ?? []).filter(({ itemId, variantId }) => {
+    const item = rowById(state.items, itemId)
+    return !!item && item.active !== false && (variantId === undefined || !!findById(item.variants, variantId))
+  })
+}

@@ -1,0 +1,21 @@
+/** A refusal that every side reads the same way: a stable code, and a detail that names the offending value. */
+export class EngineError extends Error {
+  readonly code: string
+  readonly detail: string
+
+  constructor(code: string, detail = '') {
+    super(detail ? `${code}: ${detail}` : code)
+    this.name = 'EngineError'
+    this.code = code
+    this.detail = detail
+  }
+}
+
+export function fail(code: string, detail = ''): never {
+  throw new EngineError(code, detail)
+}
+
+/** Refuses what this version does not do yet, so that nothing ever seems done that was not. */
+export function unavailable(what: string): never {
+  return fail('NOT_AVAILABLE', `${what} is not available in this version`)
+}

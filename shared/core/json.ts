@@ -1,0 +1,32 @@
+import { isPlainObject } from './validate.ts'
+
+/** A deep copy of plain JSON data; a member without a value is left out, as in the stored form. */
+export function clone<T>(value: T): T {
+  if (value === null || typeof value !== 'object') return value
+  if (Array.isArray(value)) return value.map(clone) as T
+  const copy: Record<string, unknown> = {}
+  for (const key of Object.keys(value)) {
+    const member = (value as Record<string, unknown>)[key]
+    if (member !== undefined) copy[key] = typeof member === 'object' ? clone(member) : member
+  }
+  return copy as T
+}
+
+function sortKeys(value: unknown): unknown {
+  if (!isPlainObject(value)) return value
+  return Object.fromEntries(
+    Object.keys(value)
+      .sort()
+      .map((key) => [key, sortKeys(value[key])]),
+  )
+}
+
+/** Whether two stock maps or rule sets hold the same, in whatever order their keys were written. */
+export function stockEquals(one: unknown, other: unknown): boolean {
+  return JSON.stringify(sortKeys(one)) === JSON.stringify(sortKeys(other))
+}
+
+/** Members that are present and hold a value, for rows whose optional keys are absent rather than empty. */
+export function present<T extends object>(members: { [K in keyof T]: T[K] | undefined }): Partial<T> {
+  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Partial<T>
+}

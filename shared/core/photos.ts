@@ -1,0 +1,20 @@
+import { fail } from './errors.ts'
+import { assertArray, assertString, MAX_PHOTO_LENGTH } from './validate.ts'
+
+const MAX_PHOTOS = 3
+const MIN_PHOTO_LENGTH = 40
+const ENCODED_IMAGE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2}$/
+
+/** The photos that a command carries: images taken on the device, never links. */
+export function cashPhotos(value: unknown, path = 'data.photos'): string[] {
+  if (value === undefined || value === null) return []
+  const photos = assertArray(value, path, { max: MAX_PHOTOS }).map((entry, index) => {
+    const photo = assertString(entry, `${path}[${index}]`, { max: MAX_PHOTO_LENGTH })
+    if (photo.length < MIN_PHOTO_LENGTH || !ENCODED_IMAGE.test(photo)) {
+      fail('INVALID_PHOTO', 'Proof photos must be local encoded images')
+    }
+    return photo
+  })
+  if (new Set(photos).size < photos.length) fail('DUPLICATE', `${path} contains the same photo twice`)
+  return photos
+}

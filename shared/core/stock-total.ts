@@ -1,0 +1,9 @@
+import { sum } from './money.ts'
+import { isPlainObject } from './validate.ts'
+
+/** The quantity that one store's entry of a stock map holds, its variants taken together. */
+export function stockTotal(entry: unknown): number {
+  if (typeof entry === 'number') return entry
+  if (!isPlainObject(entry)) return 0
+  return sum(Object.values(entry), (quantity) => (typeof quantity === 'number' ? quantity : 0))
+}

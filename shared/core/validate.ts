@@ -1,0 +1,222 @@
+import { fail } from './errors.ts'
+
+export const MAX_MONEY = 10_000_000_000_000
+export const MAX_QUANTITY = 1_000_000
+export const QUANTITY_DECIMALS = 3
+export const MAX_LINES = 500
+export const MAX_PHOTO_LENGTH = 1_000_000
+export const MAX_JSON_NODES = 60_000
+export const MAX_JSON_DEPTH = 12
+
+const MAX_KEY_LENGTH = 100
+const FORBIDDEN_KEYS: readonly string[] = ['__proto__', 'constructor', 'prototype']
+const ID = /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,63}$/
+const COMMAND_ID = /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,159}$/
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to refuse
+const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
+const ISO_DATE = /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2}):(\d{2})(?:\.\d{1,3})?(?:Z|[+-]\d{2}:\d{2})$/
+const DAY = /^\d{4}-\d{2}-\d{2}$/
+
+export type PlainObject = Record<string, unknown>
+
+export interface Bounds {
+  min?: number
+  max?: number
+}
+
+const plural = (count: number) => (count === 1 ? '' : 's')
+
+export function isPlainObject(value: unknown): value is PlainObject {
+  if (value === null || typeof value !== 'object' || Array.isArray(value)) return false
+  const prototype = Object.getPrototypeOf(value)
+  return prototype === null || prototype === Object.prototype || Object.getPrototypeOf(prototype) === null
+}
+
+export function isForbiddenKey(key: string): boolean {
+  return FORBIDDEN_KEYS.includes(key)
+}
+
+export function hasOwn(object: object, key: string): boolean {
+  return Object.hasOwn(object, key)
+}
+
+export function assertPlainObject(value: unknown, path: string): PlainObject {
+  if (!isPlainObject(value)) fail('INVALID_TYPE', `${path} must be an object`)
+  const forbidden = Object.keys(value).find(isForbiddenKey)
+  if (forbidden !== undefined) fail('FORBIDDEN_KEY', `${path}.${forbidden} is not allowed`)
+  return value
+}
+
+export function allowKeys(value: unknown, allowed: readonly string[], path: string): PlainObject {
+  const object = assertPlainObject(value, path)
+  const unknown = Object.keys(object).find((key) => !allowed.includes(key))
+  if (unknown !== undefined) fail('UNKNOWN_FIELD', `${path}.${unknown} is not a known field`)
+  return object
+}
+
+export function assertId(value: unknown, path: string, { command = false } = {}): string {
+  if (typeof value !== 'string' || !(command ? COMMAND_ID : ID).test(value) || isForbiddenKey(value)) {
+    const length = command ? 160 : 64
+    fail(
+      'INVALID_ID',
+      `${path} must be 1-${length} chars of letters, digits, "_", ".", ":" or "-" starting with a letter or digit`,
+    )
+  }
+  return value
+}
+
+export function assertString(value: unknown, path: string, { min = 0, max = 200 }: Bounds = {}): string {
+  if (typeof value !== 'string') fail('INVALID_TYPE', `${path} must be a string`)
+  if (value.length < min) fail('INVALID_STRING', `${path} must have at least ${min} character${plural(min)}`)
+  if (value.length > max) fail('INVALID_STRING', `${path} must have at most ${max} characters`)
+  if (CONTROL_CHARACTERS.test(value)) fail('INVALID_STRING', `${path} contains control characters`)
+  return value
+}
+
+export function assertName(value: unknown, path: string, { max = 120 }: { max?: number } = {}): string {
+  const name = assertString(value, path, { min: 1, max })
+  if (!name.trim()) fail('BLANK_NAME', `${path} must not be blank`)
+  return name
+}
+
+export function assertPhone(value: unknown, path: string, { max = 40 }: { max?: number } = {}): string {
+  const phone = assertString(value, path, { max })
+  const digits = phone.replace(/[^0-9]/g, '').length
+  if (phone && (!/^[0-9\s+().-]+$/.test(phone) || digits < 3)) {
+    fail(
+      'INVALID_PHONE_NUMBER',
+      `${path} must be a phone number: digits, spaces, "+", "-", "(", ")" or "." with at least 3 digits`,
+    )
+  }
+  return phone
+}
+
+export function assertBoolean(value: unknown, path: string): boolean {
+  if (typeof value !== 'boolean') fail('INVALID_TYPE', `${path} must be a boolean`)
+  return value
+}
+
+export function assertEnum<const T extends string>(value: unknown, values: readonly T[], path: string): T {
+  if (!values.includes(value as T)) fail('INVALID_ENUM', `${path} must be one of ${values.join(', ')}`)
+  return value as T
+}
+
+function assertBounds(value: number, path: string, { min, max }: Bounds): number {
+  if (min !== undefined && value < min) fail('INVALID_NUMBER', `${path} must be >= ${min}`)
+  if (max !== undefined && value > max) fail('INVALID_NUMBER', `${path} must be <= ${max}`)
+  return value
+}
+
+export function assertFiniteNumber(value: unknown, path: string, bounds: Bounds = {}): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) fail('INVALID_NUMBER', `${path} must be a finite number`)
+  return assertBounds(value, path, bounds)
+}
+
+export function assertInteger(value: unknown, path: string, bounds: Bounds = {}): number {
+  if (!Number.isSafeInteger(value)) fail('INVALID_NUMBER', `${path} must be an integer`)
+  return assertBounds(value as number, path, bounds)
+}
+
+export function assertMoney(value: unknown, path: string, { min = 0, max = MAX_MONEY }: Bounds = {}): number {
+  if (!Number.isSafeInteger(value)) fail('INVALID_MONEY', `${path} must be an integer amount`)
+  const amount = value as number
+  if (amount < min) fail('INVALID_MONEY', `${path} must be >= ${min}`)
+  if (amount > max) fail('INVALID_MONEY', `${path} exceeds the maximum amount`)
+  return amount
+}
+
+/** Quantities keep 3 decimals; a half goes up, so that a stock count read twice gives the same figure. */
+export function roundQuantity(value: number): number {
+  return Math.round(value * 1000) / 1000 || 0
+}
+
+export interface QuantityRules {
+  integer?: boolean
+  allowNegative?: boolean
+  allowZero?: boolean
+  max?: number
+}
+
+export function assertQuantity(value: unknown, path: string, rules: QuantityRules = {}): number {
+  const { integer = false, allowNegative = false, allowZero = false, max = MAX_QUANTITY } = rules
+  const refuse = (detail: string) => fail('INVALID_QUANTITY', `${path} ${detail}`)
+  if (typeof value !== 'number' || !Number.isFinite(value)) return refuse('must be a finite number')
+  if (!allowNegative && value < 0) refuse('must not be negative')
+  if (!allowZero && value === 0) refuse('must not be zero')
+  if (Math.abs(value) > max) refuse(`exceeds the maximum quantity ${max}`)
+  if (integer && !Number.isInteger(value)) refuse('must be a whole number for this item')
+  if (!integer && value !== roundQuantity(value)) refuse('allows at most 3 decimals')
+  return value
+}
+
+function isDate(year: number, month: number, day: number): boolean {
+  const date = new Date(Date.UTC(year, month - 1, day))
+  return month >= 1 && month <= 12 && day >= 1 && date.getUTCMonth() === month - 1
+}
+
+export function assertISODate(value: unknown, path: string): string {
+  const match = typeof value === 'string' ? ISO_DATE.exec(value) : null
+  const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = match ? match.slice(1, 7).map(Number) : []
+  const valid = match && isDate(year, month, day) && hour < 24 && minute < 60 && second < 60
+  if (!valid || Number.isNaN(Date.parse(value as string))) {
+    fail('INVALID_DATE', `${path} must be an ISO 8601 date-time string`)
+  }
+  return value as string
+}
+
+export function isDayString(value: unknown): value is string {
+  if (typeof value !== 'string' || !DAY.test(value)) return false
+  const [year = 0, month = 0, day = 0] = value.split('-').map(Number)
+  return isDate(year, month, day)
+}
+
+export function assertArray(value: unknown, path: string, { min = 0, max = MAX_LINES }: Bounds = {}): unknown[] {
+  if (!Array.isArray(value)) fail('INVALID_TYPE', `${path} must be an array`)
+  if (value.length < min) fail('INVALID_ARRAY', `${path} needs at least ${min} item${plural(min)}`)
+  if (value.length > max) fail('INVALID_ARRAY', `${path} may hold at most ${max} items`)
+  return value
+}
+
+export function assertUnique<T extends readonly unknown[]>(values: T, path: string, label = 'id'): T {
+  const seen = new Set<unknown>()
+  for (const value of values) {
+    if (seen.has(value)) fail('DUPLICATE', `${path} contains duplicate ${label} "${value}"`)
+    seen.add(value)
+  }
+  return values
+}
+
+/** Walks untrusted input once, so that nothing deeper in the engine meets more than plain, bounded JSON. */
+export function assertSafeJson<T>(value: T, path: string): T {
+  let count = 0
+  const walk = (node: unknown, at: string, depth: number): void => {
+    count += 1
+    if (count > MAX_JSON_NODES) fail('PAYLOAD_TOO_LARGE', `${at} holds too many values`)
+    if (depth > MAX_JSON_DEPTH) fail('PAYLOAD_TOO_DEEP', `${at} is nested too deeply`)
+    if (node === null || typeof node === 'string' || typeof node === 'boolean') return
+    if (typeof node === 'number') {
+      if (!Number.isFinite(node)) fail('INVALID_NUMBER', `${at} must be finite`)
+      return
+    }
+    if (Array.isArray(node)) {
+      for (let index = 0; index < node.length; index++) walk(node[index], `${at}[${index}]`, depth + 1)
+      return
+    }
+    if (!isPlainObject(node)) fail('INVALID_TYPE', `${at} holds an unsupported value`)
+    for (const key of Object.keys(node)) {
+      if (isForbiddenKey(key)) fail('FORBIDDEN_KEY', `${at}.${key} is not allowed`)
+      if (key.length > MAX_KEY_LENGTH) fail('INVALID_STRING', `${at} has an over-long key`)
+      walk(node[key], `${at}.${key}`, depth + 1)
+    }
+  }
+  walk(value, path, 0)
+  return value
+}
+
+export function findById<T extends { id: string }>(
+  list: readonly (T | null | undefined)[] | undefined,
+  id: unknown,
+): T | undefined {
+  if (typeof id !== 'string' || !list) return undefined
+  return list.find((row) => row?.id === id) ?? undefined
+}

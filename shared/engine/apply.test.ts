@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import { command, deepFreeze, refusal, run, shop } from '../testing/shop.ts'
+import { applyCommand } from './apply.ts'
+import { COMMAND_TYPES, COMMANDS } from './commands.ts'
+
+const change = (more: Record<string, unknown> = {}) => ({
+  ...command('settings.update', { businessName: 'Warung Ana' }),
+  ...more,
+})
+
+test.each<[string, Record<string, unknown>, string]>([
+  [
+    'the operator’s grant travels to the server only',
+    { grant: 'x' },
+    'UNKNOWN_FIELD: command.grant is not a known field',
+  ],
+  ['a catalogue version too', { catalogVersion: 'v1' }, 'UNKNOWN_FIELD: command.catalogVersion is not a known field'],
+  ['an id of 161 characters', { id: 'a'.repeat(161) }, 'INVALID_ID: command.id must be 1-160 chars'],
+  [
+    'a time without a zone',
+    { at: '2026-03-02T04:00:00' },
+    'INVALID_DATE: command.at must be an ISO 8601 date-time string',
+  ],
+  ['four fraction digits', { at: '2026-03-02T04:00:00.1234Z' }, 'INVALID_DATE'],
+  ['no data', { data: null }, 'INVALID_TYPE: command.data must be an object'],
+  [
+    'a key that reaches into objects',
+    { data: JSON.parse('{"__proto__":{}}') },
+    'FORBIDDEN_KEY: command.data.__proto__',
+  ],
+  ['an unknown type', { type: 'launch' }, 'UNKNOWN_COMMAND: Unknown command: launch'],
+  ['an empty approval', { approval: null }, 'INVALID_TYPE: command.approval must be an object'],
+  [
+    'an approval of nothing known',
+    { approval: { staffId: 'owner', actions: ['tip'] } },
+    'INVALID_APPROVAL: command.approval.actions[0] is not a known action',
+  ],
+  [
+    'an approval that lists null',
+    { approval: { staffId: 'owner', actions: [null] } },
+    'INVALID_APPROVAL: command.approval.actions[0] is not a known action',
+  ],
+  [
+    'ten approvals in one',
+    { approval: { staffId: 'owner', actions: Array(10).fill('void') } },
+    'INVALID_ARRAY: command.approval.actions may hold at most 9 items',
+  ],
+])('refuses %s', (_name, more, message) => {
+  const state = deepFreeze(shop())
+  expect(refusal(() => applyCommand(state, change(more)))).toContain(message)
+})
+
+test('applies a command once, to a copy, and leaves its trace', () => {
+  const before = deepFreeze(shop())
+  const text = JSON.stringify(before)
+  const record = change({
+    at: '2026-03-02T12:00:00.5+08:00',
+    approval: { staffId: 'owner', actions: ['permission'], self: 'yes', offline: 1 },
+  })
+  const after = deepFreeze(applyCommand(before, record))
+
+  expect(after.settings.businessName).toBe('Warung Ana')
+  expect(JSON.stringify(before)).toBe(text)
+  expect(after.audit.at(-1)).toEqual({
+    id: record.id,
+    type: 'settings.update',
+    entity: null,
+    actor: 'owner',
+    deviceId: 'till-1',
+    at: '2026-03-02T12:00:00.5+08:00',
+    refId: null,
+    approval: { staffId: 'owner', actions: [{ action: 'permission' }], offline: false },
+  })
+  expect(refusal(() => applyCommand(after, record))).toBe('COMMAND_EXISTS: Command already applied')
+})
+
+test('shares the history between states and copies the rest', () => {
+  const before = run(shop(), change())
+  const after = run(before, change())
+  expect(after.audit[0]).toBe(before.audit[0])
+  expect(after.items[0]).not.toBe(before.items[0])
+})
+
+test('knows every command, also those that this version refuses', () => {
+  expect(COMMAND_TYPES).toHaveLength(106)
+  expect(COMMANDS.size).toBe(108)
+  expect(COMMAND_TYPES.slice(0, 4)).toEqual(['entity.upsert', 'entity.delete', 'entity.import', 'settings.update'])
+  expect(refusal(() => run(shop(), command('deposit.take')))).toContain('NOT_AVAILABLE')
+})

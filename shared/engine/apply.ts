@@ -1,0 +1,98 @@
+import { approvalRecord, entityApproval, freezesApproval } from '../access/approval-record.ts'
+import { fail } from '../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertISODate,
+  assertPlainObject,
+  assertSafeJson,
+  assertString,
+  findById,
+  isPlainObject,
+} from '../core/validate.ts'
+import { initializeStaffState } from '../staff/config.ts'
+import { engagementReception } from '../value/engagements.ts'
+import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from './command.ts'
+import { COMMANDS } from './commands.ts'
+import { runHooks } from './hooks.ts'
+import type { AuditRow, State } from './model.ts'
+import { assertPluginActive, commandStore } from './plugin-switches.ts'
+import { type CommandEntry, findCommand } from './registry.ts'
+import { cloneState } from './state.ts'
+
+const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval']
+const APPROVAL_KEYS = ['staffId', 'grant', 'actions', 'offline', 'self']
+
+export function assertApproval(value: unknown): void {
+  const path = 'command.approval'
+  const approval = allowKeys(value, APPROVAL_KEYS, path)
+  assertId(approval.staffId, `${path}.staffId`)
+  const actions = assertArray(approval.actions, `${path}.actions`, { min: 1, max: APPROVAL_ACTIONS.length })
+  for (const [index, entry] of actions.entries()) {
+    const action = isPlainObject(entry) ? entry.action : entry
+    if (!APPROVAL_ACTIONS.includes(action as ApprovalAction)) {
+      fail('INVALID_APPROVAL', `${path}.actions[${index}] is not a known action`)
+    }
+  }
+  if (approval.grant !== undefined && approval.grant !== null) {
+    assertString(approval.grant, `${path}.grant`, { max: 2048 })
+  }
+}
+
+function assertCommand(value: unknown): Command {
+  const command = allowKeys(assertSafeJson(value, 'command'), COMMAND_KEYS, 'command')
+  assertId(command.id, 'command.id', { command: true })
+  assertString(command.type, 'command.type', { min: 1, max: 100 })
+  assertPlainObject(command.data, 'command.data')
+  assertISODate(command.at, 'command.at')
+  assertString(command.actor, 'command.actor', { min: 1, max: 160 })
+  assertId(command.deviceId, 'command.deviceId', { command: true })
+  if ('approval' in command) assertApproval(command.approval)
+  return command as unknown as Command
+}
+
+function auditRow(command: Command, entry: CommandEntry): AuditRow {
+  const staff = entry.audit === 'staff'
+  const { id, type, actor, deviceId, at, data } = command
+  const refId = data.id || (!staff && data.saleId) || null
+  return { id, type, entity: (!staff && command.entity) || null, actor, deviceId, at, refId: refId as string | null }
+}
+
+/** Writes a ceiling approval on every receipt and void the command appended, and on the shift it closed. */
+export function freezeApproval(before: State, after: State, command: Command & { approval: Approval }): void {
+  const frozen = () => entityApproval(command.approval, command.at)
+  for (const collection of ['sales', 'voids'] as const) {
+    for (const row of (after[collection] ?? []).slice(before[collection]?.length ?? 0)) row.approval = frozen()
+  }
+  const shift = command.type === 'shift.close' ? findById(after.shifts, command.data.id) : undefined
+  if (shift) shift.approval = frozen()
+}
+
+/**
+ * Applies one command to a copy of the state and returns it. Time, actor and ids come from the record alone, so a till
+ * and the shop server reach the same state; a refusal leaves nothing behind.
+ */
+export function applyCommand(state: State, record: unknown): State {
+  assertPlainObject(state, 'state')
+  const command = assertCommand(record)
+  if (state.audit?.some((row) => row.id === command.id)) fail('COMMAND_EXISTS', 'Command already applied')
+
+  const next = initializeStaffState(cloneState(state))
+  const entry = findCommand(COMMANDS, command.type)
+  if (!entry) return fail('UNKNOWN_COMMAND', `Unknown command: ${command.type}`)
+  if (entry.plugin) assertPluginActive(next, entry.plugin, command)
+  runHooks('state.init', next, next, { storeId: commandStore(command), command })
+
+  entry.run(next, command)
+  engagementReception(next, command)
+
+  const audit = auditRow(command, entry)
+  next.audit ??= []
+  next.audit.push(audit)
+  if (command.approval) {
+    audit.approval = approvalRecord(command.approval)
+    if (freezesApproval(command.approval)) freezeApproval(state, next, command as Command & { approval: Approval })
+  }
+  return next
+}

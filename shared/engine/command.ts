@@ -1,0 +1,59 @@
+import type { PlainObject } from '../core/validate.ts'
+
+/** What a manager may approve, in the order of the access rules. */
+export const APPROVAL_ACTIONS = [
+  'discount',
+  'comp',
+  'void',
+  'ticket.delete',
+  'cash.difference',
+  'refund',
+  'permission',
+  'restricted',
+  'customer',
+] as const
+export type ApprovalAction = (typeof APPROVAL_ACTIONS)[number]
+
+/** One approved need; its other members (percent, amount, limit …) describe it and are stored as they came. */
+export interface ApprovedNeed extends PlainObject {
+  action: ApprovalAction
+}
+
+/** The approval that travels on a command. */
+export interface Approval {
+  staffId: string
+  actions: Array<ApprovalAction | ApprovedNeed>
+  grant?: string | null
+  offline?: boolean
+  self?: boolean
+}
+
+/** What is kept of an approval; the approver's grant never is. */
+export interface ApprovalRecord {
+  staffId: string
+  actions: ApprovedNeed[]
+  offline: boolean
+  self?: true
+}
+
+export interface FrozenApproval extends ApprovalRecord {
+  at: string
+}
+
+/** The unit of change: everything a handler may know of who, where and when stands on it. */
+export interface Command<Data = PlainObject> {
+  id: string
+  type: string
+  entity?: unknown
+  data: Data
+  actor: string
+  deviceId: string
+  at: string
+  approval?: Approval
+}
+
+/** On a till the record also carries the operator's grant and the catalogue its basket was priced with. */
+export interface ClientCommand<Data = PlainObject> extends Command<Data> {
+  grant?: string
+  catalogVersion?: string
+}

@@ -1,0 +1,48 @@
+import { findAccount } from '../accounts/model.ts'
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertId, assertISODate, assertString, findById, isDayString } from '../core/validate.ts'
+import type { Command } from './command.ts'
+import type { OpaqueRow, State } from './model.ts'
+
+/** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
+
+const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/
+
+function oneAddress(value: unknown, path: string): string {
+  const address = assertString(value, path, { min: 6, max: 254 })
+  if (!ADDRESS.test(address)) fail('INVALID_EMAIL', 'A single valid email address is required')
+  return address
+}
+
+function queue(state: State, command: Command, subject: Omit<OpaqueRow, 'id'>, to: string): void {
+  const { id, actor, deviceId, at } = command
+  state.receiptRequests ??= []
+  state.receiptRequests.push({ id, ...subject, to, status: 'queued', actor, deviceId, at })
+}
+
+export function receiptEmail(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['saleId', 'to'], 'data')
+  const saleId = assertId(data.saleId, 'data.saleId')
+  if (!findById(state.sales, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')
+  queue(state, command, { saleId }, oneAddress(data.to, 'data.to'))
+}
+
+/** One end of a statement's period: a day or an instant; null leaves it open. */
+function periodEnd(value: unknown, path: string): string | null {
+  if (value === undefined || value === null || value === '') return null
+  const text = assertString(value, path, { min: 4, max: 40 })
+  if (isDayString(text)) return text
+  try {
+    return assertISODate(text, path)
+  } catch {
+    return fail('INVALID_PERIOD', 'The statement period is invalid')
+  }
+}
+
+export function statementEmail(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['accountId', 'from', 'to', 'recipient'], 'data')
+  const accountId = assertId(data.accountId, 'data.accountId')
+  if (!findAccount(state, accountId)) fail('UNKNOWN_ACCOUNT', 'Account not found')
+  const period = { from: periodEnd(data.from, 'data.from'), to: periodEnd(data.to, 'data.to') }
+  queue(state, command, { kind: 'statement', accountId, period }, oneAddress(data.recipient, 'data.recipient'))
+}

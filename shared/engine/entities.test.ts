@@ -1,0 +1,111 @@
+import { afterEach, expect, test } from 'vitest'
+import { fail } from '../core/errors.ts'
+import { saved, upsert } from '../testing/entities.ts'
+import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
+import { installPlugins, registeredPlugins } from './hooks.ts'
+import type { State } from './model.ts'
+
+const remove = (entity: string, id: string) => command('entity.delete', { id }, { entity })
+const importOf = (entity: string, rows: unknown[]) => command('entity.import', { entity, rows })
+const ids = (rows: ReadonlyArray<{ id: string }> | undefined) => rows?.map((row) => row.id)
+
+test('keeps the time of creation, and gives seeded rows none', () => {
+  const later = '2026-03-03T04:00:00.000Z'
+  const state = run(
+    shop(),
+    upsert('suppliers', { id: 'farm', name: 'Farm' }),
+    upsert('suppliers', { id: 'farm' }, later),
+  )
+  expect(state.suppliers[0]).toMatchObject({ createdAt: NOON, updatedAt: later })
+  const cash = saved(shop(), 'paymentMethods', { id: 'cash', name: 'Tunai' })
+  expect(cash).toMatchObject({ name: 'Tunai', updatedAt: NOON })
+  expect(cash).not.toHaveProperty('createdAt')
+})
+
+test('the first write of a seeded list stores its seeds', () => {
+  const state = run(
+    shop(),
+    upsert('stations', { id: 'grill', name: 'Grill' }),
+    upsert('orderTypes', { id: 'dine_in', color: 'red' }),
+  )
+  expect(ids(state.stations)).toEqual(['kitchen', 'bar', 'grill'])
+  expect(ids(state.orderTypes)).toEqual(['dine_in', 'takeaway', 'delivery'])
+  expect(state.orderTypes?.[0]).toMatchObject({ key: 'dine_in', color: 'red', name: '' })
+
+  const { reasons, promotions, ...older } = shop()
+  const added = run(older as State, upsert('reasons', { id: 'rain', type: 'void', name: 'Rain' }))
+  expect(added.reasons).toHaveLength(27)
+})
+
+test('an item’s opening stock may be one number, at the main store', () => {
+  const apple = { id: 'apple', name: 'Apple', price: 5_000 }
+  expect(saved(shop(), 'items', { ...apple, stock: 12 })?.stockByStore).toEqual({ main: 12 })
+  expect(refusal(() => saved(shop(), 'items', { ...apple, stock: 12, stockByStore: {} }))).toBe(
+    'INVALID_STOCK: data: use either stock or stockByStore, not both',
+  )
+  expect(refusal(() => saved(shop({ stores: [] }), 'items', { ...apple, stock: 12 }))).toContain('UNKNOWN_REFERENCE')
+})
+
+test('an import is written whole or not at all', () => {
+  const hot = { id: 'hot', name: 'Hot drinks' }
+  const cold = { id: 'cold', name: 'Cold drinks' }
+  expect(ids(run(shop(), importOf('categories', [hot, cold])).categories)).toEqual(['hot', 'cold'])
+  const refused = (rows: unknown[]) => refusal(() => run(shop(), importOf('categories', rows)))
+  expect(refused([hot, hot])).toBe('DUPLICATE: Duplicate import id')
+  expect(refused([hot, { id: 'cold' }])).toBe('REQUIRED_FIELD: data.name is required')
+  expect(refused([hot, 'cold'])).toBe('INVALID_TYPE: data must be an object')
+  expect(refused(Array.from({ length: 10_001 }, (_, index) => ({ id: `c${index}` })))).toBe(
+    'INVALID_ARRAY: data.rows may hold at most 10000 items',
+  )
+})
+
+test.each<[name: string, record: unknown, detail: string]>([
+  ['a list that commands do not write', upsert('sales', { id: 'x' }), 'UNKNOWN_ENTITY: Unknown writable collection'],
+  [
+    'a deletion that names its list in the data',
+    command('entity.delete', { id: 'tea', entity: 'items' }),
+    'UNKNOWN_FIELD: data.entity is not a known field',
+  ],
+  ['a row that is not there', remove('items', 'x'), 'DELETE_BLOCKED: unknown items "x"'],
+  ['the last store', remove('stores', 'main'), 'DELETE_BLOCKED: the last store cannot be deleted'],
+  ['the last owner', remove('staff', 'owner'), 'DELETE_BLOCKED: the last active owner cannot be deleted'],
+  ['an ingredient', remove('items', 'beans'), 'DELETE_BLOCKED: a recipe still references this ingredient'],
+  ['goods on the shelf', remove('items', 'mug'), 'DELETE_BLOCKED: the item still has stock (adjust it to zero first)'],
+  ['a category in use', remove('categories', 'hot'), 'DELETE_BLOCKED: items still belong to this category'],
+  ['a seeded role', remove('roles', 'cashier'), 'DELETE_BLOCKED: a seeded role cannot be deleted'],
+  ['a seeded order type', remove('orderTypes', 'takeaway'), 'ORDER_TYPE_IN_USE: order type "takeaway" is seeded'],
+])('refuses %s', (_name, record, detail) => {
+  const state = shop({
+    categories: [{ id: 'hot', name: 'Hot' }],
+    items: [
+      item('latte', 30_000, { categoryId: 'hot', components: [{ itemId: 'beans', quantity: 0.02 }] }),
+      item('beans', 0),
+      item('mug', 80_000, { stockByStore: { main: { red: 2, blue: -1 } } }),
+    ],
+  })
+  expect(refusal(() => run(state, record))).toContain(detail)
+})
+
+test('a member whose tasks are all finished may leave', () => {
+  const task = { id: 't1', assignedTo: 'ana', status: 'completed' }
+  expect(ids(run(shop({ tasks: [task] }), remove('staff', 'ana')).staff)).toEqual(['owner'])
+  expect(refusal(() => run(shop({ tasks: [{ ...task, status: 'pending' }] }), remove('staff', 'ana')))).toBe(
+    'DELETE_BLOCKED: open tasks are assigned to this staff member',
+  )
+})
+
+const plugins = registeredPlugins()
+
+afterEach(() => {
+  installPlugins(plugins)
+})
+
+test('a plugin may refuse a write or a deletion with a code of its own', () => {
+  const guard = (_row: unknown, { id }: { id: string }) => id === 'tea' && fail('TEA_KEPT')
+  installPlugins([
+    { id: 'guard', enabledByDefault: true, hooks: { 'entity.validate': guard, 'entity.beforeDelete': guard } },
+  ])
+  expect(refusal(() => saved(shop(), 'items', { id: 'tea', price: 1 }))).toBe('TEA_KEPT')
+  expect(refusal(() => run(shop(), remove('items', 'tea')))).toBe('TEA_KEPT')
+  expect(ids(run(shop(), remove('items', 'coffee')).items)).toEqual(['tea'])
+})

@@ -1,0 +1,71 @@
+import { accountBalance, customerValueBlocker } from '../accounts/balances.ts'
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { allowKeys, assertArray, assertId, assertPlainObject } from '../core/validate.ts'
+import { DEFAULT_REASONS } from '../schemas/reasons.ts'
+import { normalizeSettings } from '../schemas/settings.ts'
+import { customerPrepaid, heldDeposits } from '../value/balances.ts'
+import type { Command } from './command.ts'
+import type { EntityRow } from './entity-schemas.ts'
+import type { State } from './model.ts'
+import { COLLECTIONS, deletionBlocker, normalizeEntityUpsert } from './upsert.ts'
+
+const MAX_IMPORT_ROWS = 10_000
+
+/** A customer who owes, or holds money of theirs with the shop, stays. */
+function customerBlocker(state: State, id: string, at: string): string | null {
+  if (accountBalance(state, id) !== 0) return 'the customer account still has a balance'
+  const holdsLots = customerPrepaid(state, id, at).lots.some((lot) => lot.remaining > 0)
+  if (heldDeposits(state, id) > 0 || holdsLots) return 'the customer still holds a deposit or prepaid value'
+  return customerValueBlocker(state, id)
+}
+
+/** Looked up at each write: the first write of a seeded collection replaces its list. */
+function rowsIn(state: State, collection: string): EntityRow[] {
+  const collections = state as unknown as Record<string, EntityRow[]>
+  collections[collection] ??= collection === 'reasons' ? clone([...DEFAULT_REASONS]) : []
+  return collections[collection]
+}
+
+function deleteRow(state: State, collection: string, command: Command): void {
+  const id = assertId(allowKeys(command.data, ['id'], 'data').id, 'data.id')
+  const reason =
+    deletionBlocker(state, collection, id) ??
+    (collection === 'customers' ? customerBlocker(state, id, command.at) : null)
+  if (reason) fail('DELETE_BLOCKED', reason)
+  const rows = rowsIn(state, collection)
+  for (let index = rows.length - 1; index >= 0; index--) if (rows[index]?.id === id) rows.splice(index, 1)
+}
+
+function upsertRow(state: State, collection: string, data: unknown, command: Command): void {
+  const row = normalizeEntityUpsert(state, collection, data, { ...command })
+  const rows = rowsIn(state, collection)
+  const index = rows.findIndex((other) => other.id === row.id)
+  if (index < 0) rows.push(row)
+  else rows[index] = row
+}
+
+function importRows(state: State, collection: string, command: Command): void {
+  const { rows } = allowKeys(command.data, ['entity', 'rows'], 'data')
+  const seen = new Set<unknown>()
+  for (const row of assertArray(rows, 'data.rows', { min: 1, max: MAX_IMPORT_ROWS })) {
+    const { id } = assertPlainObject(row, 'data')
+    if (seen.has(id)) fail('DUPLICATE', 'Duplicate import id')
+    seen.add(id)
+    upsertRow(state, collection, row, command)
+  }
+}
+
+/** Writes the configuration of the shop: one row, one deletion, or a whole import that succeeds or fails as one. */
+export function entityCommand(state: State, command: Command): void {
+  const collection = (command.entity ?? command.data.entity) as string
+  if (!COLLECTIONS.includes(collection)) fail('UNKNOWN_ENTITY', 'Unknown writable collection')
+  rowsIn(state, collection)
+  if (command.type === 'entity.delete') deleteRow(state, collection, command)
+  else if (command.type === 'entity.import') importRows(state, collection, command)
+  else upsertRow(state, collection, command.data, command)
+}
+
+export function settingsCommand(state: State, command: Command): void {
+  state.settings = normalizeSettings(state, command.data)
+}

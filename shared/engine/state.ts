@@ -1,0 +1,66 @@
+import { clone } from '../core/json.ts'
+import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
+import { DEFAULT_REASONS } from '../schemas/reasons.ts'
+import { defaultSettings } from '../schemas/settings.ts'
+import { defaultStaffConfig } from '../staff/config.ts'
+import { type DemoLabels, demoWorkspace } from './demo.ts'
+import type { State } from './model.ts'
+import { collectionNames } from './registry.ts'
+
+/** Collections whose rows are never edited once written, and so are shared between copies of the state. */
+export const HISTORY_COLLECTIONS: readonly string[] = collectionNames('history')
+
+export interface CreateStateOptions {
+  demo?: boolean
+  /** Names in the device's language; the shop server has none. */
+  labels?: DemoLabels
+}
+
+/** The state that a new, empty business starts from, or the demo workspace. */
+export function createState({ demo = false, labels = {} }: CreateStateOptions = {}): State {
+  const state: State = {
+    version: 1,
+    settings: defaultSettings(),
+    stores: [{ id: 'main', name: labels['store.defaultName'] || 'Main store', active: true }],
+    categories: [],
+    items: [],
+    customers: [],
+    staff: [],
+    suppliers: [],
+    taxes: [],
+    discounts: [],
+    promotions: [],
+    modifierGroups: [],
+    paymentMethods: clone([...PAYMENT_PRESETS]),
+    reasons: clone([...DEFAULT_REASONS]),
+    voids: [],
+    tickets: [],
+    sales: [],
+    shifts: [],
+    cashMovements: [],
+    stockMovements: [],
+    documents: [],
+    tasks: [],
+    audit: [],
+    kitchenOrders: [],
+    receiptRequests: [],
+    staffDocuments: [],
+    staffTransfers: [],
+    staffSessions: [],
+    staffExpectedDeliveries: [],
+    staffConfig: defaultStaffConfig(),
+  }
+  return demo ? demoWorkspace(state, labels) : state
+}
+
+/**
+ * A copy to work on: deep, but for the history, whose lists are new and whose rows are the same. So a command costs as
+ * much after years of receipts as on the first day.
+ */
+export function cloneState(state: State): State {
+  const copy: Record<string, unknown> = {}
+  for (const [name, member] of Object.entries(state)) {
+    copy[name] = Array.isArray(member) && HISTORY_COLLECTIONS.includes(name) ? member.slice() : clone(member)
+  }
+  return copy as State
+}

@@ -1,0 +1,71 @@
+import { seedRoles } from '../access/roles.ts'
+import { fail } from '../core/errors.ts'
+import { assertId, assertPlainObject, findById, type PlainObject } from '../core/validate.ts'
+import { rowsOf, validateRecord } from '../schemas/fields.ts'
+import { seedOrderTypes } from '../schemas/order-types.ts'
+import { seedStations } from '../schemas/stations.ts'
+import { ENTITY_SCHEMAS, type EntityRow, type UpsertCommand } from './entity-schemas.ts'
+import { runHooks } from './hooks.ts'
+import type { OpaqueRow, State } from './model.ts'
+import { collectionNames, removalBlocker } from './registry.ts'
+
+/** The collections that the entity commands write. */
+export const COLLECTIONS: readonly string[] = collectionNames('writable')
+
+const SEEDERS: Readonly<Record<string, (state: State) => unknown>> = {
+  stations: seedStations,
+  roles: seedRoles,
+  orderTypes: seedOrderTypes,
+}
+
+/** Opening stock may be given as one number: it lies at the main store. */
+function stockAlias(data: PlainObject): PlainObject {
+  const { stock, ...rest } = data
+  if (stock === undefined || stock === null) return data
+  if (rest.stockByStore !== undefined && rest.stockByStore !== null) {
+    fail('INVALID_STOCK', 'data: use either stock or stockByStore, not both')
+  }
+  return { ...rest, stockByStore: { main: stock } }
+}
+
+/** The row to store for one upsert: what the input changes, over what is stored, judged as a whole. */
+export function normalizeEntityUpsert(
+  state: State,
+  collection: string,
+  input: unknown,
+  command: UpsertCommand,
+): EntityRow {
+  const schema = ENTITY_SCHEMAS[collection]
+  if (!schema || !COLLECTIONS.includes(collection)) {
+    return fail('UNKNOWN_ENTITY', `entity "${collection}" cannot be written`)
+  }
+  const path = 'data'
+  const given = assertPlainObject(input, path)
+  const data = collection === 'items' ? stockAlias(given) : given
+  const id = assertId(data.id, 'data.id')
+  SEEDERS[collection]?.(state)
+  const existing = findById(rowsOf<EntityRow>(state, collection), id)
+  const context = { state, command: { ...command, data } }
+  const validated = validateRecord(data, schema.fields, path, context, existing)
+  const record = schema.finalize?.(validated, { data, existing, context, id, path }) ?? validated
+  runHooks('entity.validate', state, record, { collection, id, existing, command })
+  const { createdAt = existing ? undefined : command.at } = existing ?? {}
+  return { id, ...record, ...(createdAt !== undefined && { createdAt }), updatedAt: command.at }
+}
+
+const FINISHED_TASK: readonly string[] = ['done', 'completed', 'cancelled']
+
+/** Why a row may not be deleted, in words for people; null when it may. */
+export function deletionBlocker(state: State, collection: string, id: string): string | null {
+  if (Array.isArray((state as PlainObject)[collection])) SEEDERS[collection]?.(state)
+  const record = findById(rowsOf(state, collection), id)
+  if (!record) return `unknown ${collection} "${id}"`
+  const isOpenTask = (task: OpaqueRow) => !task.completedAt && !FINISHED_TASK.includes(String(task.status))
+  const reason = removalBlocker(state, collection, id, record, {
+    openShifts: state.shifts.filter((shift) => shift.status === 'open'),
+    openDocuments: state.documents.filter((row) => !row.stockApplied && row.status !== 'rejected'),
+    openTasks: state.tasks.filter(isOpenTask),
+  })
+  if (!reason) runHooks('entity.beforeDelete', state, record, { collection, id })
+  return reason
+}

@@ -1,0 +1,5 @@
+import type { CommandTable } from '../engine/registry.ts'
+
+export function pluginCommandTables(): CommandTable[] {
+  return []
+}

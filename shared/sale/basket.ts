@@ -1,0 +1,297 @@
+import { allocateParts } from '../catalogue/menus.ts'
+import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
+import { itemQuantities } from '../catalogue/price-lists.ts'
+import { runningPromotions } from '../catalogue/promotions.ts'
+import { itemAvailability } from '../catalogue/recipes.ts'
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertISODate,
+  assertQuantity,
+  assertString,
+  isPlainObject,
+  MAX_LINES,
+  MAX_MONEY,
+  roundQuantity,
+} from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import { validateExt } from '../schemas/ext.ts'
+import type { Item } from '../schemas/items.ts'
+import type { Customer } from '../schemas/people.ts'
+import { type EngagementLine, frozenDraft, pickupLines } from '../value/engagements.ts'
+import { redeemRows, valueLine } from '../value/value-lines.ts'
+import { parseDiscount } from './discounts.ts'
+import { LINE_KEYS, type PricedLine, priceLine } from './line.ts'
+import type { PricingContext } from './line-price.ts'
+import { spread } from './line-totals.ts'
+import { applyOrderCharges } from './order-charges.ts'
+import { summarizeTaxes } from './records.ts'
+import type { BasketLine, DiscountDetail, PricedBasket, SaleLine, SalePayload, SalePreview, ValueLine } from './rows.ts'
+import { saleStore, saleTerms } from './sale-terms.ts'
+import { settlePayments, storeCashRounding, valueDue } from './settlement.ts'
+import { applyLineTaxes } from './taxes.ts'
+
+export const SALE_KEYS = [
+  'id',
+  'lines',
+  'customerId',
+  'discount',
+  'payments',
+  'storeId',
+  'shiftId',
+  'ticketId',
+  'number',
+  'voidReason',
+  'limitOverride',
+  'tipStaff',
+  'offlineAt',
+  'note',
+  'diningOption',
+  'redeemedPoints',
+  'pricedAt',
+  'ext',
+  'customerGroupId',
+  'orderTypeId',
+  'externalRef',
+  'engagementId',
+]
+
+const validateSaleExt = validateExt('sale')
+
+export interface BasketOptions {
+  path?: string
+  allowedKeys?: readonly string[]
+  /** The caller's clock; without it, and without `pricedAt`, the present instant of a screen's preview. */
+  at?: string
+  frozen?: ReadonlyArray<EngagementLine | null> | null
+  /** Accept value lines and punch cards. */
+  value?: boolean
+}
+
+interface BasketLines {
+  goods: PricedLine[]
+  values: ValueLine[]
+}
+
+interface LineRules {
+  storeId: string
+  path: string
+  /** Value lines and punch cards may be used. */
+  value: boolean
+  frozen: boolean
+}
+
+/** Refuses a line that cannot be sold here, whatever its price. */
+function assertSellable(item: Item, line: BasketLine, { storeId, path, value, frozen }: LineRules): void {
+  const isValue = item.kind === 'value'
+  if (line.unitId != null && (frozen || isValue || line.redeem != null)) {
+    fail('INVALID_LINE', `${path}.unitId: an engagement, value or punch card line is sold in the base unit`)
+  }
+  if (frozen) return
+  if (item.active === false) fail('ITEM_INACTIVE', `${path}: item "${item.name}" is inactive`)
+  if (item.availability && !itemAvailability(item, { storeId }).available) {
+    fail('ITEM_NOT_IN_STORE', `${path}: "${item.name}" is not sold in this store`)
+  }
+  if (isValue && !value) fail('VALUE_ITEM_INVALID', `${path}: "${item.name}" is sold at the payment only`)
+  if (!isValue && line.code != null) fail('INVALID_LINE', `${path}.code is for a value line`)
+  if (line.redeem != null && !value) {
+    fail('INVALID_LINE', `${path}.redeem: a punch card is used at the payment only`)
+  }
+}
+
+interface LineOptions {
+  path: string
+  value: boolean
+  engagementId: string | null
+  frozenLine: (index: number) => EngagementLine | null
+}
+
+function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
+  const { state, items, storeId, customerId, valueAt } = context
+  const { path, value, engagementId, frozenLine } = options
+  const codes = new Set<string>()
+  const goods: PricedLine[] = []
+  const values: ValueLine[] = []
+  for (const [index, entry] of entries.entries()) {
+    const at = `${path}.lines[${index}]`
+    const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
+    const itemId = assertId(line.itemId, `${at}.itemId`)
+    const item = items.get(itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
+    const frozen = frozenLine(index)
+    if (line.engagementLineId != null && engagementId === null) {
+      fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)
+    }
+    assertSellable(item, line, { storeId, path: at, value, frozen: frozen !== null })
+    if (frozen) {
+      assertQuantity(line.quantity, `${at}.quantity`, { integer: !item.soldByWeight })
+      frozenDraft(state, item, line, frozen, at)
+    } else if (item.kind === 'value') {
+      values.push(valueLine(state, item, line, { at: valueAt, path: at, customerId, codes }))
+    } else {
+      goods.push(priceLine(context, item, line, { id: goods.length + 1, path: at }))
+    }
+  }
+  for (const [index, line] of values.entries()) line.id = goods.length + index + 1
+  return { goods, values }
+}
+
+/** Takes the ticket discount off the lines in proportion; a line that a punch card pays has no part in it. */
+function applyTicketDiscount(
+  state: State,
+  spec: unknown,
+  goods: readonly PricedLine[],
+  path: string,
+): DiscountDetail | null {
+  const weight = ({ line }: PricedLine) => (line.redeem ? 0 : line.taxable)
+  const allRedeemed = goods.length > 0 && goods.every(({ line }) => line.redeem)
+  if (allRedeemed && parseDiscount(spec, MAX_MONEY, state, path)) {
+    fail('INVALID_DISCOUNT', `${path}: a punch card line takes no ticket discount`)
+  }
+  const detail = parseDiscount(spec, sum(goods, weight), state, path)
+  if (!detail) return null
+  spread(detail.amount, goods, weight, ({ line }, share) => {
+    line.ticketDiscount = share
+    line.taxable -= share
+  })
+  return detail
+}
+
+/** Points pay through the ticket discount: it must be worth at least what they are. */
+function redeemedPoints(state: State, value: unknown, customer: Customer | null, discount: number): number {
+  const points = value ?? 0
+  if (!Number.isSafeInteger(points) || (points as number) < 0) {
+    fail('INVALID_POINTS', 'Redeemed points must be a nonnegative integer')
+  }
+  const redeemed = points as number
+  if (redeemed === 0) return 0
+  if (!customer || (customer.points ?? 0) < redeemed) fail('INSUFFICIENT_POINTS', 'Insufficient loyalty points')
+  if (redeemed * (state.settings.pointsValue || 0) > discount) {
+    fail('INVALID_POINTS', 'Redeemed points must be covered by the receipt discount')
+  }
+  return redeemed
+}
+
+function earnedPoints(state: State, customer: Customer | null, total: number): number {
+  const { loyaltyRate } = state.settings
+  return customer && Number.isFinite(loyaltyRate) ? Math.floor((total * loyaltyRate) / 100) : 0
+}
+
+/** The lines with their sums, which hold each line's share of the order's charges. */
+function lineTotals(lines: SaleLine[], discount: DiscountDetail | null) {
+  const lineDiscount = sum(lines, (line) => line.discount)
+  const promotion = sum(lines, (line) => line.promotion)
+  const ticketDiscount = discount?.amount ?? 0
+  return {
+    lines,
+    itemCount: roundQuantity(sum(lines, (line) => line.quantity)),
+    subtotal: sum(lines, (line) => line.subtotal),
+    lineDiscount,
+    ...(promotion && { promotion }),
+    ticketDiscount,
+    ticketDiscountDetail: discount,
+    discount: lineDiscount + ticketDiscount,
+    taxable: sum(lines, (line) => line.taxable),
+    tax: sum(lines, (line) => line.tax),
+    taxExclusive: sum(lines, (line) => line.taxExclusive),
+    taxInclusive: sum(lines, (line) => line.taxInclusive),
+    taxSummary: summarizeTaxes(lines),
+  }
+}
+
+/** Prices a basket: every line, the order's charges, the totals and the points. It reads the state and never writes. */
+export function computeBasket(state: State, payload: unknown, options: BasketOptions = {}): PricedBasket {
+  const { path = 'data', allowedKeys = SALE_KEYS, value = false } = options
+  const data = allowKeys(payload, allowedKeys, path) as unknown as SalePayload
+  const pickup = data.engagementId == null ? null : pickupLines(state, data, path)
+  const pricedAt = data.pricedAt == null ? null : assertISODate(data.pricedAt, `${path}.pricedAt`)
+  const at = pricedAt ?? options.at ?? new Date().toISOString()
+
+  const store = saleStore(state, data, path)
+  const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
+  const note = data.note == null ? '' : assertString(data.note, `${path}.note`, { max: 1000 })
+  const ext = data.ext == null ? undefined : validateSaleExt(data.ext, `${path}.ext`, {}, { state })
+  const externalRef = data.externalRef == null ? '' : assertExternalRef(data.externalRef, `${path}.externalRef`)
+  const terms = saleTerms(state, store, data, at, path)
+  const { orderType, customer, customerGroupId, lists, ownList } = terms
+
+  const context: PricingContext = {
+    state,
+    items: new Map(state.items.map((item) => [item.id, item])),
+    storeId: store.id,
+    at,
+    valueAt: options.at ?? at,
+    customerId: customer?.id ?? null,
+    orderType,
+    ownList,
+    lists,
+    promotions: runningPromotions(state, { at, storeId: store.id }),
+    quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
+    redeemedLots: new Map(),
+  }
+  const { goods, values } = priceLines(context, entries, {
+    path,
+    value,
+    engagementId: pickup?.engagement.id ?? null,
+    frozenLine: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
+  })
+
+  const discount = applyTicketDiscount(state, data.discount, goods, `${path}.discount`)
+  const lines = goods.map(({ line }) => line)
+  const orderTaxes = goods.map(({ line, taxes, path: at }) => {
+    if (line.menu) line.menu.parts = allocateParts(line.menu.parts, line.taxable)
+    return applyLineTaxes(state, store, line, taxes, at)
+  })
+  const charges = applyOrderCharges(state, store, lines, orderTaxes, orderType)
+
+  const total = sum(lines, (line) => line.total)
+  return {
+    storeId: store.id,
+    storeName: store.name,
+    customerId: customer?.id ?? null,
+    customerName: customer?.name ?? null,
+    ...lineTotals(lines, discount),
+    ...charges,
+    total,
+    costTotal: sum(lines, (line) => line.costTotal),
+    redeemedPoints: redeemedPoints(state, data.redeemedPoints, customer, discount?.amount ?? 0),
+    loyaltyEarned: earnedPoints(state, customer, total),
+    note,
+    diningOption: terms.diningOption,
+    ...(orderType && { orderTypeId: orderType.id, orderType: frozenOrderType(orderType) }),
+    ...(orderType?.commission && { channelCommission: estimatedCommission(orderType, total) }),
+    ...(externalRef && { externalRef }),
+    ...(pricedAt && { pricedAt }),
+    ...(ext && { ext }),
+    ...(customerGroupId && { customerGroupId }),
+    ...(pickup && { engagementId: pickup.engagement.id }),
+    ...(values.length && { valueLines: values, valueTotal: sum(values, (line) => line.amount) }),
+  }
+}
+
+/** What a sale would come to, with the payments given so far; nothing is written. */
+export function calculateSale(state: State, payload: unknown, options: BasketOptions = {}): SalePreview {
+  const { path = 'data' } = options
+  const basket = computeBasket(state, payload, { ...options, value: true })
+  const data = payload as SalePayload
+  const automatic = redeemRows(basket)
+  const settlement = settlePayments(
+    state,
+    valueDue(basket, automatic),
+    data.payments ?? [],
+    `${path}.payments`,
+    storeCashRounding(state, basket.storeId),
+    basket.lines,
+    basket.storeId,
+    { value: true, tips: true, proofs: true },
+  )
+  return {
+    id: data.id == null ? null : assertId(data.id, `${path}.id`),
+    ...basket,
+    ...settlement,
+    payments: [...automatic, ...settlement.payments],
+    paid: settlement.paid + sum(automatic, (row) => row.amount),
+  }
+}

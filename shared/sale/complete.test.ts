@@ -1,0 +1,134 @@
+import { describe, expect, it } from 'vitest'
+import type { State } from '../engine/model.ts'
+import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
+import type { TicketPart } from '../tickets/rows.ts'
+import type { SaleRow } from './rows.ts'
+
+const coffee = (quantity = 1) => ({ itemId: 'coffee', quantity })
+const cash = (amount: number) => [{ methodId: 'cash', amount }]
+const sell = (data: object, more = {}) => command('sale.complete', { lines: [coffee()], ...data }, more)
+const lastSale = (state: State) => state.sales.at(-1) as SaleRow
+
+const shift = {
+  id: 'morning',
+  storeId: 'main',
+  staffId: 'ana',
+  deviceId: 'till-1',
+  startingCash: 0,
+  status: 'open' as const,
+  openedAt: NOON,
+  actor: 'ana',
+  note: '',
+}
+
+function part(id: string, amount: number, more: Partial<TicketPart> = {}): TicketPart {
+  const method = { methodId: 'cash', name: 'Cash', type: 'cash' }
+  const trail = { shiftId: 'early', staffId: 'ana', actor: 'ana', deviceId: 'till-2', at: '2026-03-02T03:00:00.000Z' }
+  return { id, kind: 'payment', ticketId: 't1', storeId: 'main', ...method, amount, ...trail, ...more }
+}
+
+describe('completing a sale', () => {
+  it('stores the receipt, its customer and its stock in one go, and replays to the same bytes', () => {
+    const bean = item('bean', 100, { trackStock: true, stockByStore: { main: 10 } })
+    const start = shop({
+      shifts: [shift],
+      items: [item('coffee', 12_350), bean],
+      stores: [{ id: 'main', name: 'Main', cashRounding: 100 }],
+      customers: [{ id: 'budi', name: 'Budi', points: 10 }],
+    })
+    const record = sell({
+      id: 's1',
+      number: 'A-1',
+      lines: [coffee(), { itemId: 'bean', quantity: 2 }],
+      customerId: 'budi',
+      ticketId: null,
+      payments: cash(20_000),
+    })
+    const after = run(start, record)
+    const sale = lastSale(after)
+    expect(JSON.stringify(run(start, record).sales)).toBe(JSON.stringify(after.sales))
+    expect(Object.keys(sale).join()).toMatch(/^id,type,number,storeId,storeName,customerId,customerName,lines,/)
+    expect(JSON.stringify(sale)).toMatch(
+      new RegExp(
+        '"payments":\\[{"methodId":"cash","name":"Cash","type":"cash","amount":12550,"tendered":20000,"rounding":50}],' +
+          '"paid":12550,"tendered":20000,"change":7400,"rounding":50,"shiftId":"morning","staffId":"ana",' +
+          '"actor":"owner","deviceId":"till-1","at":"2026-03-02T04:00:00.000Z"}$',
+      ),
+    )
+    expect(after.customers[0]).toMatchObject({ visits: 1, totalSpent: 12_550, lastVisitAt: NOON })
+    expect(after.stockMovements).toMatchObject([{ itemId: 'bean', before: 10, after: 8, refId: 's1', refType: 'sale' }])
+  })
+
+  it('lists what was paid on the ticket first, and closes the ticket', () => {
+    const ticketPayments = [
+      part('p1', 5_000, { tendered: 50_000, payer: 'Ana' }),
+      part('p2', 9_000),
+      {
+        ...part('r2', 9_000),
+        kind: 'refund' as const,
+        refundOf: 'p2',
+        reason: 'changed their mind',
+      },
+    ]
+    const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
+    const after = run(start, sell({ ticketId: 't1', payments: cash(20_000) }))
+    const sale = lastSale(after)
+    expect(after.tickets).toEqual([])
+    expect(sale).toMatchObject({ paid: 25_000, tendered: 70_000, change: 0 })
+    expect(JSON.stringify(sale.payments[0])).toBe(
+      '{"methodId":"cash","name":"Cash","type":"cash","amount":5000,"tendered":50000,"part":{"label":"Ana"},' +
+        '"ticketPaymentId":"p1","shiftId":"early","deviceId":"till-2","at":"2026-03-02T03:00:00.000Z"}',
+    )
+  })
+
+  it('needs no payment when nothing is due', () => {
+    const state = shop({ items: [item('coffee', 0)] })
+    expect(lastSale(run(state, sell({})))).toMatchObject({ total: 0, paid: 0, payments: [] })
+  })
+
+  const minutesBefore = (minutes: number) => new Date(Date.parse(NOON) - minutes * 60_000).toISOString()
+
+  it.each([
+    ['prices frozen 30 minutes ago', { pricedAt: minutesBefore(30), payments: cash(25_000) }, 'passed'],
+    ['prices older than that', { pricedAt: minutesBefore(30.001), payments: cash(25_000) }, 'PRICED_AT_OUT_OF_RANGE'],
+    ['a till clock 60 seconds ahead', { pricedAt: minutesBefore(-1), payments: cash(25_000) }, 'passed'],
+    ['one further ahead', { pricedAt: minutesBefore(-1.001), payments: cash(25_000) }, 'PRICED_AT_OUT_OF_RANGE'],
+    ['an id of an earlier receipt', { id: 's0', payments: cash(25_000) }, 'SALE_EXISTS'],
+    ['an unknown item before a taken id', { id: 's0', lines: [{ itemId: 'x', quantity: 1 }] }, 'UNKNOWN_ITEM'],
+    ['a number already printed', { number: 'A-1', payments: cash(25_000) }, 'RECEIPT_NUMBER_TAKEN'],
+    ['a number that starts with 0', { number: 'A-01', payments: cash(25_000) }, 'INVALID_RECEIPT_NUMBER'],
+    ['the longest number', { number: 'ABCDEFGH-123456789', payments: cash(25_000) }, 'passed'],
+    ['a discount without reason', { discount: 1_000, payments: cash(24_000) }, 'REASON_REQUIRED'],
+    ['too little money', { payments: cash(24_999) }, 'INSUFFICIENT_PAYMENT: payments cover 24999 of 25000'],
+    [
+      'shares of a tip that no payment carries',
+      { payments: cash(25_000), tipStaff: [{ staffId: 'ana' }] },
+      'TIP_SPLIT_MISMATCH',
+    ],
+    ['a till offline since later', { payments: cash(25_000), offlineAt: minutesBefore(-1) }, 'PROOF_INVALID'],
+    ['a ticket that is gone', { payments: cash(25_000), ticketId: 't9' }, 'UNKNOWN_TICKET'],
+  ])('judges %s', (_name, data, result) => {
+    const start = run(shop(), sell({ id: 's0', number: 'A-1', payments: cash(25_000) }))
+    expect(refusal(() => run(start, sell(data)).sales.length)).toContain(result)
+  })
+
+  it('refuses a ticket whose parts exceed what is left to pay, or were paid as another order type', () => {
+    const start = shop({ tickets: [{ id: 't1', lines: [coffee()] }], ticketPayments: [part('p1', 25_001)] })
+    const pay = (data = {}) => refusal(() => run(start, sell({ ticketId: 't1', ...data })))
+    expect(pay()).toBe(
+      'TICKET_TOTAL_BELOW_PAID: the 25000 of this receipt is below the 25001 already paid on its ticket',
+    )
+    expect(pay({ orderTypeId: 'takeaway' })).toContain('ORDER_TYPE_PAID')
+  })
+
+  it('asks for the photo a method demands, unless the till was offline', () => {
+    const start = shop()
+    start.paymentMethods = [{ id: 'bank', name: 'Bank', type: 'transfer', active: true, proofPhoto: 'required' }]
+    const payments = [{ methodId: 'bank', amount: 25_000 }]
+    expect(refusal(() => run(start, sell({ payments })))).toBe(
+      'PAYMENT_PROOF_REQUIRED: data.payments[0]: Bank needs a photo of its proof',
+    )
+    const sale = lastSale(run(start, sell({ payments, offlineAt: NOON })))
+    expect([sale.offlineAt, sale.payments[0]?.proofRequired]).toEqual([NOON, true])
+  })
+})

@@ -1,0 +1,151 @@
+import { recordSaleAvailability } from '../catalogue/availability.ts'
+import { assertMenuRules } from '../catalogue/menus.ts'
+import { assertModifierRules } from '../catalogue/modifiers.ts'
+import { fail } from '../core/errors.ts'
+import { assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import { pluginActive, runHooks } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { assertDiscountReason } from '../tickets/reasons.ts'
+import { ticketLineVoid } from '../tickets/voids.ts'
+import { pickupComplete } from '../value/engagements.ts'
+import { valueSalePiece } from '../value/value-lines.ts'
+import { computeBasket } from './basket.ts'
+import { lineTaxClass } from './discounts.ts'
+import { payBasket } from './pay-basket.ts'
+import { RECEIPT_NUMBER } from './records.ts'
+import type { PricedBasket, SalePayload, SaleRow } from './rows.ts'
+import { resolveShift } from './shift.ts'
+import { moveSoldStock } from './sold-stock.ts'
+import { saleTip } from './tips.ts'
+
+/** The plugin whose fiscal classes a sale freezes on its lines. */
+export const FISCAL_CLASS_PLUGIN = 'l10n_id'
+
+/** A payment screen keeps its prices this long; a till's clock may run a little ahead. */
+const PRICED_WINDOW = 30 * 60_000
+const CLOCK_TOLERANCE = 60_000
+
+export function freezesTaxClass(state: State, storeId: string): boolean {
+  return pluginActive(state, FISCAL_CLASS_PLUGIN, storeId)
+}
+
+/** Sales and refunds share their ids. */
+export function assertSaleIdFree(state: State, id: string, path: string): string {
+  if (findById(state.sales, id)) fail('SALE_EXISTS', `${path}: a sale or refund with id "${id}" already exists`)
+  return id
+}
+
+/** A receipt keeps the number its till printed: a taken one refuses the sale, and is never changed to fit. */
+export function assertReceiptNumber(state: State, value: unknown): string {
+  const number = assertString(value, 'data.number', { min: 3, max: 18 })
+  if (!RECEIPT_NUMBER.test(number)) fail('INVALID_RECEIPT_NUMBER', 'data.number must look like <PREFIX>-<n>')
+  if (state.sales.some((row) => 'number' in row && row.number === number)) {
+    fail('RECEIPT_NUMBER_TAKEN', `receipt number ${number} is already used`)
+  }
+  return number
+}
+
+/** Every manual discount of a sale or ticket says why; loyalty points excuse the ticket discount they pay through. */
+export function assertSaleReasons(data: unknown): void {
+  if (!isPlainObject(data)) return
+  const lines = Array.isArray(data.lines) ? data.lines : []
+  for (const [index, line] of lines.entries()) assertDiscountReason(line?.discount, `data.lines[${index}].discount`)
+  assertDiscountReason(data.discount, 'data.discount', { points: Number(data.redeemedPoints) > 0 })
+}
+
+function assertPricedAt(pricedAt: string | undefined, at: string): void {
+  if (!pricedAt) return
+  const lag = Date.parse(at) - Date.parse(pricedAt)
+  if (!(lag >= -CLOCK_TOLERANCE && lag <= PRICED_WINDOW)) {
+    fail('PRICED_AT_OUT_OF_RANGE', 'data.pricedAt must be within the 30 minutes before the sale')
+  }
+}
+
+function priceSale(state: State, data: SalePayload, at: string): PricedBasket {
+  const basket = computeBasket(state, data, { at, value: true })
+  if (!freezesTaxClass(state, basket.storeId)) return basket
+  return { ...basket, lines: basket.lines.map((line) => ({ ...line, taxClass: lineTaxClass(state, line) })) }
+}
+
+/** Points, visits and spending of the customer; value sold, tips and surcharges never count. */
+function rewardCustomer(state: State, basket: PricedBasket, at: string): void {
+  const customer = findById(state.customers, basket.customerId)
+  if (!customer) return
+  customer.points = (customer.points ?? 0) - basket.redeemedPoints + basket.loyaltyEarned
+  customer.visits = (customer.visits ?? 0) + 1
+  customer.totalSpent = (customer.totalSpent ?? 0) + basket.total
+  customer.lastVisitAt = at
+}
+
+function storeValueLines(state: State, sale: SaleRow): void {
+  for (const line of sale.valueLines ?? []) {
+    line.lotId = `${sale.id}:${line.id}`
+    state.valueReceipts ??= []
+    state.valueReceipts.push(valueSalePiece(sale, line, sale.customerId))
+  }
+}
+
+/** Turns a paid basket into a stored sale: everything is judged before anything is written. */
+export function completeSale(state: State, command: Command, { batch = false }: { batch?: boolean } = {}): SaleRow {
+  // Pricing judges the whole payload before anything else reads it.
+  const data = command.data as unknown as SalePayload
+  const { at } = command
+  const basket = priceSale(state, data, at)
+  assertPricedAt(data.pricedAt, at)
+  const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
+  assertSaleReasons(data)
+  assertModifierRules(state, data.lines)
+  assertMenuRules(state, data.lines)
+  const number = data.number == null ? null : assertReceiptNumber(state, data.number)
+  const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)
+
+  const settlement = payBasket(state, command, basket, batch)
+  runHooks('sale.validate', state, basket, { storeId: basket.storeId, command, settlement })
+
+  moveSoldStock(state, id, basket, command)
+  rewardCustomer(state, basket, at)
+  const sale: SaleRow = {
+    id,
+    type: 'SALE',
+    ...(number && { number }),
+    ...basket,
+    payments: settlement.payments,
+    paid: settlement.paid,
+    tendered: settlement.tendered,
+    change: settlement.change,
+    ...(settlement.surcharge && { surcharge: settlement.surcharge }),
+    ...(settlement.rounding && { rounding: settlement.rounding }),
+    shiftId: shift?.id ?? null,
+    staffId: shift?.staffId ?? command.actor,
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at,
+    ...(data.offlineAt && { offlineAt: data.offlineAt }),
+  }
+  Object.assign(sale, saleTip(state, basket, settlement.payments, data, sale))
+  storeValueLines(state, sale)
+  recordSaleAvailability(state, sale, command)
+  state.sales.push(sale)
+  pickupComplete(state, sale, command)
+  return sale
+}
+
+/** The ticket is gone once it is paid; what the stations had received and the sale lacks is recorded as lost. */
+function closeTicket(state: State, sale: SaleRow, command: Command): void {
+  const { ticketId, lines, voidReason } = command.data as unknown as SalePayload
+  if (!ticketId) return
+  const ticket = findById(state.tickets, ticketId)
+  if (!ticket || (ticket.storeId ?? 'main') !== sale.storeId) {
+    fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
+  }
+  ticketLineVoid(state, command, ticket, lines, voidReason)
+  state.tickets = state.tickets.filter((row) => row !== ticket)
+}
+
+/** The command a till sends: the sale, then what closes the ticket it was paid from. */
+export function saleCommand(state: State, command: Command): void {
+  const sale = completeSale(state, command)
+  runHooks('sale.afterComplete', state, sale, { storeId: sale.storeId, command })
+  closeTicket(state, sale, command)
+}

@@ -1,0 +1,128 @@
+import { imputeAccountRows } from '../accounts/charges.ts'
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { sum } from '../core/money.ts'
+import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
+import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { parseReason } from '../tickets/reasons.ts'
+import { storeCashRounding } from './cash-rounding.ts'
+import { heldPart } from './held-parts.ts'
+import { effectivePayments, effectiveSale } from './records.ts'
+import type { PaymentCorrection, PaymentRow, SaleRow, Settlement } from './rows.ts'
+import { MAX_PAYMENTS, settlePayments } from './settlement.ts'
+import { saleTipTotal } from './tips.ts'
+
+export const REPAY_KEYS = ['id', 'saleId', 'payments', 'reason', 'reasonId', 'note']
+
+const MAX_REASON = 300
+/** The reason lists keep shorter labels than a correction may hold. */
+const MAX_LISTED_REASON = 120
+
+/** Equal for the same payments, in whatever order they stand. */
+export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'amount'>>): string {
+  return JSON.stringify(rows.map(({ methodId, amount }) => [methodId, amount]).sort())
+}
+
+/** A sale whose money can still be put down to other methods: nothing else has happened to it yet. */
+function correctableSale(state: State, value: unknown): SaleRow {
+  const saleId = assertId(value, 'data.saleId')
+  const refuse = (detail: string) => fail('REPAY_NOT_ALLOWED', detail)
+  const sale = findById(state.sales, saleId)
+  if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
+  if (sale.archived) return refuse('an archived receipt keeps its payments')
+  if (sale.type !== 'SALE') return refuse('only a sale receipt can change its payment method')
+  if (state.sales.some((row) => row.type === 'REFUND' && row.originalSaleId === saleId)) {
+    refuse('this receipt was refunded or voided: refund it instead')
+  }
+  if (sale.payments.some(heldPart)) refuse('parts of this receipt were paid on its open ticket, in their own shifts')
+  if (sale.valueLines?.length || sale.payments.some((row) => row.redeem !== undefined)) {
+    refuse('this receipt sold or used prepaid value: refund it instead')
+  }
+  if (sale.tip || saleTipTotal(state, sale) !== 0) refuse('this receipt carries a tip: refund it instead')
+  return sale
+}
+
+/** A drawer that was counted, or a day that is over, is never rewritten. */
+function assertStillOpen(state: State, sale: SaleRow, at: string): void {
+  if (sale.shiftId) {
+    if (findById(state.shifts, sale.shiftId)?.status !== 'open') {
+      fail('REPAY_SHIFT_CLOSED', 'the shift of this receipt is closed: refund it instead')
+    }
+    return
+  }
+  const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
+  if (zonedDay(sale.at, timeZone) !== zonedDay(at, timeZone)) {
+    fail('REPAY_SHIFT_CLOSED', 'only a receipt of today can change its payment method')
+  }
+}
+
+function correctionReason(state: State, data: Record<string, unknown>): { reason: string; reasonId: string | null } {
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
+  if (!reason) fail('INVALID_STRING', 'data.reason is required')
+  const listed = { reasonId: data.reasonId, reason: reason.slice(0, MAX_LISTED_REASON) }
+  return { reason, reasonId: parseReason(state, listed, 'void', 'data', { note: false })?.reasonId ?? null }
+}
+
+function settleAgain(state: State, sale: SaleRow, value: unknown): Settlement {
+  const path = 'data.payments'
+  const payments = assertArray(value, path, { min: 1, max: MAX_PAYMENTS })
+  const others = payments.filter(
+    (payment) => isPlainObject(payment) && findById(state.paymentMethods, payment.methodId)?.type !== 'cash',
+  ) as Array<{ amount?: unknown }>
+  if (sum(others, ({ amount }) => (Number.isSafeInteger(amount) ? (amount as number) : 0)) > sale.total) {
+    fail('REPAY_TOTAL_MISMATCH', `the payments exceed the ${sale.total} of the receipt`)
+  }
+  const rounding = storeCashRounding(state, sale.storeId)
+  const settlement = settlePayments(state, sale.total, payments, path, rounding, sale.lines, sale.storeId)
+  if (settlement.due > 0) {
+    fail('REPAY_TOTAL_MISMATCH', `the payments cover ${settlement.paid} of the ${sale.total} of the receipt`)
+  }
+  return settlement
+}
+
+/** `sale.repay`: the money of a receipt was put down to the wrong method. The sale itself never changes. */
+export function repaySale(state: State, command: Command): PaymentCorrection {
+  const data = allowKeys(command.data, REPAY_KEYS, 'data')
+  const id = data.id == null ? command.id : assertId(data.id, 'data.id')
+  if (findById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)
+  const sale = correctableSale(state, data.saleId)
+  assertStillOpen(state, sale, command.at)
+  const { reason, reasonId } = correctionReason(state, data)
+  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 })
+
+  const { payments: to, tendered, change, surcharge, rounding } = settleAgain(state, sale, data.payments)
+  // The customer may have been put right since the sale, and it is that one who owes what is charged now.
+  const current = effectiveSale(state, sale)
+  if (to.some((row) => row.type === 'account' && !row.accountId) && !current.customerId) {
+    fail('ACCOUNT_CUSTOMER_REQUIRED', 'An account payment needs a customer attached to the sale')
+  }
+  imputeAccountRows(state, to, current, command)
+  const from = clone(effectivePayments(state, sale))
+  if (paymentKey(from) === paymentKey(to)) fail('REPAY_UNCHANGED', 'these are already the payments of the receipt')
+
+  const row: PaymentCorrection = {
+    id,
+    saleId: sale.id,
+    storeId: sale.storeId,
+    ...(sale.number !== undefined && { number: sale.number }),
+    total: sale.total,
+    from,
+    to,
+    tendered,
+    change,
+    ...(surcharge && { surcharge }),
+    ...(rounding && { rounding }),
+    reason,
+    ...(reasonId && { reasonId }),
+    ...(note && { note }),
+    shiftId: sale.shiftId ?? null,
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
+  }
+  state.paymentCorrections ??= []
+  state.paymentCorrections.push(row)
+  return row
+}

@@ -1,0 +1,56 @@
+import { sum } from '../core/money.ts'
+import type { State } from '../engine/model.ts'
+import type { TicketPart } from '../tickets/rows.ts'
+import type { PaymentRow, Settlement } from './rows.ts'
+
+/** What was already paid on an open ticket, and how the sale that closes the ticket lists it. */
+
+/** The parts still held on a ticket, in stored order. */
+export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
+  if (typeof ticketId !== 'string') return []
+  const rows = (state.ticketPayments ?? []).filter((row) => row.ticketId === ticketId)
+  const returned = new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
+  return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))
+}
+
+export function ticketPaid(state: State, ticketId: unknown): number {
+  return sum(ticketParts(state, ticketId), (part) => part.amount)
+}
+
+/** Such money was counted in the shift that took the part, and is never counted again with the sale. */
+export function heldPart(row: PaymentRow): boolean {
+  return Boolean(row.ticketPaymentId)
+}
+
+function heldRow(part: TicketPart): PaymentRow {
+  return {
+    methodId: part.methodId,
+    name: part.name,
+    type: part.type,
+    amount: part.amount,
+    ...(part.tendered && { tendered: part.tendered }),
+    ...(part.surcharge && { surchargeRate: part.surchargeRate ?? 0, surcharge: part.surcharge }),
+    ...(part.rounding && { rounding: part.rounding }),
+    ...(part.reference && { reference: part.reference }),
+    ...(part.verified && { verified: true as const }),
+    ...(part.attemptId && { attemptId: part.attemptId, ...(part.provider && { provider: part.provider }) }),
+    ...(part.payer && { part: { label: part.payer } }),
+    ticketPaymentId: part.id,
+    shiftId: part.shiftId ?? null,
+    deviceId: part.deviceId,
+    at: part.at,
+  }
+}
+
+/** The settlement of a whole receipt: the held parts first, then what was paid for the rest. */
+export function heldSettlement(parts: readonly TicketPart[], rest: Settlement): Settlement {
+  const payments = [...parts.map(heldRow), ...rest.payments]
+  return {
+    ...rest,
+    payments,
+    paid: sum(payments, (row) => row.amount),
+    tendered: sum(parts, (part) => part.tendered || part.amount + (part.rounding ?? 0)) + rest.tendered,
+    surcharge: sum(payments, (row) => row.surcharge),
+    rounding: sum(payments, (row) => row.rounding),
+  }
+}

@@ -1,0 +1,85 @@
+import { allocate, roundMoney, sum } from '../core/money.ts'
+import type { State } from '../engine/model.ts'
+import type { Tax } from '../schemas/catalogue.ts'
+import type { Store } from '../schemas/stores.ts'
+import { includedChargeLine, isOrderTax, serviceExempt } from './charges.ts'
+import { retotal, spread } from './line-totals.ts'
+import type { SaleLine, TaxDetail } from './rows.ts'
+
+export function orderTaxDetail(tax: Tax, included: boolean, amount: number): TaxDetail {
+  const kind = tax.kind === 'pb1' ? 'pb1' : 'order'
+  return { taxId: tax.id, name: tax.name, rate: tax.rate, included, kind, amount }
+}
+
+/** A line of a store whose prices hold the charges, with what its customer sees as its price. */
+interface ShownLine {
+  line: SaleLine
+  shown: number
+  taxes: TaxDetail[]
+}
+
+/** Lines that hold the same charges at the same rates: their amounts are worked out together. */
+interface FiscalGroup {
+  serviceRate: number
+  rows: ShownLine[]
+}
+
+function fiscalGroups(state: State, lines: readonly SaleLine[], rate: number): FiscalGroup[] {
+  const groups = new Map<string, FiscalGroup>()
+  for (const line of lines) {
+    const taxes = line.taxDetails.filter((detail) => detail.included && isOrderTax(detail))
+    const serviceRate = rate > 0 && !serviceExempt(state, line) ? rate : 0
+    const key = [serviceRate, ...taxes.map((detail) => detail.taxId)].join(' ')
+    const group = groups.get(key) ?? { serviceRate, rows: [] }
+    group.rows.push({ line, shown: line.taxable + line.serviceCharge, taxes })
+    groups.set(key, group)
+  }
+  return [...groups.values()]
+}
+
+/** Finds the tax and the service charge inside a displayed amount, given both rates as fractions; not rounded. */
+type Extraction = (shown: number, service: number, tax: number) => { tax: number; service: number }
+
+/** Takes the charges back out of displayed prices; what rounding leaves over falls on the net. */
+export function extractCharges(state: State, lines: readonly SaleLine[], rate: number, extract: Extraction): void {
+  for (const { serviceRate, rows } of fiscalGroups(state, lines, rate)) {
+    const rates = rows[0]?.taxes.map((detail) => detail.rate) ?? []
+    const weight = (row: ShownLine) => row.shown
+    const found = extract(sum(rows, weight), serviceRate / 100, sum(rates) / 100)
+    spread(roundMoney(found.service), rows, weight, ({ line }, share) => {
+      line.serviceCharge = share
+    })
+    for (const [place, amount] of allocate(roundMoney(found.tax), rates).entries()) {
+      spread(amount, rows, weight, ({ taxes }, share) => {
+        const detail = taxes[place]
+        if (detail) detail.amount = share
+      })
+    }
+    for (const { line, shown } of rows) {
+      line.taxable = shown - line.serviceCharge
+      retotal(line)
+    }
+  }
+}
+
+/** The charges of a store whose prices hold them: every line keeps the total that its customer saw. */
+export function applyIncludedCharges(
+  state: State,
+  store: Store,
+  lines: readonly SaleLine[],
+  orderTaxes: ReadonlyArray<readonly Tax[]>,
+  rate: number,
+): number {
+  const charged = lines.filter((line, index) => {
+    const taxes = [...new Set(orderTaxes[index])].sort((one, other) => (one.id < other.id ? -1 : 1))
+    if (!includedChargeLine(state, store, line, taxes)) return false
+    line.taxDetails.push(...taxes.map((tax) => orderTaxDetail(tax, true, 0)))
+    line.pricesInclude = 'all'
+    return true
+  })
+  extractCharges(state, charged, rate, (shown, service, tax) => ({
+    tax: (shown * tax) / (1 + tax),
+    service: ((shown / (1 + tax)) * service) / (1 + service),
+  }))
+  return sum(lines, (line) => line.serviceCharge)
+}

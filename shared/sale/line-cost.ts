@@ -1,0 +1,86 @@
+import type { ResolvedMenu } from '../catalogue/menus.ts'
+import type { ResolvedModifier } from '../catalogue/modifiers.ts'
+import {
+  componentKey,
+  componentUnitCost,
+  freezeComponents,
+  freezeOptionComponents,
+  mergeFrozenComponents,
+} from '../catalogue/recipes.ts'
+import { mulMoney, sum } from '../core/money.ts'
+import { assertMoney } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { Item, Variant } from '../schemas/items.ts'
+import type { Component } from '../schemas/recipes.ts'
+import { liveUnitCost } from '../stock/costing.ts'
+import type { PricingContext } from './line-price.ts'
+import type { FrozenComponent, SaleLine } from './rows.ts'
+
+interface CostedLine {
+  item: Item
+  variant: Variant | null
+  options: readonly ResolvedModifier[]
+  menu: ResolvedMenu | null
+  quantity: number
+  /** The quantity in base units: the same, unless the line is sold by the carton or the like. */
+  units: number
+  inUnit: boolean
+}
+
+/** The state with these ingredients as its only items, so that a long catalogue is not searched for each of them. */
+function withIngredients({ state, items }: PricingContext, components: readonly Component[]): State {
+  return { ...state, items: components.flatMap(({ itemId }) => items.get(itemId) ?? []) }
+}
+
+function freezeRecipe(context: PricingContext, item: Item, units: number): FrozenComponent[] {
+  if (!item.components?.length) return []
+  return freezeComponents(withIngredients(context, item.components), item, units, context.storeId)
+}
+
+function freezeOptions(
+  context: PricingContext,
+  options: readonly ResolvedModifier[],
+  quantity: number,
+): FrozenComponent[] {
+  const ingredients = options.flatMap(({ ingredient }) => ingredient ?? [])
+  if (!ingredients.length) return []
+  return freezeOptionComponents(withIngredients(context, ingredients), options, quantity, context.storeId)
+}
+
+/** What an option costs: its own figure, else that of its ingredient. */
+function optionCost({ cost, ingredient }: ResolvedModifier, frozen: readonly FrozenComponent[]): number {
+  if (cost !== undefined || !ingredient) return cost ?? 0
+  const key = componentKey(ingredient)
+  return (frozen.find((component) => componentKey(component) === key)?.unitCost ?? 0) * ingredient.quantity
+}
+
+/** What one base unit costs: the picks of a set menu, the recipe, or the item as the stock counts it. */
+function goodsCost(context: PricingContext, line: CostedLine, recipe: readonly FrozenComponent[]): number {
+  const { item, variant, menu } = line
+  if (menu) return menu.unitCost
+  if (recipe.length) return componentUnitCost(recipe)
+  return liveUnitCost(context.state, item, variant, context.storeId, variant?.cost ?? item.cost ?? 0)
+}
+
+/** The cost of a line and the ingredients it takes, frozen so that later catalogue changes never touch them. */
+export function lineCost(
+  context: PricingContext,
+  line: CostedLine,
+): Pick<SaleLine, 'costTotal' | 'stockComponents' | 'optionComponents'> {
+  const { item, options, menu, quantity, units, inUnit } = line
+  const recipe = menu ? [] : freezeRecipe(context, item, units)
+  const ownOptions = freezeOptions(context, options, quantity)
+  const stockComponents = menu?.stockComponents ?? recipe
+  const optionComponents = menu ? mergeFrozenComponents([...ownOptions, ...menu.optionComponents]) : ownOptions
+
+  const perUnit = goodsCost(context, line, recipe)
+  const perOptions = sum(options, (option) => optionCost(option, ownOptions))
+  const costTotal = inUnit
+    ? mulMoney(perUnit, units) + mulMoney(perOptions, quantity)
+    : mulMoney(perUnit + perOptions, quantity)
+  return {
+    costTotal: stockComponents.length ? assertMoney(costTotal, 'recipe.costTotal') : costTotal,
+    ...(stockComponents.length && { stockComponents }),
+    ...(optionComponents.length && { optionComponents }),
+  }
+}

@@ -1,0 +1,80 @@
+import { listUnitPrice, negotiatePrice, resolveLinePrice } from '../catalogue/price-lists.ts'
+import { fail } from '../core/errors.ts'
+import { assertMoney } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { Item, Variant } from '../schemas/items.ts'
+import type { OrderType } from '../schemas/order-types.ts'
+import type { PriceList } from '../schemas/price-lists.ts'
+import type { Promotion } from '../schemas/promotions.ts'
+import type { ItemUnit } from '../schemas/units.ts'
+import { unitSalePrice } from '../stock/units.ts'
+import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
+
+/** What all lines of one basket share while they are priced. */
+export interface PricingContext {
+  state: State
+  /** The catalogue by item id. */
+  items: ReadonlyMap<string, Item>
+  storeId: string
+  /** The clock of price lists and promotions. */
+  at: string
+  /** The clock of prepaid value: the sale's own time. */
+  valueAt: string
+  customerId: string | null
+  orderType: OrderType | null
+  /** The price list that belongs to the order type alone. */
+  ownList: PriceList | null
+  /** Every list that applies, in the order in which they are tried. */
+  lists: readonly PriceList[]
+  /** The promotions running now, in the order in which they apply. */
+  promotions: readonly Promotion[]
+  /** How much of each item the whole basket holds. */
+  quantities: ReadonlyMap<string, number>
+  /** Punch-card units that earlier lines of the basket take. */
+  redeemedLots: Map<string, number>
+}
+
+export interface LinePrice {
+  /** The price of one unit before options. */
+  base: number
+  list?: ListProvenance
+  negotiated?: NonNullable<SaleLine['negotiated']>
+  /** Someone typed or negotiated this price. */
+  chosen?: true
+}
+
+interface QuotedLine {
+  item: Item
+  variant: Variant | null
+  unit: ItemUnit | null
+  line: BasketLine
+  quantity: number
+  path: string
+}
+
+function listPrice(context: PricingContext, { item, variant, unit, line, quantity, path }: QuotedLine): LinePrice {
+  const { orderType, ownList, lists, quantities } = context
+  if (line.price != null) {
+    if (!item.variablePrice) fail('PRICE_LOCKED', `${path}.price: "${item.name}" is not a variable-priced item`)
+    return { base: assertMoney(line.price, `${path}.price`), chosen: true }
+  }
+  const counted = { quantity, itemQuantity: quantities.get(item.id) ?? quantity }
+  if (orderType && ownList && !item.variablePrice && listUnitPrice(ownList, item, variant, counted)?.hidden) {
+    fail('ITEM_HIDDEN_FOR_ORDER_TYPE', `${path}: "${item.name}" is not sold as ${orderType.name || orderType.id}`)
+  }
+  if (unit) return { base: unitSalePrice(item, variant, unit) }
+  const listed = lists.length ? resolveLinePrice(lists, item, variant, { ...counted, path }) : null
+  return listed ? { base: listed.price, list: listed.priceList } : { base: variant?.price ?? item.price }
+}
+
+/** The price of one unit: typed, of the unit sold, of a price list or of the catalogue, then perhaps negotiated. */
+export function linePrice(context: PricingContext, quoted: QuotedLine): LinePrice {
+  const { item, line, path } = quoted
+  const price = listPrice(context, quoted)
+  if (line.negotiatedPrice == null) return price
+  if (line.price != null) {
+    fail('INVALID_LINE', `${path}: a line has a free price or a negotiated price, not both`)
+  }
+  const negotiated = negotiatePrice(item, price.base, line.negotiatedPrice, path)
+  return { ...price, base: negotiated.price, negotiated, chosen: true }
+}

@@ -1,0 +1,140 @@
+import { orderTypeServiceRate } from '../catalogue/order-types.ts'
+import { fail } from '../core/errors.ts'
+import { percentOf, sum } from '../core/money.ts'
+import { runHooks } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import type { Tax } from '../schemas/catalogue.ts'
+import type { OrderType } from '../schemas/order-types.ts'
+import type { Store } from '../schemas/stores.ts'
+import { isOrderTax, pricesIncluded, serviceExempt, storeServiceRate } from './charges.ts'
+import { applyIncludedCharges, extractCharges, orderTaxDetail } from './included-charges.ts'
+import { retotal, spread } from './line-totals.ts'
+import type { OrderCharges, SaleLine } from './rows.ts'
+
+interface ChargedLine {
+  line: SaleLine
+  taxes: readonly Tax[]
+  /** What the line is worth before any tax. */
+  net: number
+  /** What its order taxes are taken on. */
+  taxBase: number
+}
+
+/** The charges on top of the prices, each rounded once for the whole order and then shared out. */
+function addCharges(
+  state: State,
+  lines: readonly SaleLine[],
+  orderTaxes: ReadonlyArray<readonly Tax[]>,
+  rate: number,
+  fee: OrderType['fee'],
+): void {
+  const rows = lines.map((line, index): ChargedLine => {
+    const net = line.taxable - line.taxInclusive
+    return { line, taxes: orderTaxes[index] ?? [], net, taxBase: net }
+  })
+
+  const eligible = ({ line, net }: ChargedLine) => (rate > 0 && !serviceExempt(state, line) ? net : 0)
+  spread(percentOf(sum(rows, eligible), rate), rows, eligible, (row, share) => {
+    row.line.serviceCharge = share
+    row.taxBase += share
+  })
+  if (fee) {
+    spread(
+      fee.amount,
+      rows,
+      (row) => Math.max(0, row.net),
+      (row, share) => {
+        row.line.orderFee = share
+        if (fee.pb1 !== false) row.taxBase += share
+      },
+    )
+  }
+
+  const taxes = new Map(rows.flatMap((row) => row.taxes.map((tax) => [tax.id, tax])))
+  for (const tax of taxes.values()) {
+    const carriers = rows.filter((row) => row.taxes.includes(tax))
+    const weight = (row: ChargedLine) => row.taxBase
+    spread(percentOf(sum(carriers, weight), tax.rate), carriers, weight, ({ line }, share) => {
+      line.taxDetails.push(orderTaxDetail(tax, false, share))
+    })
+  }
+  for (const line of lines) retotal(line)
+}
+
+/** Works out what the order adds to its lines, writes each line's share on it and returns the order's figures. */
+export function applyOrderCharges(
+  state: State,
+  store: Store,
+  lines: SaleLine[],
+  orderTaxes: ReadonlyArray<readonly Tax[]>,
+  orderType: OrderType | null,
+): OrderCharges {
+  const rate = orderTypeServiceRate(orderType, storeServiceRate(store))
+  const fee = lines.length ? (orderType?.fee ?? null) : null
+  const included = pricesIncluded(store)
+  if (included && orderType && fee) {
+    fail(
+      'TAX_MIX_UNSUPPORTED',
+      `order type fee "${fee.name || orderType.id}": the prices of store "${store.name}" include service and order taxes; a fee on top is not supported there`,
+    )
+  }
+  if (included) applyIncludedCharges(state, store, lines, orderTaxes, rate)
+  else addCharges(state, lines, orderTaxes, rate, fee)
+  const charges: OrderCharges = {
+    serviceCharge: sum(lines, (line) => line.serviceCharge),
+    serviceChargeRate: rate,
+    serviceChargeName: store.serviceChargeName ?? '',
+    ...(included && { pricesInclude: 'all' }),
+    ...(fee && { orderFee: fee.amount, orderFeeName: fee.name }),
+  }
+  return runHooks('pricing.orderCharges', state, charges, {
+    storeId: store.id,
+    store,
+    lines,
+    ...(orderType && { orderType }),
+  })
+}
+
+export interface TaxBaseOptions {
+  rate?: number
+  orderType?: OrderType | null
+}
+
+/** Takes the order taxes of priced lines again without the service charge in their base, as some regions rule. */
+export function serviceOutOfTaxBase(
+  state: State,
+  store: Store,
+  lines: SaleLine[],
+  { rate = storeServiceRate(store), orderType = null }: TaxBaseOptions = {},
+): number {
+  const orderTaxesOf = (line: SaleLine) => line.taxDetails.filter(isOrderTax)
+  const isIncluded = (line: SaleLine) =>
+    line.pricesInclude === 'all' && orderTaxesOf(line).some((detail) => detail.included)
+  const added = lines.filter((line) => !isIncluded(line))
+  const feeTaxed = orderType?.fee?.pb1 !== false
+  const weight = (line: SaleLine) => line.taxable - line.taxInclusive + (feeTaxed ? (line.orderFee ?? 0) : 0)
+
+  const taxIds = new Set(added.flatMap((line) => orderTaxesOf(line).map((detail) => detail.taxId)))
+  for (const taxId of taxIds) {
+    const carriers = added.flatMap((line) => {
+      const detail = line.taxDetails.find((entry) => entry.taxId === taxId && !entry.included)
+      return detail ? [{ detail, weight: weight(line) }] : []
+    })
+    const whole = sum(carriers, (row) => row.weight)
+    spread(
+      percentOf(whole, carriers[0]?.detail.rate ?? 0),
+      carriers,
+      (row) => row.weight,
+      (row, share) => {
+        row.detail.amount = share
+      },
+    )
+  }
+  for (const line of added) if (orderTaxesOf(line).length) retotal(line)
+
+  extractCharges(state, lines.filter(isIncluded), rate, (shown, service, tax) => {
+    const whole = 1 + service + tax
+    return { tax: (shown * tax) / whole, service: (shown * service) / whole }
+  })
+  return sum(lines, (line) => line.serviceCharge)
+}

@@ -1,0 +1,75 @@
+import { imputeAccountRows, routeAccountRows } from '../accounts/charges.ts'
+import { assertOrderTypeRules } from '../catalogue/order-types.ts'
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { findById } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
+import { redeemRows } from '../value/value-lines.ts'
+import { storeCashRounding } from './cash-rounding.ts'
+import { heldSettlement, ticketParts } from './held-parts.ts'
+import type { PaymentRow, PricedBasket, SalePayload, Settlement } from './rows.ts'
+import { settlePayments } from './settlement.ts'
+import { freezeValueShares, imputeValueRows, valueDue } from './value-rows.ts'
+
+const amountOf = (rows: ReadonlyArray<{ amount: number }>) => sum(rows, (row) => row.amount)
+
+/** Money already taken on the ticket must still fit the sale that closes it. */
+function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, held: number, owed: number): void {
+  const ticketType = findById(state.tickets, data.ticketId)?.orderTypeId ?? null
+  if (ticketType !== (basket.orderTypeId ?? null)) {
+    fail('ORDER_TYPE_PAID', `data.orderTypeId: ticket "${data.ticketId}" was partly paid as another order type`)
+  }
+  if (held > owed) {
+    fail('TICKET_TOTAL_BELOW_PAID', `the ${owed} of this receipt is below the ${held} already paid on its ticket`)
+  }
+}
+
+/** Settles what is still due; a sale is never stored with money missing. */
+function settleDue(state: State, data: SalePayload, basket: PricedBasket, due: number): Settlement {
+  const rounding = storeCashRounding(state, basket.storeId)
+  const options = { value: true, tips: true, proofs: true }
+  const payments = data.payments ?? []
+  const rest = settlePayments(state, due, payments, 'data.payments', rounding, basket.lines, basket.storeId, options)
+  if (rest.due > 0) {
+    const owed = basket.total + (basket.valueTotal ?? 0)
+    fail('INSUFFICIENT_PAYMENT', `payments cover ${owed - due + rest.paid} of ${owed}`)
+  }
+  return rest
+}
+
+/** Charges accounts, deposits and prepaid lots for the rows that name them. */
+function imputeRows(state: State, command: Command, basket: PricedBasket, settled: PaymentRow[]): PaymentRow[] {
+  if (settled.some((row) => row.type === 'account' && !row.accountId) && !basket.customerId) {
+    fail('ACCOUNT_CUSTOMER_REQUIRED', 'An account payment needs a customer attached to the sale')
+  }
+  if (basket.orderTypeId) {
+    assertOrderTypeRules(state, basket, settled, command.data as unknown as SalePayload)
+  }
+  const charged = settled.some((row) => row.type === 'account')
+  const rows = charged ? routeAccountRows(state, settled, basket) : settled
+  if (charged) imputeAccountRows(state, rows, basket, command)
+  imputeValueRows(state, rows, basket, command.at)
+  return rows
+}
+
+/**
+ * Pays a priced basket: punch cards pay their lines, then counts what was already paid on the ticket, then the payments
+ * of the command settle the rest. The rows come back in the order in which the sale stores them.
+ */
+export function payBasket(state: State, command: Command, basket: PricedBasket, batch: boolean): Settlement {
+  const data = command.data as unknown as SalePayload
+  const parts = ticketParts(state, data.ticketId)
+  const held = amountOf(parts)
+  const redeemed = redeemRows(basket)
+  const goodsOwed = basket.total - amountOf(redeemed)
+  if (parts.length) assertPartsFit(state, data, basket, held, goodsOwed)
+
+  const rest = settleDue(state, data, basket, valueDue(basket, redeemed) - held)
+  assertSaleProofs(rest.payments, parseOfflineAt(data.offlineAt, command.at))
+  const settlement = parts.length ? heldSettlement(parts, rest) : rest
+  freezeValueShares(basket, settlement.payments, goodsOwed - held, batch)
+  const rows = imputeRows(state, command, basket, settlement.payments)
+  return { ...settlement, payments: [...redeemed, ...rows], paid: settlement.paid + amountOf(redeemed) }
+}

@@ -1,0 +1,55 @@
+import { fail } from '../core/errors.ts'
+import { assertMoney, findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { PaymentInput, PaymentRow } from './rows.ts'
+
+/** A tip is money in hand: never a debt, and never value that was paid for earlier. */
+export const NO_TIP_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
+
+export interface TipOptions {
+  storeId: string | null
+  /** Whether the caller takes tips: only a sale and its preview do. */
+  tips?: boolean
+}
+
+export function tipsEnabled(state: State, storeId?: string | null): boolean {
+  return findById(state.stores, storeId ?? 'main')?.tipsEnabled === true
+}
+
+export function assertTip(value: unknown, path: string): number {
+  if (!Number.isSafeInteger(value) || (value as number) < 0) {
+    fail('TIP_INVALID', `${path} must be a whole amount ≥ 0`)
+  }
+  return assertMoney(value, path)
+}
+
+export function assertTipMethod(type: string, prefix = ''): void {
+  if (type === 'account') fail('TIP_ON_ACCOUNT', `${prefix}a tip is never charged to an account`)
+  if (NO_TIP_TYPES.includes(type)) {
+    fail('TIP_INVALID', `${prefix}a tip is paid in money, not with a deposit or prepaid value`)
+  }
+}
+
+/** The tip taken on one payment row, 0 when none; sets the row's `tip`. A cash tip comes out of the change. */
+export function settleTip(
+  state: State,
+  row: PaymentRow,
+  payment: PaymentInput,
+  method: { type: string; name: string },
+  path: string,
+  { storeId, tips = false }: TipOptions,
+): number {
+  const at = `${path}.tip`
+  if (payment.tip === undefined) return 0
+  const tip = assertTip(payment.tip, at)
+  if (tip === 0) return 0
+  if (!tips) fail('TIP_INVALID', `${at}: a tip is taken with a sale or afterwards (sale.tip)`)
+  if (!tipsEnabled(state, storeId)) fail('TIP_INVALID', `${at}: tips are off in this store`)
+  assertTipMethod(method.type, `${at}: `)
+  const handed = row.tendered ?? row.amount
+  if (method.type === 'cash' && tip > handed - row.amount) {
+    fail('TIP_INVALID', `${at}: a cash tip is part of the cash handed over (${handed} for ${row.amount} due)`)
+  }
+  row.tip = tip
+  return tip
+}

@@ -1,0 +1,58 @@
+import { sum } from '../core/money.ts'
+import type { State } from '../engine/model.ts'
+import { customerOverride } from '../payments/proofs.ts'
+import type { EffectiveSale, PaymentCorrection, PaymentRow, ReceiptRow, RefundRow, SaleRow, TaxDetail } from './rows.ts'
+
+/** Reading a stored receipt: its row never changes, and what happened to it since stands in rows of its own. */
+
+export const RECEIPT_NUMBER = /^[A-Z][A-Z0-9]{0,7}-[1-9]\d{0,8}$/
+
+function correctionsOf(state: State, sale: ReceiptRow): PaymentCorrection[] {
+  if (sale.type !== 'SALE' || !state.paymentCorrections?.length) return []
+  return state.paymentCorrections.filter((row) => row.saleId === sale.id)
+}
+
+/** The sale with the payments of its last correction, or the row itself when nobody corrected it. */
+export function correctedSale(state: State, sale: SaleRow): EffectiveSale {
+  const corrections = correctionsOf(state, sale)
+  const last = corrections.at(-1)
+  if (!last) return sale
+  const { surcharge: _surcharge, rounding: _rounding, ...rest } = sale
+  return {
+    ...rest,
+    payments: last.to,
+    tendered: last.tendered,
+    change: last.change,
+    ...(last.surcharge && { surcharge: last.surcharge }),
+    ...(last.rounding && { rounding: last.rounding }),
+    corrected: { id: last.id, actor: last.actor, at: last.at, reason: last.reason, count: corrections.length },
+  }
+}
+
+/** A receipt as it reads now: with its latest payment correction and change of customer. */
+export function effectiveSale(state: State, sale: SaleRow): EffectiveSale
+export function effectiveSale(state: State, sale: ReceiptRow): EffectiveSale | RefundRow
+export function effectiveSale(state: State, sale: ReceiptRow): EffectiveSale | RefundRow {
+  if (sale?.type !== 'SALE') return sale
+  const corrected = correctedSale(state, sale)
+  const customer = customerOverride(state, sale)
+  return customer ? { ...corrected, ...customer } : corrected
+}
+
+export function effectivePayments(state: State, sale: ReceiptRow): PaymentRow[] {
+  return correctionsOf(state, sale).at(-1)?.to ?? sale.payments ?? []
+}
+
+/** One entry for each tax of a receipt, in order of first appearance. */
+export function summarizeTaxes(lines: ReadonlyArray<{ taxDetails: TaxDetail[] }>): TaxDetail[] {
+  const byTax = new Map<string, TaxDetail[]>()
+  for (const detail of lines.flatMap((line) => line.taxDetails)) {
+    const details = byTax.get(detail.taxId)
+    if (details) details.push(detail)
+    else byTax.set(detail.taxId, [detail])
+  }
+  return [...byTax.values()].map((details) => {
+    const { taxId, name, rate, included, kind } = details[0] as TaxDetail
+    return { taxId, name, rate, included, ...(kind && { kind }), amount: sum(details, (detail) => detail.amount) }
+  })
+}

@@ -1,0 +1,575 @@
+import type { FrozenApproval } from '../engine/command.ts'
+import type { DiscountType } from '../schemas/catalogue.ts'
+import type { Ext } from '../schemas/ext.ts'
+import type { ValueItemType } from '../schemas/items.ts'
+import type { MenuAllocation } from '../schemas/menus.ts'
+import type { Commission, OrderFee, OrderTypeKind } from '../schemas/order-types.ts'
+import type { PromotionType } from '../schemas/promotions.ts'
+import type { TaxClass } from '../schemas/validators.ts'
+
+/**
+ * The stored form of everything a sale writes. Rows are never edited; a key that does not apply is absent, never null
+ * or 0, so that a receipt keeps exactly the keys it had before a feature existed. Key order is part of the format.
+ */
+
+/** A discount as a payload gives it: an amount, a manual discount, a preset or a comp. */
+export type DiscountSpec =
+  | number
+  | {
+      id?: string
+      type?: DiscountType
+      value?: number
+      name?: string
+      reasonId?: string | null
+      comp?: boolean
+      note?: string
+    }
+
+export interface MenuPick {
+  stepId: string
+  itemId: string
+  variantId?: string | null
+  modifierIds?: string[]
+  quantity?: number
+}
+
+/** One line of a sale payload, of the till's basket or of an open ticket. */
+export interface BasketLine {
+  id?: string
+  itemId: string
+  quantity: number
+  variantId?: string | null
+  modifierIds?: string[]
+  discount?: DiscountSpec | null
+  price?: number
+  note?: string
+  ext?: Ext
+  negotiatedPrice?: number
+  choices?: MenuPick[]
+  engagementLineId?: string
+  code?: string
+  redeem?: unknown
+  unitId?: string
+}
+
+/** The data of `sale.complete`, of its preview and, less a few keys, of an open ticket. */
+export interface SalePayload {
+  id?: string
+  lines: BasketLine[]
+  customerId?: string | null
+  discount?: DiscountSpec | null
+  payments?: PaymentInput[]
+  storeId?: string
+  shiftId?: string | null
+  ticketId?: string | null
+  number?: string
+  voidReason?: ReasonSpec
+  limitOverride?: unknown
+  tipStaff?: TipShare[]
+  offlineAt?: string
+  note?: string
+  diningOption?: string
+  redeemedPoints?: number
+  pricedAt?: string
+  ext?: Ext
+  customerGroupId?: string | null
+  orderTypeId?: string | null
+  externalRef?: string
+  engagementId?: string
+}
+
+export interface ReasonSpec {
+  reasonId?: string | null
+  reason?: string
+  note?: string
+}
+
+export interface LineShare {
+  lineId: number
+  quantity: number
+}
+
+/** Who paid for what in a split bill; it never changes an amount. */
+export interface SplitPart {
+  label?: string
+  lineShares?: LineShare[]
+}
+
+export interface AccountRoute {
+  categoryId: string
+  accountId: string
+}
+
+export interface PaymentProof {
+  photos?: string[]
+  label?: string | null
+  tags?: string[]
+}
+
+/** One payment as a command gives it. */
+export interface PaymentInput {
+  methodId: string
+  amount: number
+  reference?: string
+  verified?: boolean
+  depositId?: string
+  code?: string
+  attemptId?: string
+  part?: SplitPart
+  dueAt?: string
+  accountId?: string
+  balanceSeen?: number
+  routes?: AccountRoute[]
+  tip?: number
+  proof?: PaymentProof
+}
+
+export interface LotShare {
+  lotId: string
+  amount: number
+  units?: number
+}
+
+/** One payment of a sale or refund, in whichever form its method gives it. */
+export interface PaymentRow {
+  methodId: string
+  name: string
+  type: string
+  /** The row's share of what the receipt owes; surcharge, rounding and tip lie outside it. */
+  amount: number
+  tendered?: number
+  surchargeRate?: number
+  surcharge?: number
+  reference?: string
+  verified?: true
+  attemptId?: string
+  provider?: string
+  part?: SplitPart
+  depositId?: string
+  code?: string
+  dueAt?: string
+  accountId?: string
+  balanceSeen?: number
+  routes?: AccountRoute[]
+  tip?: number
+  proof?: PaymentProof
+  proofRequired?: true
+  rounding?: number
+  value?: number
+  routedFrom?: string
+  routeCategoryIds?: string[]
+  accountName?: string
+  overLimit?: { limit: number; balance: number; policy: string; override?: string; replay?: true }
+  overdraft?: number
+  account?: string
+  lots?: LotShare[]
+  /** A part that was already held on the ticket: it counts in the shift that took it. */
+  ticketPaymentId?: string
+  shiftId?: string | null
+  deviceId?: string
+  at?: string
+  /** The sale line that a punch card pays. */
+  redeem?: number
+  issue?: true
+  deposits?: Array<{ depositId: string; amount: number }>
+  newLot?: { lotId: string; amount: number }
+}
+
+export interface DiscountDetail {
+  id?: string
+  type: DiscountType
+  value: number
+  name?: string
+  reasonId?: string | null
+  note?: string
+  comp?: true
+  redeem?: true
+  amount: number
+}
+
+export interface FrozenModifier {
+  id: string
+  name: string
+  price: number
+  groupId?: string
+  groupName?: string
+}
+
+export interface TaxDetail {
+  taxId: string
+  name: string
+  rate: number
+  included: boolean
+  kind?: 'order' | 'pb1'
+  amount: number
+}
+
+export interface FrozenPromotion {
+  id: string
+  name: string
+  type: PromotionType
+  value: number
+  amount: number
+}
+
+/** An ingredient as it stood at the sale: later catalogue changes never touch what it cost or moved. */
+export interface FrozenComponent {
+  itemId: string
+  itemName: string
+  variantId: string | null
+  variantName: string | null
+  quantity: number
+  totalQuantity: number
+  unitCost: number
+  tracked: boolean
+}
+
+export interface MenuPart {
+  stepId: string
+  stepName: string
+  itemId: string
+  name: string
+  variantId: string | null
+  variantName: string | null
+  categoryId: string | null
+  quantity: number
+  supplement: number
+  modifierIds: string[]
+  modifiers: FrozenModifier[]
+  weight: number
+  net: number
+}
+
+export interface ListProvenance {
+  id: string
+  name: string
+  version?: string
+  catalogPrice: number
+  minQuantity?: number
+}
+
+export interface RedeemedUnits {
+  account: string
+  target: number
+  lots: LotShare[]
+  overdraft?: number
+}
+
+export interface SaleLine {
+  id: number
+  itemId: string
+  name: string
+  sku: string
+  barcode: string
+  categoryId: string | null
+  quantity: number
+  unit: string
+  unitId?: string
+  unitName?: string
+  unitFactor?: number
+  baseQuantity?: number
+  soldByWeight: boolean
+  variantId: string | null
+  variantName: string | null
+  modifierIds: string[]
+  modifiers: FrozenModifier[]
+  basePrice: number
+  unitPrice: number
+  subtotal: number
+  discount: number
+  discountDetail: DiscountDetail | null
+  promotion?: number
+  promotions?: FrozenPromotion[]
+  priceList?: ListProvenance
+  negotiated?: { listPrice: number; price: number; floor: number }
+  menu?: { allocation: MenuAllocation; parts: MenuPart[] }
+  costTotal: number
+  stockComponents?: FrozenComponent[]
+  optionComponents?: FrozenComponent[]
+  note: string
+  engagementLineId?: string
+  ext?: Ext
+  redeem?: RedeemedUnits
+  ticketDiscount: number
+  taxable: number
+  tax: number
+  taxExclusive: number
+  taxInclusive: number
+  taxDetails: TaxDetail[]
+  total: number
+  serviceCharge: number
+  orderFee?: number
+  pricesInclude?: 'all'
+  taxClass?: TaxClass | 'unclassified'
+  system?: string
+}
+
+/** A balance, punch card or gift card sold in the basket: money taken, never revenue. */
+export interface ValueLine {
+  itemId: string
+  name: string
+  quantity: 1
+  valueType: ValueItemType
+  amount: number
+  facial: number
+  account: string
+  units?: number
+  unitValue?: number
+  expiresAt: string | null
+  eligible?: unknown
+  note: string
+  id: number
+  lotId?: string
+}
+
+/** What a receipt adds once for the whole order. */
+export interface OrderCharges {
+  serviceCharge: number
+  serviceChargeRate: number
+  serviceChargeName: string
+  pricesInclude?: 'all'
+  orderFee?: number
+  orderFeeName?: string
+  serviceInTaxBase?: false
+}
+
+/** What a sale freezes of its order type. */
+export interface FrozenOrderType {
+  id: string
+  name?: string
+  key?: string
+  kind: OrderTypeKind
+  serviceCharge: boolean
+  serviceChargeRate?: number
+  priceListId?: string
+  fee?: OrderFee
+  commission?: Commission
+  slipBanner?: string
+}
+
+export interface PricedBasket extends OrderCharges {
+  storeId: string
+  storeName: string
+  customerId: string | null
+  customerName: string | null
+  lines: SaleLine[]
+  itemCount: number
+  subtotal: number
+  lineDiscount: number
+  promotion?: number
+  ticketDiscount: number
+  ticketDiscountDetail: DiscountDetail | null
+  discount: number
+  taxable: number
+  tax: number
+  taxExclusive: number
+  taxInclusive: number
+  taxSummary: TaxDetail[]
+  total: number
+  costTotal: number
+  redeemedPoints: number
+  loyaltyEarned: number
+  note: string
+  diningOption: string | null
+  orderTypeId?: string
+  orderType?: FrozenOrderType
+  channelCommission?: number
+  externalRef?: string
+  pricedAt?: string
+  ext?: Ext
+  customerGroupId?: string
+  engagementId?: string
+  valueLines?: ValueLine[]
+  valueTotal?: number
+}
+
+export interface Settlement {
+  payments: PaymentRow[]
+  paid: number
+  tendered: number
+  change: number
+  due: number
+  surcharge: number
+  rounding: number
+  tip?: number
+}
+
+export interface SalePreview extends PricedBasket, Settlement {
+  id: string | null
+}
+
+export interface TipShare {
+  staffId: string
+  amount: number
+}
+
+/** Members that every receipt row ends with. */
+interface ReceiptTrail {
+  shiftId: string | null
+  staffId: string
+  actor: string
+  deviceId: string
+  at: string
+  approval?: FrozenApproval
+  archived?: true
+  source?: { system: string; ref: string; device?: string }
+  staffName?: string
+}
+
+export interface SaleRow extends PricedBasket, ReceiptTrail {
+  id: string
+  type: 'SALE'
+  number?: string
+  payments: PaymentRow[]
+  paid: number
+  tendered: number
+  change: number
+  surcharge?: number
+  rounding?: number
+  offlineAt?: string
+  tip?: number
+  tipStaff?: TipShare[]
+  batch?: { itemId: string; accountId: string; count: number }
+  system?: string
+}
+
+export interface RefundLine {
+  id: number
+  lineId: number
+  itemId: string
+  name: string
+  sku: string
+  categoryId: string | null
+  variantId: string | null
+  variantName: string | null
+  modifierIds: string[]
+  soldByWeight: boolean
+  quantity: number
+  unitId?: string
+  unitName?: string
+  unitFactor?: number
+  baseQuantity?: number
+  unitPrice: number
+  subtotal: number
+  discount: number
+  promotion?: number
+  ticketDiscount: number
+  taxable: number
+  tax: number
+  taxExclusive: number
+  taxInclusive: number
+  taxDetails: TaxDetail[]
+  serviceCharge: number
+  orderFee?: number
+  total: number
+  costTotal: number
+  pricesInclude?: 'all'
+  stockComponents?: FrozenComponent[]
+  optionComponents?: FrozenComponent[]
+  restocked?: false
+  ext?: Ext
+  taxClass?: TaxClass | 'unclassified'
+}
+
+export interface RefundValueLine {
+  lineId: number
+  itemId: string
+  name: string
+  valueType: ValueItemType
+  lotId: string
+  account: string
+  amount: number
+  lotAmount: number
+  units?: number
+}
+
+export interface RefundRow extends ReceiptTrail {
+  id: string
+  type: 'REFUND'
+  originalSaleId: string
+  storeId: string
+  storeName: string
+  customerId: string | null
+  customerName: string | null
+  lines: RefundLine[]
+  itemCount: number
+  subtotal: number
+  lineDiscount: number
+  ticketDiscount: number
+  discount: number
+  taxable: number
+  tax: number
+  taxExclusive: number
+  taxInclusive: number
+  taxSummary: TaxDetail[]
+  serviceCharge: number
+  serviceChargeRate: number
+  serviceChargeName: string
+  pricesInclude?: 'all'
+  orderTypeId?: string
+  orderFee?: number
+  orderFeeName?: string
+  channelCommission?: number
+  total: number
+  costTotal: number
+  valueLines?: RefundValueLine[]
+  valueTotal?: number
+  payments: PaymentRow[]
+  surcharge?: number
+  rounding?: number
+  tip?: number
+  tipStaff?: TipShare[]
+  loyaltyReversed: number
+  redeemedPointsRestored: number
+  reason: string
+  reasonId?: string
+  void?: true
+  note: string
+}
+
+export type ReceiptRow = SaleRow | RefundRow
+
+/** How a stored sale was paid, as put right later; the sale itself never changes. */
+export interface PaymentCorrection {
+  id: string
+  saleId: string
+  storeId: string
+  number?: string
+  total: number
+  from: PaymentRow[]
+  to: PaymentRow[]
+  tendered: number
+  change: number
+  surcharge?: number
+  rounding?: number
+  reason: string
+  reasonId?: string
+  note?: string
+  shiftId: string | null
+  actor: string
+  deviceId: string
+  at: string
+}
+
+/** A sale with its latest payment correction and customer change read into it. */
+export interface EffectiveSale extends SaleRow {
+  corrected?: { id: string; actor: string; at: string; reason: string; count: number }
+}
+
+/** A tip added to a sale after it was paid: cash left on the table, or a tip written on a card slip. */
+export interface TipRow {
+  id: string
+  saleId: string
+  storeId: string
+  number?: string
+  shiftId: string | null
+  methodId: string
+  name: string
+  type: string
+  amount: number
+  staff: TipShare[]
+  note?: string
+  actor: string
+  deviceId: string
+  at: string
+}

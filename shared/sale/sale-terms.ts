@@ -1,0 +1,70 @@
+import { orderTypeDining, orderTypePriceList, resolveOrderType, typeListIds } from '../catalogue/order-types.ts'
+import { eligibleLists, saleGroup } from '../catalogue/price-lists.ts'
+import { fail } from '../core/errors.ts'
+import { assertId, assertString, findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { OrderType } from '../schemas/order-types.ts'
+import type { Customer } from '../schemas/people.ts'
+import type { PriceList } from '../schemas/price-lists.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { SalePayload } from './rows.ts'
+
+/** Where, to whom and how a basket is sold: what decides its prices before any line is read. */
+export interface SaleTerms {
+  store: Store
+  orderType: OrderType | null
+  customer: Customer | null
+  diningOption: string | null
+  customerGroupId: string | null
+  /** The price list that belongs to the order type alone. */
+  ownList: PriceList | null
+  /** Every list that applies, in the order in which they are tried. */
+  lists: readonly PriceList[]
+}
+
+export function saleStore(state: State, data: SalePayload, path: string): Store {
+  const id = data.storeId == null ? 'main' : assertId(data.storeId, `${path}.storeId`)
+  const store = findById(state.stores, id)
+  if (!store) return fail('UNKNOWN_STORE', `${path}.storeId references unknown store "${id}"`)
+  if (store.active === false) fail('STORE_INACTIVE', `${path}.storeId: store "${store.name}" is inactive`)
+  return store
+}
+
+/** An order taken by a platform is owed by the platform, never by the guest. */
+function settlementCustomer(type: OrderType, data: SalePayload, path: string): string {
+  const name = type.name || type.id
+  if (!type.settlementCustomerId) {
+    return fail('ORDER_TYPE_FIELD_REQUIRED', `${path}.orderTypeId: order type "${name}" has no settlement customer`)
+  }
+  if (data.customerId != null && data.customerId !== type.settlementCustomerId) {
+    fail('ORDER_TYPE_CUSTOMER_MISMATCH', `${path}.customerId: a ${name} order belongs to its settlement customer`)
+  }
+  return type.settlementCustomerId
+}
+
+function saleCustomer(state: State, type: OrderType | null, data: SalePayload, path: string): Customer | null {
+  const given = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
+  if (given == null) return null
+  const id = assertId(given, `${path}.customerId`)
+  const customer = findById(state.customers, id)
+  if (!customer) return fail('UNKNOWN_CUSTOMER', `${path}.customerId references unknown customer "${id}"`)
+  if (customer.active === false) {
+    fail('CUSTOMER_INACTIVE', `${path}.customerId: customer "${customer.name}" is inactive`)
+  }
+  return customer
+}
+
+export function saleTerms(state: State, store: Store, data: SalePayload, at: string, path: string): SaleTerms {
+  const given = data.diningOption == null ? '' : assertString(data.diningOption, `${path}.diningOption`, { max: 40 })
+  const orderType = resolveOrderType(state, data, store.id, path)
+  const diningOption = given || (orderType ? orderTypeDining(orderType) : null)
+  const customer = saleCustomer(state, orderType, data, path)
+  const customerGroupId = saleGroup(state, data, customer, path)
+
+  const ownList = orderType && orderTypePriceList(state, orderType)
+  const general = eligibleLists(state, { at, storeId: store.id, groupId: customerGroupId, diningOption })
+  const reserved = general.length ? typeListIds(state) : null
+  const lists = general.filter((list) => !reserved?.has(list.id))
+  if (ownList) lists.unshift(ownList)
+  return { store, orderType, customer, diningOption, customerGroupId, ownList, lists }
+}

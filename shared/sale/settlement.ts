@@ -1,0 +1,180 @@
+import { frozenRoutes } from '../accounts/charges.ts'
+import { fail } from '../core/errors.ts'
+import { percentOf, sum } from '../core/money.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertId,
+  assertInteger,
+  assertISODate,
+  assertMoney,
+  assertString,
+  findById,
+  isPlainObject,
+  MAX_MONEY,
+} from '../core/validate.ts'
+import { paymentProvider, runHooks } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { paymentProof, settleProof } from '../payments/proofs.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import { valueMethod } from '../value/payments.ts'
+import { type CashRounding, cashRoundingFor, spreadRounding } from './cash-rounding.ts'
+import { settleTip } from './payment-tips.ts'
+import type { PaymentInput, PaymentRow, SaleLine, Settlement, SplitPart } from './rows.ts'
+import { settleParts } from './split-parts.ts'
+import { assertValueKeys } from './value-rows.ts'
+
+export { type CashRounding, storeCashRounding } from './cash-rounding.ts'
+export { heldPart, ticketPaid, ticketParts } from './held-parts.ts'
+export { resolveShift } from './shift.ts'
+export { assertValueKeys, valueDue } from './value-rows.ts'
+
+export const MAX_PAYMENTS = 20
+/** What a payment of a sale and one of a refund may both say. */
+export const PAYMENT_KEYS = ['methodId', 'amount', 'reference', 'verified', 'depositId', 'code', 'attemptId']
+export const SALE_PAYMENT_KEYS = [
+  ...PAYMENT_KEYS,
+  'part',
+  'dueAt',
+  'accountId',
+  'balanceSeen',
+  'routes',
+  'tip',
+  'proof',
+]
+
+const MAX_CODE = 200
+
+export interface SettleOptions {
+  /** Take deposits and prepaid value. */
+  value?: boolean
+  tips?: boolean
+  proofs?: boolean
+}
+
+type Method = Pick<PaymentMethod, 'id' | 'name' | 'active' | 'provider' | 'proofPhoto' | 'surchargePercent'> & {
+  type: string
+}
+
+/** The percent that a method passes on to the customer; cash and credit cost the shop no fee. */
+export function surchargeRate(method: { type: string; surchargePercent?: number | undefined }): number {
+  const rate = method.surchargePercent
+  if (method.type === 'cash' || method.type === 'account') return 0
+  return typeof rate === 'number' && Number.isFinite(rate) && rate > 0 ? rate : 0
+}
+
+function paymentMethod(state: State, payment: PaymentInput, path: string, value: boolean): Method {
+  const id = assertId(payment.methodId, `${path}.methodId`)
+  const method: Method | null = findById(state.paymentMethods, id) ?? (value ? valueMethod(id) : null)
+  if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `${path}.methodId references unknown payment method "${id}"`)
+  if (method.active === false) {
+    fail('PAYMENT_METHOD_INACTIVE', `${path}: payment method "${method.name}" is inactive`)
+  }
+  assertValueKeys(payment, method, path)
+  return method
+}
+
+/** How much of what is left a payment settles: only cash may be handed over above it. */
+function appliedAmount(payment: PaymentInput, method: Method, left: number, path: string): number {
+  const amount = assertMoney(payment.amount, `${path}.amount`, { min: 1 })
+  if (left <= 0) fail('OVERPAYMENT', `${path}: nothing left to pay`)
+  if (amount > left && method.type !== 'cash') {
+    fail(
+      'OVERPAYMENT',
+      `${path}: ${method.name} payment of ${amount} exceeds the ${left} due; only cash may be tendered above the total`,
+    )
+  }
+  return Math.min(amount, left)
+}
+
+function paymentRow(
+  state: State,
+  payment: PaymentInput,
+  method: Method,
+  amount: number,
+  part: SplitPart | null | undefined,
+  path: string,
+): PaymentRow {
+  const rate = surchargeRate(method)
+  const { reference, verified, depositId, code, dueAt, accountId, balanceSeen, routes } = payment
+  const note = reference === undefined ? '' : assertString(reference, `${path}.reference`, { max: 120 })
+  const confirmed = verified !== undefined && assertBoolean(verified, `${path}.verified`)
+  const bounds = { min: -MAX_MONEY, max: MAX_MONEY }
+  return {
+    methodId: method.id,
+    name: method.name,
+    type: method.type,
+    amount,
+    ...(payment.amount !== amount && { tendered: payment.amount }),
+    ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
+    ...(note && { reference: note }),
+    ...(confirmed && { verified: true as const }),
+    ...paymentProof(method, payment, path),
+    ...(part && { part }),
+    ...(depositId !== undefined && { depositId }),
+    ...(code !== undefined && { code: assertString(code, `${path}.code`, { min: 1, max: MAX_CODE }) }),
+    ...(dueAt !== undefined && { dueAt: assertISODate(dueAt, `${path}.dueAt`) }),
+    ...(accountId !== undefined && { accountId: assertId(accountId, `${path}.accountId`) }),
+    ...(balanceSeen !== undefined && { balanceSeen: assertInteger(balanceSeen, `${path}.balanceSeen`, bounds) }),
+    ...(routes !== undefined && method.type === 'account' && { routes: frozenRoutes(state, routes, `${path}.routes`) }),
+  }
+}
+
+/**
+ * Settles payments against what is due, in the order given. A row's amount is its share of that; surcharge, cash
+ * rounding and tip are collected beside it and stay outside the total, its taxes and the change.
+ */
+export function settlePayments(
+  state: State,
+  due: number,
+  payments: unknown,
+  path: string,
+  rounding: CashRounding | null,
+  lines: readonly SaleLine[] | null,
+  storeId: string | null,
+  { value = false, tips = false, proofs = false }: SettleOptions = {},
+): Settlement {
+  if (payments === undefined || payments === null) {
+    return { payments: [], paid: 0, tendered: 0, change: 0, due, surcharge: 0, rounding: 0 }
+  }
+  const inputs = assertArray(payments, path, { max: MAX_PAYMENTS })
+  const types = inputs.map((input) => {
+    const { methodId, amount } = isPlainObject(input) ? input : {}
+    return { type: findById(state.paymentMethods, methodId)?.type, amount }
+  })
+  const rounded = cashRoundingFor(due, types, rounding)
+  const target = due + rounded
+  const parts = settleParts(inputs, lines, path)
+
+  const rows: PaymentRow[] = []
+  let left = target
+  let tendered = 0
+  let cashTips = 0
+  for (const [index, input] of inputs.entries()) {
+    const at = `${path}[${index}]`
+    const payment = allowKeys(input, SALE_PAYMENT_KEYS, at) as unknown as PaymentInput
+    const method = paymentMethod(state, payment, at, value)
+    const applied = appliedAmount(payment, method, left, at)
+    left -= applied
+    tendered += payment.amount
+    const row = paymentRow(state, payment, method, applied, parts[index], at)
+    runHooks('payment.validate', state, row, { storeId, method, provider: paymentProvider(method), payment, path: at })
+    const tip = settleTip(state, row, payment, method, at, { storeId, tips })
+    if (method.type === 'cash') cashTips += tip
+    rows.push(Object.assign(row, settleProof(state, payment, method, at, { storeId, proofs })))
+  }
+  if (left === 0 && rounded !== 0) spreadRounding(rows, rounded)
+
+  const tip = sum(rows, (row) => row.tip)
+  return {
+    payments: rows,
+    paid: Math.max(0, due - left),
+    tendered,
+    change: tendered - (target - left) - cashTips,
+    due: left,
+    surcharge: sum(rows, (row) => row.surcharge),
+    rounding: rounded,
+    ...(tip > 0 && { tip }),
+  }
+}

@@ -1,0 +1,37 @@
+import type { Shift } from '../cash/rows.ts'
+import { fail } from '../core/errors.ts'
+import { assertId, findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+
+function namedShift(state: State, value: unknown, storeId: string, path: string): Shift {
+  const at = `${path}.shiftId`
+  const id = assertId(value, at)
+  const shift = findById(state.shifts, id)
+  if (!shift) return fail('UNKNOWN_SHIFT', `${at} references unknown shift "${id}"`)
+  if (shift.status !== 'open') fail('SHIFT_CLOSED', `${at}: shift "${id}" is closed`)
+  if (shift.storeId !== storeId) {
+    fail('SHIFT_STORE_MISMATCH', `${at}: shift belongs to store "${shift.storeId}", not "${storeId}"`)
+  }
+  return shift
+}
+
+/** The shift whose drawer the money of a command goes into or comes out of. */
+export function resolveShift(
+  state: State,
+  shiftId: unknown,
+  storeId: string,
+  deviceId: string,
+  path = 'data',
+): Shift | null {
+  if (shiftId !== undefined && shiftId !== null) return namedShift(state, shiftId, storeId, path)
+  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
+  if (!open.length) {
+    return state.settings.requireShift === false ? null : fail('SHIFT_REQUIRED', `no open shift at store "${storeId}"`)
+  }
+  const candidates = open.length === 1 ? open : open.filter((shift) => shift.deviceId === deviceId)
+  const [shift] = candidates
+  if (!shift || candidates.length > 1) {
+    return fail('SHIFT_AMBIGUOUS', `several shifts are open at store "${storeId}"; pass shiftId`)
+  }
+  return shift
+}

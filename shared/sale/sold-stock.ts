@@ -1,0 +1,35 @@
+import { componentStockChanges } from '../catalogue/recipes.ts'
+import { findById } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import { runHooks } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { applyStockChanges } from '../stock/ledger.ts'
+import type { StockChange } from '../stock/rows.ts'
+import type { PricedBasket, SaleLine } from './rows.ts'
+
+/** What one line takes out of stock: its options' ingredients, then its recipe or, without one, the item itself. */
+function lineChanges(state: State, line: SaleLine, storeId: string, reason: string): StockChange[] {
+  const used = (components: SaleLine['stockComponents']) =>
+    componentStockChanges(components, storeId, -1, 'sale_component', reason)
+  const options = line.optionComponents?.length ? used(line.optionComponents) : []
+  if (line.stockComponents?.length) return [...options, ...used(line.stockComponents)]
+  const item = findById(state.items, line.itemId)
+  if (!item || item.trackStock === false) return options
+  const { itemId, variantId } = line
+  const delta = -(line.baseQuantity ?? line.quantity)
+  return [...options, { itemId, storeId, variantId, delta, type: 'sale', reason }]
+}
+
+/** Takes a sale out of stock: all of it, or nothing when one item is short. */
+export function moveSoldStock(state: State, saleId: string, basket: PricedBasket, command: Command): void {
+  const { storeId } = basket
+  const changes = basket.lines.flatMap((line) =>
+    runHooks('stock.lineEffect', state, lineChanges(state, line, storeId, `sale ${saleId}`), {
+      storeId,
+      line,
+      kind: 'sale',
+      command,
+    }),
+  )
+  if (changes.length) applyStockChanges(state, changes, command, { refId: saleId, refType: 'sale' })
+}

@@ -1,0 +1,83 @@
+import { fail } from '../core/errors.ts'
+import { prorate } from '../core/money.ts'
+import { allowKeys, assertArray, assertQuantity, assertString, isPlainObject, roundQuantity } from '../core/validate.ts'
+import type { LineShare, PricedBasket, SaleLine, SplitPart } from './rows.ts'
+
+/** The parts of a split bill: who paid for what. They never change an amount. */
+
+export const PART_KEYS = ['label', 'lineShares']
+export const LINE_SHARE_KEYS = ['lineId', 'quantity']
+
+const refuse = (detail: string) => fail('SPLIT_PART_INVALID', detail)
+
+type SoldLine = Pick<SaleLine, 'id' | 'quantity'>
+
+/** One share, counted against what every part together takes of its line. */
+function lineShare(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): LineShare {
+  const { lineId, quantity } = allowKeys(value, LINE_SHARE_KEYS, path)
+  const line = lines.find((row) => row.id === lineId)
+  if (!line) return refuse(`${path}.lineId references no line of this receipt`)
+  if (typeof quantity !== 'number' || !Number.isFinite(quantity) || quantity <= 0) {
+    return refuse(`${path}.quantity must be a positive number`)
+  }
+  assertQuantity(quantity, `${path}.quantity`)
+  const total = roundQuantity((taken.get(line.id) ?? 0) + quantity)
+  if (total > line.quantity) refuse(`${path}: the parts take ${total} of line ${line.id}, sold ${line.quantity}`)
+  taken.set(line.id, total)
+  return { lineId: line.id, quantity }
+}
+
+function settlePart(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): SplitPart {
+  const data = allowKeys(value, PART_KEYS, path)
+  const label = data.label === undefined ? '' : assertString(data.label, `${path}.label`, { max: 40 }).trim()
+  const named = new Set<unknown>()
+  const entries = data.lineShares === undefined ? [] : assertArray(data.lineShares, `${path}.lineShares`)
+  const lineShares = entries.map((entry, index) => {
+    const at = `${path}.lineShares[${index}]`
+    const lineId = isPlainObject(entry) ? entry.lineId : undefined
+    if (named.has(lineId)) refuse(`${at}: line ${lineId} is already in this part`)
+    named.add(lineId)
+    return lineShare(entry, lines, taken, at)
+  })
+  if (!label && !lineShares.length) refuse(`${path} names neither a payer nor lines`)
+  return { ...(label && { label }), ...(lineShares.length > 0 && { lineShares }) }
+}
+
+/** The frozen part of each payment, null where it names none. */
+export function settleParts(
+  payments: readonly unknown[],
+  lines: readonly SoldLine[] | null,
+  path: string,
+): Array<SplitPart | null> {
+  const taken = new Map<number, number>()
+  return payments.map((payment, index) => {
+    if (!isPlainObject(payment) || payment.part === undefined) return null
+    const at = `${path}[${index}].part`
+    if (!lines) return refuse(`${at}: only a sale payment can settle a part of the bill`)
+    return settlePart(payment.part, lines, taken, at)
+  })
+}
+
+/** What a part comes to. Taken one after the other, the parts of a whole line add up to its total exactly. */
+export function partAmount(
+  sale: { lines: ReadonlyArray<Pick<PricedBasket['lines'][number], 'id' | 'quantity' | 'total'>> },
+  shares: readonly LineShare[],
+  earlier: readonly LineShare[] = [],
+): number {
+  const taken = new Map<number, number>()
+  const take = ({ lineId, quantity }: LineShare) => {
+    const before = taken.get(lineId) ?? 0
+    const after = roundQuantity(before + quantity)
+    taken.set(lineId, after)
+    return { before, after }
+  }
+  for (const share of earlier) take(share)
+  let amount = 0
+  for (const share of shares) {
+    const line = sale.lines.find((row) => row.id === share.lineId)
+    if (!line || !(share.quantity > 0)) continue
+    const { before, after } = take(share)
+    amount += prorate(line.total, after, line.quantity) - prorate(line.total, before, line.quantity)
+  }
+  return amount
+}

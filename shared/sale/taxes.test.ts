@@ -1,0 +1,38 @@
+import { describe, expect, it } from 'vitest'
+import type { Tax } from '../schemas/catalogue.ts'
+import { item, shop } from '../testing/shop.ts'
+import { lineTaxDetails, resolveTaxes } from './taxes.ts'
+
+const tax = (id: string, rate: number, more: Partial<Tax> = {}): Tax => ({ id, name: id, rate, ...more })
+
+describe('the taxes of an item', () => {
+  const state = shop({
+    categories: [{ id: 'food', name: 'Food', taxClass: 'food_beverage' }],
+    taxes: [
+      tax('pb1', 10, { kind: 'pb1', taxClass: 'food_beverage' }),
+      tax('local', 2, { kind: 'order', taxClass: 'food_beverage', storeIds: ['ubud'] }),
+      tax('bar', 5, { kind: 'order', taxClass: 'food_beverage', storeIds: ['main'] }),
+      tax('spa', 5, { kind: 'order', taxClass: 'activity' }),
+      tax('ppn', 11),
+      tax('gone', 11, { active: false }),
+    ],
+  })
+  it.each([
+    ['its own first, then those of its class by id', ['ppn', 'gone', 'lost'], 'food', 'main', ['ppn', 'bar', 'pb1']],
+    ['one that it names and that targets it once', ['pb1'], 'food', 'main', ['pb1', 'bar']],
+    ['none of another store, even when it names it', ['local', 'ppn'], null, 'main', ['ppn']],
+    ['the one limited to this store', ['local'], null, 'ubud', ['local']],
+  ])('are %s', (_rule, taxIds, categoryId, storeId, expected) => {
+    const taxes = resolveTaxes(state, item('soto', 1, { taxIds, categoryId }), storeId)
+    expect(taxes.map(({ id }) => id)).toEqual(expected)
+  })
+})
+
+it.each([
+  [111_000, [tax('ppn', 11, { included: true })], [11_000]],
+  [115_000, [tax('a', 10, { included: true }), tax('b', 5, { included: true })], [10_000, 5_000]],
+  [12_345, [tax('ppn', 10)], [1_235]],
+  [0, [tax('ppn', 11, { included: true })], [0]],
+])('takes line taxes on %i', (taxable, taxes, amounts) => {
+  expect(lineTaxDetails(taxable, taxes).map(({ amount }) => amount)).toEqual(amounts)
+})

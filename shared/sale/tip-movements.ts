@@ -1,0 +1,156 @@
+import { allocate, sum } from '../core/money.ts'
+import type { State } from '../engine/model.ts'
+import type { ReceiptRow, TipRow, TipShare } from './rows.ts'
+
+/** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
+
+export interface TipMovement {
+  kind: 'sale' | 'later' | 'refund'
+  id: string
+  saleId: string
+  number: string | null
+  storeId: string
+  shiftId: string | null
+  methodId: string
+  name: string
+  type: string
+  amount: number
+  staff: TipShare[]
+  note?: string
+  actor?: string
+  at: string
+}
+
+export interface TipScope {
+  storeId?: string | null
+  shiftId?: string | null
+  from?: string | null
+  to?: string | null
+}
+
+export interface TipSummary {
+  total: number
+  count: number
+  byMethod: Array<{ methodId: string; name: string; type: string; amount: number }>
+  byStaff: TipShare[]
+}
+
+export interface ShiftTips extends TipSummary {
+  cash: number
+  paidOut: number
+  cashLeft: number
+}
+
+/** The reason of a cash out that hands the tips to the staff. */
+export const TIP_PAYOUT_REASON = 'cash_out-tip-payout'
+
+function inScope(row: { storeId: string; shiftId: string | null; at: string }, scope: TipScope): boolean {
+  return (
+    (!scope.storeId || row.storeId === scope.storeId) &&
+    (!scope.shiftId || row.shiftId === scope.shiftId) &&
+    (!scope.from || row.at >= scope.from) &&
+    (!scope.to || row.at < scope.to)
+  )
+}
+
+/** A receipt's tips, one movement a tipped payment; each member's share is spread over them. */
+function receiptTips(receipt: ReceiptRow): TipMovement[] {
+  const refund = receipt.type === 'REFUND'
+  const sign = refund ? -1 : 1
+  const rows = receipt.payments.filter((row) => row.tip)
+  const weights = rows.map((row) => row.tip ?? 0)
+  const shares = (receipt.tipStaff ?? []).map(({ staffId, amount }) => ({ staffId, parts: allocate(amount, weights) }))
+  return rows.map((row, index) => ({
+    kind: refund ? 'refund' : 'sale',
+    id: receipt.id,
+    saleId: refund ? receipt.originalSaleId : receipt.id,
+    number: (!refund && receipt.number) || null,
+    storeId: receipt.storeId,
+    shiftId: receipt.shiftId ?? null,
+    methodId: row.methodId,
+    name: row.name || row.methodId,
+    type: row.type,
+    amount: sign * (row.tip ?? 0),
+    staff: shares
+      .map(({ staffId, parts }) => ({ staffId, amount: sign * (parts[index] ?? 0) }))
+      .filter((share) => share.amount !== 0),
+    at: receipt.at,
+  }))
+}
+
+function laterTip(row: TipRow): TipMovement {
+  return {
+    kind: 'later',
+    id: row.id,
+    saleId: row.saleId,
+    number: row.number ?? null,
+    storeId: row.storeId,
+    shiftId: row.shiftId,
+    methodId: row.methodId,
+    name: row.name || row.methodId,
+    type: row.type,
+    amount: row.amount,
+    staff: row.staff,
+    ...(row.note !== undefined && { note: row.note }),
+    actor: row.actor,
+    at: row.at,
+  }
+}
+
+export function tipRows(state: State, scope: TipScope = {}): TipMovement[] {
+  return [
+    ...state.sales.filter((receipt) => receipt.tip && inScope(receipt, scope)).flatMap(receiptTips),
+    ...(state.tips ?? []).filter((row) => inScope(row, scope)).map(laterTip),
+  ]
+}
+
+export function tipSummary(movements: readonly TipMovement[]): TipSummary {
+  const methods = new Map<string, TipSummary['byMethod'][number]>()
+  const members = new Map<string, TipShare>()
+  for (const { methodId, name, type, amount, staff } of movements) {
+    const method = methods.get(methodId) ?? { methodId, name, type, amount: 0 }
+    method.amount += amount
+    methods.set(methodId, method)
+    for (const share of staff) {
+      const member = members.get(share.staffId) ?? { staffId: share.staffId, amount: 0 }
+      member.amount += share.amount
+      members.set(share.staffId, member)
+    }
+  }
+  return {
+    total: sum(movements, (movement) => movement.amount),
+    count: movements.filter((movement) => movement.amount > 0).length,
+    byMethod: [...methods.values()].filter((method) => method.amount !== 0),
+    byStaff: [...members.values()].filter((member) => member.amount !== 0),
+  }
+}
+
+const cashOf = (movements: readonly TipMovement[]) =>
+  sum(movements, (movement) => (movement.type === 'cash' ? movement.amount : 0))
+
+/** Tips handed to the staff out of the drawer of a shift. */
+export function tipPaidOut(state: State, shiftId: string): number {
+  const payouts = state.cashMovements.filter(
+    (row) => row.shiftId === shiftId && row.type === 'out' && row.reasonId === TIP_PAYOUT_REASON,
+  )
+  return sum(payouts, (row) => row.amount)
+}
+
+/** The tips block of a shift's report; null when no tip came in and none was paid out. */
+export function shiftTips(state: State, shiftId: string): ShiftTips | null {
+  const movements = tipRows(state, { shiftId })
+  const paidOut = tipPaidOut(state, shiftId)
+  if (!movements.length && !paidOut) return null
+  const cash = cashOf(movements)
+  return { ...tipSummary(movements), cash, paidOut, cashLeft: cash - paidOut }
+}
+
+/** Cash tips that lie in the drawer of a shift. */
+export function tipCash(state: State, shiftId: string): number {
+  return cashOf(tipRows(state, { shiftId }))
+}
+
+/** Tips that the slip of one payment method shows for a shift. */
+export function tipMethodAmount(state: State, shiftId: string, methodId: string): number {
+  return sum(tipRows(state, { shiftId }), (movement) => (movement.methodId === methodId ? movement.amount : 0))
+}

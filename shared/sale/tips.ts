@@ -1,0 +1,286 @@
+import { roleBase, staffRole } from '../access/roles.ts'
+import { EngineError, fail } from '../core/errors.ts'
+import { allocate, sum } from '../core/money.ts'
+import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
+import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
+import type {
+  EffectiveSale,
+  PaymentRow,
+  PricedBasket,
+  ReceiptRow,
+  RefundRow,
+  SalePayload,
+  SaleRow,
+  TipRow,
+  TipShare,
+} from './rows.ts'
+import { resolveShift } from './shift.ts'
+
+/** A tip is money on top of a receipt: in no total, no tax and no points, and the sale row is never edited for it. */
+
+export const TIP_COMMANDS = ['sale.tip'] as const
+/** Above this share of what is due the till asks whether the tip is right; it never refuses for it. */
+export const TIP_WARN_PERCENT = 30
+
+const TIP_KEYS = ['id', 'saleId', 'methodId', 'amount', 'staff', 'note', 'shiftId']
+const STAFF_KEYS = ['staffId', 'amount']
+const MAX_RECIPIENTS = 20
+const SUGGESTION_STEPS = [10_000, 50_000, 100_000]
+/** The actor of commands sent with the owner's own key, who is no member of the staff. */
+const DEPLOYMENT_OWNER = 'deployment-owner'
+
+export type TipFields = { tip?: number; tipStaff?: TipShare[] }
+
+/** Who gets a tip: those named, in equal parts unless every share is given, else the default recipient. */
+export function parseTipStaff(
+  state: State,
+  value: unknown,
+  tip: number,
+  path: string,
+  recipient: string | null,
+): TipShare[] {
+  if (value === undefined || value === null) return recipient ? [{ staffId: recipient, amount: tip }] : []
+  const named = new Set<string>()
+  const shares = assertArray(value, path, { min: 1, max: MAX_RECIPIENTS }).map((entry, index) => {
+    const at = `${path}[${index}]`
+    if (!isPlainObject(entry)) fail('TIP_STAFF_UNKNOWN', `${at} must be { staffId, amount? }`)
+    const data = allowKeys(entry, STAFF_KEYS, at)
+    const staffId = assertId(data.staffId, `${at}.staffId`)
+    const member = findById(state.staff, staffId)
+    if (!member || member.active === false) {
+      fail('TIP_STAFF_UNKNOWN', `${at}.staffId references unknown or inactive staff "${staffId}"`)
+    }
+    if (named.has(staffId)) fail('TIP_SPLIT_MISMATCH', `${at}.staffId: "${staffId}" is named twice`)
+    named.add(staffId)
+    return { staffId, amount: data.amount === undefined ? null : assertTip(data.amount, `${at}.amount`) }
+  })
+  const given = shares.filter((share) => share.amount !== null)
+  if (given.length > 0 && given.length < shares.length) {
+    fail('TIP_SPLIT_MISMATCH', `${path}: give every amount or none`)
+  }
+  const total = sum(given, (share) => share.amount)
+  if (given.length > 0 && total !== tip) {
+    fail('TIP_SPLIT_MISMATCH', `${path}: the shares make ${total}, not the ${tip} tip`)
+  }
+  const equal = allocate(
+    tip,
+    shares.map(() => 1),
+  )
+  return shares
+    .map(({ staffId, amount }, index) => ({ staffId, amount: amount ?? equal[index] ?? 0 }))
+    .filter((share) => share.amount > 0)
+}
+
+/** Whoever opened the ticket served the table; without one, the holder of the sale. */
+export function defaultTipStaff(state: State, payload: SalePayload, sale: SaleRow): string | null {
+  const waiter = findById(state.tickets, payload.ticketId)?.createdBy
+  return findById(state.staff, waiter)?.id ?? (sale.staffId || null)
+}
+
+export function saleTip(
+  state: State,
+  basket: PricedBasket,
+  rows: readonly PaymentRow[],
+  payload: SalePayload,
+  sale: SaleRow,
+): TipFields {
+  const tip = sum(rows, (row) => row.tip)
+  if (tip === 0) {
+    if (payload.tipStaff) {
+      fail('TIP_SPLIT_MISMATCH', 'data.tipStaff names who gets a tip, but no payment carries one')
+    }
+    return {}
+  }
+  if (tip > basket.total) fail('TIP_TOO_HIGH', `the ${tip} tip is above the ${basket.total} of the receipt`)
+  const recipient = defaultTipStaff(state, payload, sale)
+  return { tip, tipStaff: parseTipStaff(state, payload.tipStaff, tip, 'data.tipStaff', recipient) }
+}
+
+function laterTips(state: State, saleId: string): TipRow[] {
+  return (state.tips ?? []).filter((row) => row.saleId === saleId)
+}
+
+function refundsOf(state: State, saleId: string): RefundRow[] {
+  return state.sales.filter((row: ReceiptRow) => row.type === 'REFUND' && row.originalSaleId === saleId) as RefundRow[]
+}
+
+/** The tips a sale holds now: taken with it, added later, less those given back. */
+export function saleTipTotal(state: State, sale: SaleRow): number {
+  const taken = (sale.tip ?? 0) + sum(laterTips(state, sale.id), (row) => row.amount)
+  return taken === 0 ? 0 : taken - sum(refundsOf(state, sale.id), (refund) => refund.tip)
+}
+
+export function saleTipStaff(state: State, sale: SaleRow): TipShare[] {
+  const held = new Map<string, number>()
+  const add = (shares: readonly TipShare[] = [], sign = 1) => {
+    for (const { staffId, amount } of shares) held.set(staffId, (held.get(staffId) ?? 0) + sign * amount)
+  }
+  add(sale.tipStaff)
+  for (const row of laterTips(state, sale.id)) add(row.staff)
+  for (const refund of refundsOf(state, sale.id)) add(refund.tipStaff, -1)
+  return [...held].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
+}
+
+/** What each payment method holds of a sale's tips, in order of first appearance. */
+function tipsByMethod(state: State, sale: SaleRow): Map<string, number> {
+  const held = new Map<string, number>()
+  const add = (methodId: string, amount: number) => held.set(methodId, (held.get(methodId) ?? 0) + amount)
+  for (const row of sale.payments) add(row.methodId, row.tip ?? 0)
+  for (const row of laterTips(state, sale.id)) add(row.methodId, row.amount)
+  for (const refund of refundsOf(state, sale.id)) {
+    for (const row of refund.payments) add(row.methodId, -(row.tip ?? 0))
+  }
+  return held
+}
+
+function spreadTip(rows: readonly PaymentRow[], tip: number): void {
+  const shares = allocate(
+    tip,
+    rows.map((row) => row.amount),
+  )
+  for (const [index, row] of rows.entries()) {
+    const share = shares[index] ?? 0
+    if (share > 0) row.tip = (row.tip ?? 0) + share
+  }
+}
+
+/**
+ * Gives the tips back on top of the refund's money: always with a void, on request with the refund that completes the
+ * sale. They go back the way they came as far as the refund pays that way.
+ */
+export function refundTip(
+  state: State,
+  sale: EffectiveSale,
+  rows: readonly PaymentRow[],
+  data: unknown,
+  { voided, full }: { voided: boolean; full: boolean },
+): TipFields {
+  const asked = isPlainObject(data) ? data.refundTip : undefined
+  if (asked !== undefined && typeof asked !== 'boolean') fail('TIP_INVALID', 'data.refundTip must be true or false')
+  if (asked && !voided && !full) {
+    fail('TIP_INVALID', 'data.refundTip: a partial refund keeps the tip; give it back with the full refund')
+  }
+  const tip = voided || asked ? saleTipTotal(state, sale) : 0
+  if (tip <= 0) return {}
+  const money = rows.filter((row) => !NO_TIP_TYPES.includes(row.type))
+  if (!money.length) fail('TIP_ON_ACCOUNT', 'a tip goes back in money, not to an account, a deposit or prepaid value')
+  let left = tip
+  for (const [methodId, held] of tipsByMethod(state, sale)) {
+    const same = money.filter((row) => row.methodId === methodId)
+    const part = same.length ? Math.min(Math.max(held, 0), left) : 0
+    spreadTip(same, part)
+    left -= part
+  }
+  spreadTip(money, left)
+  return { tip, tipStaff: saleTipStaff(state, sale) }
+}
+
+function tippedSale(state: State, value: unknown): SaleRow {
+  const saleId = assertId(value, 'data.saleId')
+  const sale = findById(state.sales, saleId)
+  if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
+  if (sale.type !== 'SALE' || sale.archived) return fail('TIP_INVALID', 'a tip is added to a sale receipt of this POS')
+  if (refundsOf(state, saleId).some((refund) => refund.void || refund.tip)) {
+    fail('TIP_SALE_VOIDED', 'this sale was voided or its tip given back')
+  }
+  if (!tipsEnabled(state, sale.storeId)) fail('TIP_INVALID', 'tips are off in this store')
+  return sale
+}
+
+function tipMethod(state: State, value: unknown): PaymentMethod {
+  const method = findById(state.paymentMethods, assertId(value, 'data.methodId'))
+  if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `data.methodId references unknown payment method "${value}"`)
+  if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
+  assertTipMethod(method.type)
+  return method
+}
+
+/** Tips are added freely while the session of the sale is open or, for a sale without one, on its own day. */
+function windowOpen(state: State, sale: SaleRow, at: string): boolean {
+  if (sale.shiftId) return findById(state.shifts, sale.shiftId)?.status === 'open'
+  const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
+  return zonedDay(at, timeZone) === zonedDay(sale.at, timeZone)
+}
+
+function managesTips(state: State, actor: string, storeId: string): boolean {
+  const member = findById(state.staff, actor)
+  if (!member) return actor === DEPLOYMENT_OWNER
+  const base = roleBase(state, staffRole(state, member, storeId))
+  return base === 'owner' || base === 'manager'
+}
+
+/** The session whose money the tip joins. */
+function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command): string | null {
+  const { shiftId } = command.data
+  const named = shiftId !== undefined && shiftId !== null
+  const findShift = () => resolveShift(state, shiftId, sale.storeId, command.deviceId)?.id ?? null
+  if (windowOpen(state, sale, command.at)) {
+    if (!sale.shiftId) return findShift()
+    if (named && shiftId !== sale.shiftId) {
+      fail('SHIFT_STORE_MISMATCH', 'data.shiftId: a tip of an open session goes into that session')
+    }
+    return sale.shiftId
+  }
+  if (!managesTips(state, command.actor, sale.storeId)) {
+    fail('TIP_WINDOW_CLOSED', 'the session of this sale is closed: a manager adds the tip')
+  }
+  if (cash || named) return findShift()
+  try {
+    return findShift()
+  } catch (error) {
+    // A tip written on a card slip needs no drawer.
+    if (error instanceof EngineError) return null
+    throw error
+  }
+}
+
+/** `sale.tip`: a tip written on a card slip, or cash left on the table. */
+export function tipCommand(state: State, command: Command): TipRow {
+  const data = allowKeys(command.data, TIP_KEYS, 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  if (findById(state.tips, id)) fail('TIP_EXISTS', `data.id: tip "${id}" already exists`)
+  const sale = tippedSale(state, data.saleId)
+  const method = tipMethod(state, data.methodId)
+  const amount = assertTip(data.amount, 'data.amount')
+  if (amount === 0) fail('TIP_INVALID', 'data.amount must be above 0')
+  if (saleTipTotal(state, sale) + amount > sale.total) {
+    fail('TIP_TOO_HIGH', `the tips of this sale would pass its ${sale.total} total`)
+  }
+  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 300 }).trim()
+  const cash = method.type === 'cash'
+  const shiftId = tipShift(state, sale, cash, command)
+  if (cash && !shiftId) fail('SHIFT_REQUIRED', 'a cash tip goes into an open session')
+  const recipient = sale.tipStaff?.length === 1 ? sale.tipStaff[0]?.staffId : sale.staffId
+  const staff = parseTipStaff(state, data.staff, amount, 'data.staff', recipient || null)
+
+  const row: TipRow = {
+    id,
+    saleId: sale.id,
+    storeId: sale.storeId,
+    ...(sale.number !== undefined && { number: sale.number }),
+    shiftId,
+    methodId: method.id,
+    name: method.name,
+    type: method.type,
+    amount,
+    staff,
+    ...(note && { note }),
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
+  }
+  state.tips ??= []
+  state.tips.push(row)
+  return row
+}
+
+/** The shop's own amounts, else those that lift a total to a round figure. */
+export function tipSuggestions(total: number, list: readonly number[] = []): number[] {
+  if (list.length) return list.filter((amount) => Number.isSafeInteger(amount) && amount > 0).slice(0, 4)
+  const lifts = SUGGESTION_STEPS.map((step) => step * Math.ceil((total + 1) / step) - total)
+  return [...new Set(lifts)]
+}

@@ -1,0 +1,53 @@
+import { fail } from '../core/errors.ts'
+import { assertArray, assertString } from '../core/validate.ts'
+
+/** The 14 allergens of annex II of EU Regulation 1169/2011. Information only: they never change an amount. */
+export const ALLERGENS = [
+  'gluten',
+  'crustaceans',
+  'eggs',
+  'fish',
+  'peanuts',
+  'soy',
+  'milk',
+  'nuts',
+  'celery',
+  'mustard',
+  'sesame',
+  'sulphites',
+  'lupin',
+  'molluscs',
+] as const
+export type Allergen = (typeof ALLERGENS)[number]
+
+export const DIETS = ['vegetarian', 'vegan', 'no_pork', 'spicy_1', 'spicy_2', 'spicy_3'] as const
+export type Diet = (typeof DIETS)[number]
+
+export const MAX_ALLERGY_NOTE = 200
+
+/** Known tags only, each once, in the order of the closed list. */
+function tagList<T extends string>(value: unknown, known: readonly T[], code: string, path: string): T[] {
+  const tags = assertArray(value, path, { max: known.length })
+  for (const [index, tag] of tags.entries()) {
+    if (!known.includes(tag as T)) {
+      fail(code, `${path}[${index}]: unknown value "${tag}" (one of ${known.join(', ')})`)
+    }
+  }
+  return known.filter((tag) => tags.includes(tag))
+}
+
+export function validateAllergens(value: unknown, path: string): Allergen[] {
+  return tagList(value, ALLERGENS, 'ALLERGEN_UNKNOWN', path)
+}
+
+export function validateDiet(value: unknown, path: string): Diet[] {
+  const diet = tagList(value, DIETS, 'DIET_UNKNOWN', path)
+  if (diet.filter((tag) => tag.startsWith('spicy_')).length > 1) {
+    fail('DIET_UNKNOWN', `${path}: one spicy level at most`)
+  }
+  return diet
+}
+
+export function validateAllergyNote(value: unknown, path: string): string {
+  return assertString(value, path, { max: MAX_ALLERGY_NOTE }).trim()
+}

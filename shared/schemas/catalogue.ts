@@ -1,0 +1,137 @@
+import { fail } from '../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertEnum,
+  assertFiniteNumber,
+  assertMoney,
+  assertString,
+  isPlainObject,
+  type PlainObject,
+} from '../core/validate.ts'
+import { ext } from './ext.ts'
+import { bool, custom, type FieldContext, int, oneOf, optional, type SeededRow, str } from './fields.ts'
+import { assertDecimals, validateDays, validateRefs, validateTaxClass, validateTime } from './validators.ts'
+
+/** One weekly sale window of a category; equal times mean the whole day. */
+export interface CategoryWindow {
+  days?: number[]
+  startTime: string
+  endTime: string
+}
+
+const MAX_CATEGORY_WINDOWS = 4
+
+function validateCategoryWindows(value: unknown, path: string): CategoryWindow[] | undefined {
+  if (!Array.isArray(value) || value.length > MAX_CATEGORY_WINDOWS) {
+    fail('AVAILABILITY_WINDOW_INVALID', `${path} holds at most ${MAX_CATEGORY_WINDOWS} sale windows`)
+  }
+  if (!value.length) return undefined
+  return value.map((entry, index): CategoryWindow => {
+    const at = `${path}[${index}]`
+    if (!isPlainObject(entry)) fail('AVAILABILITY_WINDOW_INVALID', `${at} must be a sale window`)
+    const data = allowKeys(entry, ['days', 'startTime', 'endTime'], at)
+    const time = (key: string) => (data[key] == null ? '00:00' : validateTime(data[key], `${at}.${key}`))
+    return {
+      ...(data.days != null && { days: validateDays(data.days, `${at}.days`) }),
+      startTime: time('startTime'),
+      endTime: time('endTime'),
+    }
+  })
+}
+
+export const CATEGORY_FIELDS = {
+  name: str(120, { min: 1, required: true }),
+  color: str(32),
+  sortOrder: int(-1_000_000, 1_000_000),
+  serviceChargeExempt: bool(false),
+  modifierGroupIds: custom(validateRefs('modifierGroups'), { default: [] }),
+  ext: ext('categories'),
+  taxClass: optional(validateTaxClass),
+  availability: optional(validateCategoryWindows),
+}
+
+export type Category = SeededRow<typeof CATEGORY_FIELDS, 'name'>
+
+/** "pb1" is the older name of an order tax; stored taxes keep whichever they have. */
+export const TAX_KINDS = ['standard', 'order', 'pb1'] as const
+export type TaxKind = (typeof TAX_KINDS)[number]
+
+function validateTaxRate(value: unknown, path: string): number {
+  return assertDecimals(assertFiniteNumber(value, path, { min: 0, max: 100 }), 3, path)
+}
+
+function validateTaxStores(
+  value: unknown,
+  path: string,
+  record: PlainObject,
+  context: FieldContext,
+): string[] | undefined {
+  const ids = validateRefs('stores')(value, path, record, context)
+  return ids.length ? ids : undefined
+}
+
+function validateReceiptLabel(value: unknown, path: string): string | undefined {
+  return assertString(value, path, { max: 80 }) || undefined
+}
+
+export const TAX_FIELDS = {
+  name: str(80, { min: 1, required: true }),
+  rate: custom(validateTaxRate, { required: true }),
+  included: bool(false),
+  active: bool(true),
+  kind: custom(oneOf(TAX_KINDS), { default: 'standard' }),
+  taxClass: optional(validateTaxClass),
+  storeIds: optional(validateTaxStores),
+  receiptLabel: optional(validateReceiptLabel),
+}
+
+export type Tax = SeededRow<typeof TAX_FIELDS, 'name' | 'rate'>
+
+export const DISCOUNT_TYPES = ['percent', 'fixed'] as const
+export type DiscountType = (typeof DISCOUNT_TYPES)[number]
+
+function validateDiscountValue(value: unknown, path: string, record: PlainObject): number {
+  if (record.type === 'fixed') return assertMoney(value, path, { min: 1 })
+  const percent = assertFiniteNumber(value, path, { min: 0, max: 100 })
+  if (percent === 0) fail('INVALID_NUMBER', `${path} must be > 0`)
+  return assertDecimals(percent, 2, path)
+}
+
+export const DISCOUNT_FIELDS = {
+  name: str(80, { min: 1, required: true }),
+  type: custom(oneOf(DISCOUNT_TYPES), { required: true }),
+  value: custom(validateDiscountValue, { required: true }),
+  active: bool(true),
+  restricted: optional(assertBoolean),
+}
+
+export type Discount = SeededRow<typeof DISCOUNT_FIELDS, 'name' | 'type' | 'value'>
+
+export const CUSTOMER_GROUP_FIELDS = {
+  name: str(80, { min: 1, required: true }),
+  active: bool(true),
+  sortOrder: int(-1_000_000, 1_000_000),
+}
+
+export type CustomerGroup = SeededRow<typeof CUSTOMER_GROUP_FIELDS, 'name'>
+
+/** Reads one value out of a closed list of numbers, such as rounding steps. */
+export function oneOfNumbers<const T extends number>(values: readonly T[]): (value: unknown, path: string) => T {
+  return (value, path) => {
+    if (!values.includes(value as T)) fail('INVALID_NUMBER', `${path} must be one of ${values.join(', ')}`)
+    return value as T
+  }
+}
+
+export function uniqueOf<const T extends string>(values: readonly T[]): (value: unknown, path: string) => T[] {
+  return (value, path) => {
+    const chosen = assertArray(value, path, { max: values.length }).map((entry, index) =>
+      assertEnum(entry, values, `${path}[${index}]`),
+    )
+    const twice = chosen.find((entry, index) => chosen.indexOf(entry) !== index)
+    if (twice !== undefined) fail('DUPLICATE', `${path} contains duplicate value "${twice}"`)
+    return chosen
+  }
+}

@@ -1,0 +1,28 @@
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { assertPlainObject, isForbiddenKey, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { registeredPlugins } from '../engine/hooks.ts'
+import { type Field, optional, type Validator, validateRecord } from './fields.ts'
+
+/** What plugins keep on core records, by plugin id. Core rules carry it along and never decide by it. */
+export type Ext = Record<string, PlainObject>
+
+export function validateExt(target: string): Validator<Ext | undefined> {
+  return (value, path, _record, context, existing) => {
+    const input = assertPlainObject(value, path)
+    const ext: Ext = isPlainObject(existing?.ext) ? (clone(existing.ext) as Ext) : {}
+    for (const [id, entry] of Object.entries(input)) {
+      const fields = registeredPlugins().find((plugin) => plugin.id === id)?.ext[target]
+      if (!fields || isForbiddenKey(id)) fail('UNKNOWN_FIELD', `${path}.${id} is not a known field`)
+      if (entry === null) delete ext[id]
+      else
+        ext[id] = validateRecord(entry, fields, `${path}.${id}`, context, isPlainObject(ext[id]) ? ext[id] : undefined)
+    }
+    return Object.keys(ext).length ? ext : undefined
+  }
+}
+
+/** The field that lets plugins extend the records of a collection. */
+export function ext(target: string): Field<Ext, 'optional'> {
+  return optional(validateExt(target))
+}

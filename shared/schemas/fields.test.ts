@@ -1,0 +1,104 @@
+import { afterEach, expect, test } from 'vitest'
+import { installPlugins, registeredPlugins } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { saved } from '../testing/entities.ts'
+import { item, NOON, refusal, shop } from '../testing/shop.ts'
+import { FIELD } from './fields.ts'
+
+const customers = [{ id: 'budi', name: 'Budi', phone: '0812345', creditLimit: 50_000, points: 12 }]
+
+test.each<[name: string, entity: string, data: Record<string, unknown>, detail: string]>([
+  [
+    'an unknown key, before anything else',
+    'items',
+    { id: 'new', colour: 'red' },
+    'UNKNOWN_FIELD: data.colour is not a known field',
+  ],
+  ['a missing field', 'items', { id: 'new', name: 'New' }, 'REQUIRED_FIELD: data.price is required'],
+  ['a required field emptied', 'items', { id: 'tea', name: null }, 'REQUIRED_FIELD: data.name is required'],
+  [
+    'a row that does not exist',
+    'items',
+    { id: 'tea', categoryId: 'hot' },
+    'UNKNOWN_REFERENCE: data.categoryId references unknown categories "hot"',
+  ],
+  ['an address without a domain', 'customers', { id: 'budi', email: 'budi@shop' }, 'INVALID_EMAIL: data.email'],
+  [
+    'an unknown class',
+    'items',
+    { id: 'tea', taxClass: 'drink' },
+    'TAX_CLASS_UNKNOWN: data.taxClass must be one of food',
+  ],
+  [
+    'data of a plugin that is not there',
+    'items',
+    { id: 'tea', ext: { salon: {} } },
+    'UNKNOWN_FIELD: data.ext.salon is not a known field',
+  ],
+])('refuses %s', (_name, entity, data, detail) => {
+  expect(refusal(() => saved(shop({ customers }), entity, data))).toContain(detail)
+})
+
+test('an edit changes what it sends: missing keeps, null resets or removes, read-only stays', () => {
+  const state = shop({ customers: [{ ...customers[0]!, visits: 3, lastVisitAt: NOON }] })
+  const row = saved(state, 'customers', { id: 'budi', phone: null, creditLimit: null, visits: 99, createdBy: 'ana' })
+  expect(JSON.stringify(row)).toBe(
+    JSON.stringify({
+      id: 'budi',
+      name: 'Budi',
+      phone: '',
+      email: '',
+      address: '',
+      note: '',
+      active: true,
+      points: 12,
+      visits: 3,
+      totalSpent: 0,
+      lastVisitAt: NOON,
+      updatedAt: NOON,
+    }),
+  )
+})
+
+test('a customer who never came has no last visit', () => {
+  expect(saved(shop(), 'customers', { id: 'budi', name: 'Budi' })).not.toHaveProperty('lastVisitAt')
+})
+
+test('a stored value that would be refused today stays until it is sent', () => {
+  const [main] = shop().stores
+  const state = shop({ stores: [{ ...main!, favorites: [{ itemId: 'gone' }] }] })
+  expect(saved(state, 'stores', { id: 'main', phone: '021' })?.favorites).toEqual([{ itemId: 'gone' }])
+  expect(refusal(() => saved(state, 'stores', { id: 'main', favorites: [{ itemId: 'gone' }] }))).toContain(
+    'UNKNOWN_FAVORITE',
+  )
+})
+
+test('the empty text clears a tax class', () => {
+  const state = shop({ items: [item('tea', 15_000, { taxClass: 'hotel' })] })
+  expect(saved(state, 'items', { id: 'tea', taxClass: '' })).not.toHaveProperty('taxClass')
+})
+
+test('new rows share no list with each other', () => {
+  const [one, other] = ['a', 'b'].map((id) => saved(shop(), 'items', { id, name: id, price: 0 }))
+  expect(one?.tags).toEqual([])
+  expect(one?.tags).not.toBe(other?.tags)
+})
+
+const withExt = (ext: NonNullable<State['items'][number]['ext']>) => shop({ items: [item('cut', 90_000, { ext })] })
+
+const plugins = registeredPlugins()
+
+afterEach(() => {
+  installPlugins(plugins)
+})
+
+test('a plugin’s data merges by itself, and that of others travels along', () => {
+  installPlugins([{ id: 'salon', ext: { items: { minutes: FIELD.int(0, 600, 30), room: FIELD.str(20) } } }])
+  const state = withExt({ salon: { minutes: 45, room: 'A' }, retired: { x: 1 } })
+  const ext = (change: unknown) => saved(state, 'items', { id: 'cut', ext: change })?.ext
+  expect(ext({ salon: { room: 'B' } })).toEqual({ salon: { minutes: 45, room: 'B' }, retired: { x: 1 } })
+  expect(ext({ salon: null })).toEqual({ retired: { x: 1 } })
+  expect(ext({})).toEqual({ salon: { minutes: 45, room: 'A' }, retired: { x: 1 } })
+  expect(ext(null)).toBeUndefined()
+  expect(refusal(() => ext({ salon: { minutes: 900 } }))).toBe('INVALID_NUMBER: data.ext.salon.minutes must be <= 600')
+})

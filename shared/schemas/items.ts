@@ -1,0 +1,295 @@
+import { fail } from '../core/errors.ts'
+import { stockTotal } from '../core/stock-total.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertEnum,
+  assertFiniteNumber,
+  assertId,
+  assertInteger,
+  assertMoney,
+  assertPlainObject,
+  assertQuantity,
+  assertString,
+  assertUnique,
+  findById,
+  hasOwn,
+  isPlainObject,
+  type PlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
+import { itemKinds } from '../engine/hooks.ts'
+import { validateAllergens, validateDiet } from './allergens.ts'
+import { ext } from './ext.ts'
+import { bool, custom, type FieldContext, int, money, optional, ref, rowsOf, type SeededRow, str } from './fields.ts'
+import { validateMenu } from './menus.ts'
+import { validateAvailability, validateComponents } from './recipes.ts'
+import { type VariantUnit, validateUnits, validateVariantUnits } from './units.ts'
+import { validateRefs, validateTags, validateTaxClass } from './validators.ts'
+
+export interface Variant {
+  id: string
+  name: string
+  price: number
+  cost?: number
+  sku?: string
+  barcode?: string
+  active?: boolean
+  units?: VariantUnit[]
+}
+
+/** An add-on that belongs to one item alone, as items had them before shared choice groups. */
+export interface LegacyModifier {
+  id: string
+  name: string
+  price: number
+  cost?: number
+}
+
+/** Quantities by store: one number, or one for each variant. */
+export type StockMap = Record<string, number | Record<string, number>>
+
+export const VALUE_ITEM_TYPES = ['stored', 'units', 'giftcard'] as const
+export type ValueItemType = (typeof VALUE_ITEM_TYPES)[number]
+
+export interface ValueTargets {
+  itemIds: string[]
+  categoryIds: string[]
+  tags: string[]
+}
+
+/** What selling a value item grants: a balance, a punch card or a gift card. */
+export interface ValueConfig {
+  type: ValueItemType
+  amountMode: 'fixed' | 'free'
+  units?: number
+  targets?: ValueTargets
+  validityDays?: number
+  min?: number
+  max?: number
+  facial?: number
+  bearer?: true
+}
+
+const VALUE_CONFIG_KEYS = ['type', 'amountMode', 'units', 'targets', 'validityDays', 'min', 'max', 'facial', 'bearer']
+const MAX_FREE_AMOUNT = 100_000_000
+const MAX_CODE = 64
+
+function given<T>(data: PlainObject, key: string, read: (value: unknown) => T): Record<string, T> {
+  return data[key] === undefined || data[key] === null ? {} : { [key]: read(data[key]) }
+}
+
+function validateVariants(value: unknown, path: string): Variant[] {
+  const variants = assertArray(value, path, { max: 100 }).map((entry, index): Variant => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], at)
+    const code = (key: string) => given(data, key, (text) => assertString(text, `${at}.${key}`, { max: MAX_CODE }))
+    const variant: Variant = {
+      id: assertId(data.id, `${at}.id`),
+      name: assertString(data.name, `${at}.name`, { min: 1, max: 120 }),
+      price: assertMoney(data.price, `${at}.price`),
+      ...given(data, 'cost', (cost) => assertMoney(cost, `${at}.cost`)),
+      ...code('sku'),
+      ...code('barcode'),
+      ...given(data, 'active', (active) => assertBoolean(active, `${at}.active`)),
+    }
+    const units = data.units == null ? undefined : validateVariantUnits(data.units, `${at}.units`)
+    return units?.length ? { ...variant, units } : variant
+  })
+  assertUnique(
+    variants.map((variant) => variant.id),
+    path,
+  )
+  return variants
+}
+
+function validateModifiers(value: unknown, path: string): LegacyModifier[] {
+  const modifiers = assertArray(value, path, { max: 100 }).map((entry, index): LegacyModifier => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['id', 'name', 'price', 'cost'], at)
+    return {
+      id: assertId(data.id, `${at}.id`),
+      name: assertString(data.name, `${at}.name`, { min: 1, max: 120 }),
+      price: assertMoney(data.price, `${at}.price`),
+      ...given(data, 'cost', (cost) => assertMoney(cost, `${at}.cost`)),
+    }
+  })
+  assertUnique(
+    modifiers.map((modifier) => modifier.id),
+    path,
+  )
+  return modifiers
+}
+
+function validateTaxIds(value: unknown, path: string, _record: PlainObject, context: FieldContext): string[] {
+  const ids = assertArray(value, path, { max: 10 }).map((id, index) => {
+    const at = `${path}[${index}]`
+    const taxId = assertId(id, at)
+    if (!findById(rowsOf(context.state, 'taxes'), taxId)) {
+      fail('UNKNOWN_REFERENCE', `${at} references unknown tax "${taxId}"`)
+    }
+    return taxId
+  })
+  return assertUnique(ids, path)
+}
+
+function validateStockByStore(value: unknown, path: string, record: PlainObject, context: FieldContext): StockMap {
+  const variants = record.variants as Variant[]
+  const quantity = (amount: unknown, at: string) =>
+    roundQuantity(assertQuantity(amount, at, { allowNegative: true, allowZero: true }))
+  const stock: StockMap = {}
+  for (const [storeId, entry] of Object.entries(assertPlainObject(value, path))) {
+    const at = `${path}.${storeId}`
+    if (!findById(rowsOf(context.state, 'stores'), storeId)) {
+      fail('UNKNOWN_REFERENCE', `${at} references an unknown store`)
+    }
+    if (typeof entry === 'number') {
+      stock[storeId] = quantity(entry, at)
+      continue
+    }
+    if (!isPlainObject(entry)) fail('INVALID_TYPE', `${at} must be a quantity or a per-variant map`)
+    if (!variants.length) fail('INVALID_STOCK', `${at} is per variant but the item has no variants`)
+    stock[storeId] = Object.fromEntries(
+      Object.entries(assertPlainObject(entry, at)).map(([variantId, amount]) => {
+        if (!findById(variants, variantId)) {
+          fail('UNKNOWN_REFERENCE', `${at}.${variantId} references an unknown variant`)
+        }
+        return [variantId, quantity(amount, `${at}.${variantId}`)]
+      }),
+    )
+  }
+  return stock
+}
+
+function validateThreshold(value: unknown, path: string): number {
+  return assertFiniteNumber(value, path, { min: 0, max: 1_000_000 })
+}
+
+function validateNegotiable(value: unknown, path: string): { maxPercent: number } {
+  const data = allowKeys(value, ['maxPercent'], path)
+  const percent = assertFiniteNumber(data.maxPercent, `${path}.maxPercent`, { min: 1, max: 90 })
+  if (!Number.isInteger(percent)) fail('INVALID_NUMBER', `${path}.maxPercent must be a whole percent`)
+  return { maxPercent: percent }
+}
+
+function validateItemKind(value: unknown, path: string): string {
+  return assertEnum(value, ['value', ...itemKinds()], path)
+}
+
+function validateTargets(
+  value: unknown,
+  path: string,
+  record: PlainObject,
+  context: FieldContext,
+): ValueTargets | undefined {
+  const data = allowKeys(value, ['itemIds', 'categoryIds', 'tags'], path)
+  const refs = (key: string, collection: string) =>
+    data[key] == null ? [] : validateRefs(collection)(data[key], `${path}.${key}`, record, context)
+  const targets = {
+    itemIds: refs('itemIds', 'items'),
+    categoryIds: refs('categoryIds', 'categories'),
+    tags: data.tags == null ? [] : validateTags(data.tags, `${path}.tags`),
+  }
+  return targets.itemIds.length || targets.categoryIds.length || targets.tags.length ? targets : undefined
+}
+
+function validateValueConfig(value: unknown, path: string, record: PlainObject, context: FieldContext): ValueConfig {
+  const refuse = (detail: string) => fail('VALUE_ITEM_INVALID', `${path}${detail}`)
+  const data = allowKeys(value, VALUE_CONFIG_KEYS, path)
+  const has = (key: string) => data[key] !== undefined && data[key] !== null
+  const amount = (key: string, fallback: number) =>
+    has(key) ? assertMoney(data[key], `${path}.${key}`, { min: 1 }) : fallback
+
+  const type = assertEnum(data.type, VALUE_ITEM_TYPES, `${path}.type`)
+  const config: ValueConfig = {
+    type,
+    amountMode: has('amountMode') ? assertEnum(data.amountMode, ['fixed', 'free'], `${path}.amountMode`) : 'fixed',
+  }
+  if (type === 'units') config.units = assertInteger(data.units, `${path}.units`, { min: 1, max: 1000 })
+  else if (has('units')) refuse('.units is for a punch card')
+  if (has('targets')) {
+    if (type === 'giftcard') refuse('.targets: a gift card pays for anything')
+    const targets = validateTargets(data.targets, `${path}.targets`, record, context)
+    if (targets) config.targets = targets
+  }
+  if (has('validityDays')) {
+    config.validityDays = assertInteger(data.validityDays, `${path}.validityDays`, { min: 1, max: 3650 })
+  }
+  if (config.amountMode === 'free') {
+    if (type === 'units') refuse('.amountMode: a punch card has a fixed price')
+    config.min = amount('min', 1)
+    config.max = amount('max', MAX_FREE_AMOUNT)
+    if (config.min > config.max) refuse(`.min is above ${path}.max`)
+  } else if (has('min') || has('max')) {
+    refuse('.min/max are for a free amount')
+  }
+  if (has('facial')) {
+    if (type === 'units' || config.amountMode === 'free') refuse('.facial is for a fixed balance or gift card')
+    config.facial = amount('facial', 1)
+  }
+  if (has('bearer') && assertBoolean(data.bearer, `${path}.bearer`)) {
+    if (type !== 'units') refuse('.bearer is for a punch card (a gift card is always a bearer card)')
+    config.bearer = true
+  }
+  return config
+}
+
+/** Every input is dropped: the pack size follows from the item's units. */
+function derivedPackSize(): number | undefined {
+  return undefined
+}
+
+export const ITEM_FIELDS = {
+  name: str(120, { min: 1, required: true }),
+  categoryId: ref('categories'),
+  supplierId: ref('suppliers'),
+  price: money({ required: true }),
+  cost: money(),
+  sku: str(MAX_CODE),
+  barcode: str(MAX_CODE),
+  description: str(1000),
+  color: str(32),
+  unit: str(20),
+  image: str(1_000_000),
+  imageUrl: str(1_000_000),
+  emoji: str(32),
+  sortOrder: int(-1_000_000, 1_000_000),
+  soldByWeight: bool(false),
+  trackStock: bool(true),
+  variablePrice: bool(false),
+  active: bool(true),
+  lowStockThreshold: custom<number | null>(validateThreshold, { default: null }),
+  variants: custom(validateVariants, { default: [] }),
+  units: optional(validateUnits),
+  packSize: optional(derivedPackSize),
+  modifiers: custom(validateModifiers, { default: [] }),
+  modifierGroupIds: custom(validateRefs('modifierGroups'), { default: [] }),
+  components: custom(validateComponents, { default: [] }),
+  taxIds: custom(validateTaxIds, { default: [] }),
+  stockByStore: custom(validateStockByStore, { default: {} }),
+  tags: custom(validateTags, { default: [] }),
+  menu: optional(validateMenu),
+  negotiable: optional(validateNegotiable),
+  availability: optional(validateAvailability),
+  kind: optional(validateItemKind),
+  value: optional(validateValueConfig),
+  allergens: optional(validateAllergens),
+  diet: optional(validateDiet),
+  taxClass: optional(validateTaxClass),
+  ext: ext('items'),
+  reorder: optional(assertPlainObject),
+}
+
+/** Rows written by older versions, or built for the demo, may lack what was added since. */
+export type Item = SeededRow<typeof ITEM_FIELDS, 'name' | 'price'> & {
+  /** The quantity at the main store, on rows older than stock by store. */
+  stock?: number
+  reorderPoint?: number
+  /** Items were once marked rather than removed. */
+  deleted?: boolean
+}
+
+export function hasStock(stock: unknown): boolean {
+  return isPlainObject(stock) && Object.keys(stock).some((id) => hasOwn(stock, id) && stockTotal(stock[id]) !== 0)
+}

@@ -1,0 +1,133 @@
+import { fail } from '../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertEnum,
+  assertId,
+  assertInteger,
+  assertMoney,
+  assertString,
+  assertUnique,
+  findById,
+  isPlainObject,
+  type PlainObject,
+} from '../core/validate.ts'
+import { type FieldContext, rowsOf } from './fields.ts'
+
+export const MENU_ALLOCATIONS = ['list', 'equal'] as const
+export type MenuAllocation = (typeof MENU_ALLOCATIONS)[number]
+export const MAX_STEPS = 8
+export const MAX_CHOICES = 40
+
+export interface MenuChoice {
+  itemId: string
+  variantId?: string
+  supplement: number
+  isDefault?: true
+}
+
+export interface MenuStep {
+  id: string
+  name: string
+  min: number
+  max: number
+  choices: MenuChoice[]
+}
+
+/** An item sold as a set: the customer picks among the choices of each step. */
+export interface SetMenu {
+  steps: MenuStep[]
+  allocation: MenuAllocation
+}
+
+/** What a set menu needs to know of an item that it offers. */
+interface Offered {
+  id: string
+  name: string
+  menu?: unknown
+  soldByWeight?: boolean
+  variablePrice?: boolean
+  variants?: ReadonlyArray<{ id: string }>
+}
+
+const hasRows = (value: unknown) => Array.isArray(value) && value.length > 0
+
+function choiceVariant(item: Offered, value: unknown, path: string): string | undefined {
+  if (!item.variants?.length) {
+    if (value != null) fail('UNKNOWN_VARIANT', `${path}: "${item.name}" has no variants`)
+    return undefined
+  }
+  const variant = findById(item.variants, value)
+  return variant ? variant.id : fail('UNKNOWN_VARIANT', `${path}.variantId does not belong to "${item.name}"`)
+}
+
+function validateChoice(value: unknown, path: string, context: FieldContext): MenuChoice {
+  const data = allowKeys(value, ['itemId', 'variantId', 'supplement', 'isDefault'], path)
+  const itemId = assertId(data.itemId, `${path}.itemId`)
+  const item = findById(rowsOf<Offered>(context.state, 'items'), itemId)
+  if (!item) return fail('UNKNOWN_REFERENCE', `${path}.itemId references an unknown item`)
+  const written = context.command?.data
+  if (item.menu || (isPlainObject(written) && written.id === itemId)) {
+    fail('MENU_NESTED', `${path}: a set menu cannot hold a set menu`)
+  }
+  if (item.soldByWeight || item.variablePrice) {
+    fail('MENU_INVALID', `${path}: "${item.name}" is sold by weight or at a free price`)
+  }
+  const variantId = choiceVariant(item, data.variantId, path)
+  return {
+    itemId,
+    ...(variantId !== undefined && { variantId }),
+    supplement: data.supplement == null ? 0 : assertMoney(data.supplement, `${path}.supplement`),
+    ...(data.isDefault != null && assertBoolean(data.isDefault, `${path}.isDefault`) && { isDefault: true }),
+  }
+}
+
+function validateStep(value: unknown, path: string, context: FieldContext): MenuStep {
+  const data = allowKeys(value, ['id', 'name', 'min', 'max', 'choices'], path)
+  const id = assertId(data.id, `${path}.id`)
+  const name = assertString(data.name, `${path}.name`, { min: 1, max: 80 }).trim()
+  if (!name) fail('REQUIRED_FIELD', `${path}.name`)
+  const min = data.min == null ? 1 : assertInteger(data.min, `${path}.min`, { min: 0, max: 10 })
+  const max = data.max == null ? Math.max(1, min) : assertInteger(data.max, `${path}.max`, { min: 1, max: 10 })
+  if (max < min) fail('MENU_INVALID', `${path}: max is below min`)
+  const choices = assertArray(data.choices, `${path}.choices`, { min: 1, max: MAX_CHOICES }).map((choice, index) =>
+    validateChoice(choice, `${path}.choices[${index}]`, context),
+  )
+  assertUnique(
+    choices.map(({ itemId, variantId = '' }) => `${itemId}:${variantId}`),
+    `${path}.choices`,
+    'choice',
+  )
+  if (choices.filter((choice) => choice.isDefault).length > max) {
+    fail('MENU_INVALID', `${path}: more default choices than max`)
+  }
+  return { id, name, min, max, choices }
+}
+
+export function validateMenu(
+  value: unknown,
+  path: string,
+  record: PlainObject,
+  context: FieldContext,
+): SetMenu | undefined {
+  const data = allowKeys(value, ['steps', 'allocation'], path)
+  const plain = !hasRows(record.variants) && !hasRows(record.components) && !record.soldByWeight
+  if (!plain || record.variablePrice || record.trackStock !== false) {
+    fail(
+      'MENU_INVALID',
+      `${path}: a set menu has no variants, no recipe, no weight or free price, and does not track its own stock`,
+    )
+  }
+  const steps = assertArray(data.steps, `${path}.steps`, { min: 1, max: MAX_STEPS }).map((step, index) =>
+    validateStep(step, `${path}.steps[${index}]`, context),
+  )
+  assertUnique(
+    steps.map((step) => step.id),
+    `${path}.steps`,
+    'step',
+  )
+  const allocation =
+    data.allocation == null ? 'list' : assertEnum(data.allocation, MENU_ALLOCATIONS, `${path}.allocation`)
+  return { steps, allocation }
+}

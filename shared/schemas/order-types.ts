@@ -1,0 +1,139 @@
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { allowKeys, assertBoolean, assertMoney, assertString, findById, type PlainObject } from '../core/validate.ts'
+import { uniqueOf } from './catalogue.ts'
+import {
+  assertReference,
+  bool,
+  custom,
+  type FieldContext,
+  int,
+  oneOf,
+  type Rows,
+  rowsOf,
+  type SeededRow,
+  str,
+} from './fields.ts'
+import type { PaymentMethod } from './payment-methods.ts'
+import { assertPercent, validateRefs } from './validators.ts'
+
+export const ORDER_TYPE_KINDS = ['dine_in', 'takeaway', 'delivery', 'platform'] as const
+export type OrderTypeKind = (typeof ORDER_TYPE_KINDS)[number]
+export const ORDER_TYPE_REQUIRES = ['ticketName', 'phone', 'externalRef'] as const
+export type OrderTypeRequirement = (typeof ORDER_TYPE_REQUIRES)[number]
+
+export interface OrderFee {
+  name: string
+  amount: number
+  /** Whether the fee lies inside the base of the order taxes. */
+  pb1: boolean
+}
+
+export interface Commission {
+  percent: number
+  fixed: number
+}
+
+function validateFee(value: unknown, path: string): OrderFee {
+  const data = allowKeys(value, ['name', 'amount', 'pb1'], path)
+  return {
+    name: data.name == null ? '' : assertString(data.name, `${path}.name`, { max: 60 }).trim(),
+    amount: assertMoney(data.amount, `${path}.amount`, { min: 1 }),
+    pb1: data.pb1 == null ? true : assertBoolean(data.pb1, `${path}.pb1`),
+  }
+}
+
+function validateCommission(value: unknown, path: string): Commission {
+  const data = allowKeys(value, ['percent', 'fixed'], path)
+  return {
+    percent: data.percent == null ? 0 : assertPercent(data.percent, `${path}.percent`),
+    fixed: data.fixed == null ? 0 : assertMoney(data.fixed, `${path}.fixed`),
+  }
+}
+
+function referenceTo(collection: string) {
+  return (value: unknown, path: string, _record: PlainObject, context: FieldContext): string | null =>
+    assertReference(context.state, collection, value, path)
+}
+
+export const ORDER_TYPE_FIELDS = {
+  name: str(80),
+  key: str(40),
+  kind: custom(oneOf(ORDER_TYPE_KINDS), { required: true }),
+  storeIds: custom(validateRefs('stores'), { default: [] }),
+  active: bool(true),
+  sortOrder: int(-1_000_000, 1_000_000),
+  color: str(20),
+  serviceCharge: bool(true),
+  serviceChargeRate: custom<number | null>(assertPercent, { default: null }),
+  fee: custom<OrderFee | null>(validateFee, { default: null }),
+  priceListId: custom(referenceTo('priceLists'), { default: null }),
+  paymentMethodIds: custom(validateRefs('paymentMethods'), { default: [] }),
+  requires: custom(uniqueOf(ORDER_TYPE_REQUIRES), { default: [] }),
+  commission: custom<Commission | null>(validateCommission, { default: null }),
+  settlementCustomerId: custom(referenceTo('customers'), { default: null }),
+  slipBanner: str(12),
+}
+
+export type OrderType = SeededRow<typeof ORDER_TYPE_FIELDS, 'name' | 'kind'>
+
+function seed(kind: OrderTypeKind, serviceCharge: boolean, sortOrder: number): OrderType {
+  return Object.freeze({
+    id: kind,
+    name: '',
+    key: kind,
+    kind,
+    storeIds: [],
+    active: true,
+    sortOrder,
+    color: '',
+    serviceCharge,
+    serviceChargeRate: null,
+    fee: null,
+    priceListId: null,
+    paymentMethodIds: [],
+    requires: [],
+    commission: null,
+    settlementCustomerId: null,
+    slipBanner: '',
+  })
+}
+
+/** Never changed: a sale that named a seeded type replays with these values. */
+export const DEFAULT_ORDER_TYPES: readonly OrderType[] = Object.freeze([
+  seed('dine_in', true, 0),
+  seed('takeaway', false, 1),
+  seed('delivery', false, 2),
+])
+export const DEFAULT_ORDER_TYPE_IDS: readonly string[] = DEFAULT_ORDER_TYPES.map((type) => type.id)
+
+export function orderTypeList(state: Rows): readonly OrderType[] {
+  const stored = rowsOf<OrderType>(state, 'orderTypes')
+  return stored.length ? stored : DEFAULT_ORDER_TYPES
+}
+
+export function seedOrderTypes(state: { orderTypes?: OrderType[] }): OrderType[] {
+  if (!state.orderTypes?.length) state.orderTypes = clone([...DEFAULT_ORDER_TYPES])
+  return state.orderTypes
+}
+
+export function finalizeOrderType(
+  type: OrderType,
+  { path, context }: { path: string; context: { state: Rows } },
+): OrderType {
+  const name = type.name.trim()
+  if (!name && !type.key) fail('REQUIRED_FIELD', `${path}.name`)
+  if (type.kind === 'platform') {
+    if (type.active !== false && !type.settlementCustomerId) {
+      fail(
+        'ORDER_TYPE_FIELD_REQUIRED',
+        `${path}.settlementCustomerId: a platform type is charged to its settlement customer`,
+      )
+    }
+    const methods = rowsOf<PaymentMethod>(context.state, 'paymentMethods')
+    if (type.paymentMethodIds?.some((id) => findById(methods, id)?.type !== 'account')) {
+      fail('PAYMENT_METHOD_NOT_ALLOWED', `${path}.paymentMethodIds: a platform type is settled on account only`)
+    }
+  }
+  return { ...type, name }
+}

@@ -1,0 +1,154 @@
+import { fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertEnum,
+  assertFiniteNumber,
+  assertId,
+  assertMoney,
+  assertQuantity,
+  assertString,
+  assertUnique,
+  findById,
+  type PlainObject,
+} from '../core/validate.ts'
+import { oneOfNumbers } from './catalogue.ts'
+import { bool, custom, type FieldContext, int, oneOf, rowsOf, type SeededRow, str } from './fields.ts'
+import { assertSeason, WINDOW_FIELDS } from './promotions.ts'
+import { assertDecimals, validateRefs } from './validators.ts'
+
+export const ROUND_STEPS = [0, 100, 500, 1000, 5000] as const
+export const ROUND_MODES = ['nearest', 'up', 'down'] as const
+export const TIER_SCOPES = ['line', 'item'] as const
+export const MAX_TIERS = 5
+export const MAX_ENTRIES = 2000
+
+export type RoundMode = (typeof ROUND_MODES)[number]
+
+export interface PriceRule {
+  percent: number
+  roundTo: number
+  roundMode: RoundMode
+}
+
+export interface PriceTier {
+  minQuantity: number
+  price: number
+}
+
+/** What a list says of one item or variant: exactly one of hidden, price, percent and tiers. */
+export interface PriceEntry {
+  itemId: string
+  variantId?: string
+  hidden?: true
+  price?: number
+  percent?: number
+  tiers?: PriceTier[]
+}
+
+function validateListPercent(value: unknown, path: string): number {
+  return assertDecimals(assertFiniteNumber(value, path, { min: -90, max: 200 }), 2, path)
+}
+
+function validateRule(value: unknown, path: string): PriceRule {
+  const data = allowKeys(value, ['percent', 'roundTo', 'roundMode'], path)
+  return {
+    percent: validateListPercent(data.percent, `${path}.percent`),
+    roundTo: data.roundTo == null ? 0 : oneOfNumbers(ROUND_STEPS)(data.roundTo, `${path}.roundTo`),
+    roundMode: data.roundMode == null ? 'nearest' : assertEnum(data.roundMode, ROUND_MODES, `${path}.roundMode`),
+  }
+}
+
+function validateTiers(value: unknown, path: string): PriceTier[] {
+  const tiers = assertArray(value, path, { min: 1, max: MAX_TIERS }).map((entry, index): PriceTier => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['minQuantity', 'price'], at)
+    return {
+      minQuantity: assertQuantity(data.minQuantity, `${at}.minQuantity`),
+      price: assertMoney(data.price, `${at}.price`),
+    }
+  })
+  for (const [index, tier] of tiers.entries()) {
+    if (tier.price === 0) fail('PRICE_LIST_INVALID_TIERS', `${path}[${index}].price must be above zero`)
+    const before = tiers[index - 1]
+    if (before && (tier.minQuantity <= before.minQuantity || tier.price >= before.price)) {
+      fail(
+        'PRICE_LIST_INVALID_TIERS',
+        `${path}: each tier needs a larger quantity and a lower price than the one before`,
+      )
+    }
+  }
+  return tiers
+}
+
+interface ListedItem {
+  id: string
+  name: string
+  variablePrice?: boolean
+  variants?: Array<{ id: string }>
+}
+
+function validateEntry(entry: unknown, at: string, context: FieldContext): PriceEntry {
+  const data = allowKeys(entry, ['itemId', 'variantId', 'hidden', 'price', 'percent', 'tiers'], at)
+  const itemId = assertId(data.itemId, `${at}.itemId`)
+  const item = rowById(rowsOf<ListedItem>(context.state, 'items'), itemId)
+  if (!item) return fail('UNKNOWN_REFERENCE', `${at}.itemId references an unknown item`)
+  if (item.variablePrice) fail('PRICE_LOCKED', `${at}: "${item.name}" has a free price, a list cannot price it`)
+  const priced: PriceEntry = { itemId }
+  if (data.variantId != null) {
+    priced.variantId = assertId(data.variantId, `${at}.variantId`)
+    if (!findById(item.variants, priced.variantId)) {
+      fail('UNKNOWN_VARIANT', `${at}.variantId does not belong to "${item.name}"`)
+    }
+  }
+  const kinds = ['hidden', 'price', 'percent', 'tiers'].filter((key) => data[key] != null && data[key] !== false)
+  if (kinds.length !== 1) {
+    fail('PRICE_LIST_INVALID_ENTRY', `${at}: give exactly one of price, percent, tiers or hidden`)
+  }
+  if (data.hidden != null && assertBoolean(data.hidden, `${at}.hidden`)) return { ...priced, hidden: true }
+  if (data.price != null) return { ...priced, price: assertMoney(data.price, `${at}.price`) }
+  if (data.percent != null) return { ...priced, percent: validateListPercent(data.percent, `${at}.percent`) }
+  return { ...priced, tiers: validateTiers(data.tiers, `${at}.tiers`) }
+}
+
+function validateEntries(value: unknown, path: string, _record: PlainObject, context: FieldContext): PriceEntry[] {
+  const entries = assertArray(value, path, { max: MAX_ENTRIES }).map((entry, index) =>
+    validateEntry(entry, `${path}[${index}]`, context),
+  )
+  assertUnique(
+    entries.map((entry) => `${entry.itemId}:${entry.variantId ?? ''}`),
+    path,
+    'entry',
+  )
+  return entries
+}
+
+function validateDiningOptions(value: unknown, path: string): string[] {
+  const options = assertArray(value, path, { max: 20 }).map((option, index) =>
+    assertString(option, `${path}[${index}]`, { min: 1, max: 40 }),
+  )
+  return assertUnique(options, path, 'dining option')
+}
+
+export const PRICE_LIST_FIELDS = {
+  name: str(80, { min: 1, required: true }),
+  active: bool(true),
+  priority: int(-1000, 1000),
+  storeIds: custom(validateRefs('stores'), { default: [] }),
+  customerGroupIds: custom(validateRefs('customerGroups'), { default: [] }),
+  diningOptions: custom(validateDiningOptions, { default: [] }),
+  ...WINDOW_FIELDS,
+  rule: custom<PriceRule | null>(validateRule, { default: null }),
+  entries: custom(validateEntries, { default: [] }),
+  tierScope: custom(oneOf(TIER_SCOPES), { default: 'line' }),
+}
+
+export type PriceList = SeededRow<typeof PRICE_LIST_FIELDS, 'name'>
+
+export function finalizePriceList(list: PriceList, { path }: { path: string }): PriceList {
+  assertSeason(list, path)
+  if (!list.rule && !list.entries?.length) fail('PRICE_LIST_EMPTY', `${path}: give a rule or at least one entry`)
+  return list
+}

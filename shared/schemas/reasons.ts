@@ -1,0 +1,31 @@
+import { bool, custom, oneOf, type SeededRow, str } from './fields.ts'
+
+export const REASON_TYPES = ['void', 'comp', 'discount', 'refund', 'cash_out', 'adjustment'] as const
+export type ReasonType = (typeof REASON_TYPES)[number]
+
+export const REASON_FIELDS = {
+  type: custom(oneOf(REASON_TYPES), { required: true }),
+  name: str(80),
+  key: str(40),
+  active: bool(true),
+}
+
+export type Reason = SeededRow<typeof REASON_FIELDS, 'type' | 'name'>
+
+const SEEDS: ReadonlyArray<readonly [ReasonType, readonly string[]]> = [
+  ['void', ['entry_error', 'changed_mind', 'unavailable', 'long_wait']],
+  ['comp', ['staff_meal', 'management', 'marketing', 'unhappy_customer']],
+  ['discount', ['regular', 'staff', 'damaged', 'manager_offer']],
+  ['refund', ['returned', 'defective', 'wrong_order', 'unhappy_customer']],
+  ['cash_out', ['market', 'ice', 'gas', 'transport', 'supplies', 'tip_payout']],
+  ['adjustment', ['breakage', 'expired', 'count_fix', 'staff_use']],
+]
+
+/** Seeded reasons have a key and no name, so that each device shows them in its own language. */
+export const DEFAULT_REASONS: readonly Reason[] = Object.freeze(
+  SEEDS.flatMap(([type, keys]) =>
+    keys.map(
+      (key): Reason => Object.freeze({ id: `${type}-${key.replaceAll('_', '-')}`, type, key, name: '', active: true }),
+    ),
+  ),
+)

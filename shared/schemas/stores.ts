@@ -1,0 +1,224 @@
+import { fail } from '../core/errors.ts'
+import { CASH_ROUNDING_MODES, CASH_ROUNDING_STEPS } from '../core/money.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertId,
+  assertMoney,
+  assertString,
+  assertUnique,
+  findById,
+  isPlainObject,
+  type PlainObject,
+} from '../core/validate.ts'
+import { ext } from './ext.ts'
+import { bool, custom, type FieldContext, money, oneOf, optional, rowsOf, type SeededRow, str } from './fields.ts'
+import { assertPercent, integerIn, validateTime } from './validators.ts'
+
+export const LIMIT_POLICIES = ['warn', 'block'] as const
+export type LimitPolicy = (typeof LIMIT_POLICIES)[number]
+export const STORE_KINDS = ['shop', 'warehouse'] as const
+export const REPLENISH_METHODS = ['sales', 'max'] as const
+export const PRICES_INCLUDE = ['none', 'all'] as const
+export const TIP_MODES = ['direct', 'pool'] as const
+export const MAX_FAVORITES = 40
+const MAX_SERVICES = 24
+const MINUTES_PER_DAY = 1440
+const MAX_MAILBOXES = 5
+const DIGEST_MAILBOX =
+  /^[A-Za-z0-9!#$%&'*+/=?^_{|}~`-]+(\.[A-Za-z0-9!#$%&'*+/=?^_{|}~`-]+)*@([A-Za-z0-9]([A-Za-z0-9-]{0,61}[A-Za-z0-9])?\.)+[A-Za-z]{2,63}$/
+
+/** A named period of the day, such as lunch; it may cross midnight. */
+export interface Service {
+  id: string
+  name: string
+  from: string
+  to: string
+}
+
+export interface Favorite {
+  itemId: string
+  variantId?: string
+}
+
+export interface TaxRegistration {
+  npwpd?: string
+  nitku?: string
+}
+
+function validateTicketNames(value: unknown, path: string): string[] {
+  const names = assertArray(value, path, { max: 200 }).map((entry, index) => {
+    const name = assertString(entry, `${path}[${index}]`, { min: 1, max: 60 }).trim()
+    if (!name) fail('INVALID_STRING', `${path} entries cannot be blank`)
+    return name
+  })
+  assertUnique(
+    names.map((name) => name.toLowerCase()),
+    path,
+  )
+  return names
+}
+
+const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
+
+function validateServices(value: unknown, path: string): Service[] {
+  const covered = new Set<number>()
+  const services = assertArray(value, path, { max: MAX_SERVICES }).map((entry, index): Service => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['id', 'name', 'from', 'to'], at)
+    const from = validateTime(data.from, `${at}.from`)
+    const to = validateTime(data.to, `${at}.to`)
+    if (from === to) fail('INVALID_TIME', 'A service needs two different HH:MM boundaries')
+    const service = {
+      id: assertId(data.id, `${at}.id`),
+      name: assertString(data.name, `${at}.name`, { min: 1, max: 100 }),
+      from,
+      to,
+    }
+    for (let minute = minutesOf(from); minute !== minutesOf(to); minute = (minute + 1) % MINUTES_PER_DAY) {
+      if (covered.has(minute)) fail('INVALID_TIME', 'Services must not overlap')
+      covered.add(minute)
+    }
+    return service
+  })
+  assertUnique(
+    services.map((service) => service.id),
+    path,
+  )
+  return services
+}
+
+function validateDigestRecipients(value: unknown, path: string): string[] {
+  const typed = typeof value === 'string' ? value.split(/[\s,;]+/).filter(Boolean) : value
+  const mailboxes = assertArray(typed, path, { max: MAX_MAILBOXES }).map((entry, index) => {
+    const at = `${path}[${index}]`
+    const mailbox = assertString(entry, at, { max: 254 })
+    if (!DIGEST_MAILBOX.test(mailbox)) fail('INVALID_EMAIL', `${at} is not a valid e-mail`)
+    const domain = mailbox.lastIndexOf('@')
+    return mailbox.slice(0, domain) + mailbox.slice(domain).toLowerCase()
+  })
+  return [...new Set(mailboxes)]
+}
+
+function validateTaxRegistration(value: unknown, path: string): TaxRegistration | undefined {
+  const data = allowKeys(value, ['npwpd', 'nitku'], path)
+  const registration: TaxRegistration = {}
+  for (const key of ['npwpd', 'nitku'] as const) {
+    const number = data[key] == null ? '' : assertString(data[key], `${path}.${key}`, { max: 40 }).trim()
+    if (number) registration[key] = number
+  }
+  return Object.keys(registration).length ? registration : undefined
+}
+
+function validateReplenishFrom(
+  value: unknown,
+  path: string,
+  _record: PlainObject,
+  context: FieldContext,
+  existing?: PlainObject,
+): string {
+  const id = assertId(value, path)
+  if (id === existing?.id) fail('REPLENISH_SAME_STORE', `${path}: a store does not replenish from itself`)
+  if (!findById(rowsOf(context.state, 'stores'), id)) {
+    fail('UNKNOWN_REFERENCE', `${path} references unknown stores "${id}"`)
+  }
+  return id
+}
+
+function validateCashRounding(value: unknown, path: string): number {
+  if (!CASH_ROUNDING_STEPS.includes(value as 0)) {
+    fail('INVALID_CASH_ROUNDING', `${path} must be one of ${CASH_ROUNDING_STEPS.join(', ')}`)
+  }
+  return value as number
+}
+
+export function validateFavorites(
+  value: unknown,
+  path: string,
+  _record: PlainObject,
+  context: FieldContext,
+): Favorite[] {
+  const refuse = (detail: string) => fail('UNKNOWN_FAVORITE', detail)
+  if (!Array.isArray(value)) return refuse(`${path} must be a list of favourites`)
+  if (value.length > MAX_FAVORITES) fail('FAVORITES_TOO_MANY', `${path} holds at most ${MAX_FAVORITES} favourites`)
+  const seen = new Set<string>()
+  return value.map((entry, index): Favorite => {
+    const at = `${path}[${index}]`
+    if (!isPlainObject(entry) || entry.itemId == null) return refuse(`${at} must name an item`)
+    allowKeys(entry, ['itemId', 'variantId'], at)
+    const itemId = assertId(entry.itemId, `${at}.itemId`)
+    const variantId = entry.variantId == null ? undefined : assertId(entry.variantId, `${at}.variantId`)
+    const item = findById(rowsOf<{ id: string; variants?: Array<{ id: string }> }>(context.state, 'items'), itemId)
+    if (!item || (variantId !== undefined && !findById(item.variants, variantId))) {
+      refuse(`${at} names an unknown item or variant`)
+    }
+    const key = `${itemId}:${variantId ?? ''}`
+    if (seen.has(key)) refuse(`${at} is listed twice`)
+    seen.add(key)
+    return variantId === undefined ? { itemId } : { itemId, variantId }
+  })
+}
+
+function validateTipSuggestions(value: unknown, path: string): number[] {
+  return assertArray(value, path, { max: 4 }).map((amount, index) =>
+    assertMoney(amount, `${path}[${index}]`, { min: 1 }),
+  )
+}
+
+function validateProofTags(value: unknown, path: string): string[] {
+  const tags = assertArray(value, path, { max: 30 }).map((entry, index) => {
+    const tag = assertString(entry, `${path}[${index}]`, { min: 1, max: 40 })
+    if (!tag.trim()) fail('INVALID_STRING', `${path} entries cannot be blank`)
+    return tag
+  })
+  return assertUnique(tags, path, 'tag')
+}
+
+export const STORE_FIELDS = {
+  name: str(120, { min: 1, required: true }),
+  address: str(300),
+  phone: str(40),
+  active: bool(true),
+  serviceChargeRate: custom(assertPercent, { default: 0 }),
+  serviceChargeName: str(80),
+  ticketNames: custom(validateTicketNames, { default: [] }),
+  cashRounding: custom(validateCashRounding, { default: 0 }),
+  cashRoundingMode: custom(oneOf(CASH_ROUNDING_MODES), { default: 'nearest' }),
+  maxCashDifference: money(),
+  cashOutPhotoThreshold: money(),
+  services: optional(validateServices),
+  dayStartsAt: custom(validateTime, { default: '00:00' }),
+  digestEnabled: bool(false),
+  digestTime: custom(validateTime, { default: '07:00' }),
+  digestRecipients: custom(validateDigestRecipients, { default: [] }),
+  ext: ext('stores'),
+  ticketsVisibleToAll: optional(assertBoolean),
+  maxDiscountPercent: optional(assertPercent),
+  noSaleReasonRequired: optional(assertBoolean),
+  accountLimitPolicy: optional(oneOf(LIMIT_POLICIES)),
+  accountTermsDays: optional(integerIn(0, 365)),
+  businessTermsDays: optional(integerIn(0, 365)),
+  billReprintRole: optional(oneOf(['any', 'manager'])),
+  billRequiredInStore: optional(assertBoolean),
+  refundRestockDefault: optional(assertBoolean),
+  pricesInclude: optional(oneOf(PRICES_INCLUDE)),
+  taxRegistration: optional(validateTaxRegistration),
+  receiptApprover: optional(assertBoolean),
+  accountVerifyName: optional(assertBoolean),
+  favorites: optional(validateFavorites),
+  ingredientOut: optional(oneOf(['allow', 'warn', 'block'])),
+  outOfHours: optional(oneOf(['grey', 'hide'])),
+  portionAlert: optional(integerIn(0, 1000)),
+  tipsEnabled: optional(assertBoolean),
+  tipSuggestions: optional(validateTipSuggestions),
+  tipsMode: optional(oneOf(TIP_MODES)),
+  proofTags: optional(validateProofTags),
+  menuSuggest: optional(assertBoolean),
+  kind: optional(oneOf(STORE_KINDS)),
+  replenishFrom: optional(validateReplenishFrom),
+  replenishMethod: optional(oneOf(REPLENISH_METHODS)),
+}
+
+/** The first store of a business is made with a name alone; what a row lacks reads as its default. */
+export type Store = SeededRow<typeof STORE_FIELDS, 'name'>

@@ -1,0 +1,106 @@
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertBoolean, assertId, assertString, type PlainObject, roundQuantity } from '../core/validate.ts'
+
+/** An extra unit of an item, such as a carton of 24; the base unit has factor 1 and is never listed. */
+export interface ItemUnit {
+  id: string
+  name: string
+  factor: number
+  price?: number
+  barcode?: string
+  sku?: string
+  sellable: boolean
+  purchasable: boolean
+  active: boolean
+}
+
+/** What one variant changes on a unit of its item. */
+export interface VariantUnit {
+  unitId: string
+  price?: number
+  barcode?: string
+  sku?: string
+}
+
+export const MAX_UNITS = 10
+export const UNIT_KEYS = ['id', 'name', 'factor', 'barcode', 'sku', 'price', 'sellable', 'purchasable', 'active']
+export const VARIANT_UNIT_KEYS = ['unitId', 'price', 'barcode', 'sku']
+const MAX_UNIT_FACTOR = 100_000
+
+export function assertUnitFactor(value: unknown, path: string): number {
+  const valid = typeof value === 'number' && value > 0 && value <= MAX_UNIT_FACTOR && value === roundQuantity(value)
+  if (!valid) fail('INVALID_UNIT_FACTOR', `${path} must be a number above 0 with at most 3 decimals`)
+  return value
+}
+
+function unitRows(value: unknown, path: string, what: string): unknown[] {
+  if (!Array.isArray(value)) fail('INVALID_TYPE', `${path} must be an array`)
+  if (value.length > MAX_UNITS) fail('INVALID_ARRAY', `${path} holds at most ${MAX_UNITS} ${what}`)
+  return value
+}
+
+/** The price and codes that a unit, or a variant's override of it, may carry; an empty code means none. */
+function priceAndCodes(data: PlainObject, path: string): Pick<ItemUnit, 'price' | 'barcode' | 'sku'> {
+  const { price } = data
+  if (price != null && !(Number.isSafeInteger(price) && (price as number) >= 0)) {
+    fail('INVALID_MONEY', `${path}.price must be a whole amount`)
+  }
+  const code = (key: 'barcode' | 'sku') =>
+    data[key] == null ? '' : assertString(data[key], `${path}.${key}`, { max: 64 }).trim()
+  const barcode = code('barcode')
+  const sku = code('sku')
+  return { ...(price != null && { price: price as number }), ...(barcode && { barcode }), ...(sku && { sku }) }
+}
+
+function validateUnit(value: unknown, path: string): ItemUnit {
+  const data = allowKeys(value, UNIT_KEYS, path)
+  const factor = assertUnitFactor(data.factor, `${path}.factor`)
+  if (factor === 1) fail('INVALID_UNIT_FACTOR', `${path}.factor: the base unit is factor 1 already`)
+  const id = assertId(data.id, `${path}.id`)
+  const name = assertString(data.name, `${path}.name`, { min: 1, max: 20 }).trim()
+  if (!name) fail('INVALID_STRING', `${path}.name cannot be blank`)
+  const flag = (key: string, missing: boolean) =>
+    data[key] === undefined ? missing : assertBoolean(data[key], `${path}.${key}`)
+  return {
+    id,
+    name,
+    factor,
+    ...priceAndCodes(data, path),
+    sellable: flag('sellable', false),
+    purchasable: flag('purchasable', false),
+    active: flag('active', true),
+  }
+}
+
+export function validateUnits(value: unknown, path: string, record: PlainObject): ItemUnit[] | undefined {
+  const units = unitRows(value, path, 'units').map((entry, index) => validateUnit(entry, `${path}[${index}]`))
+  const ids = new Set<string>()
+  const names = new Set([
+    String(record.unit ?? '')
+      .trim()
+      .toLowerCase(),
+  ])
+  for (const [index, { id, name }] of units.entries()) {
+    if (ids.has(id)) fail('DUPLICATE', `${path}[${index}].id "${id}" is used twice`)
+    if (names.has(name.toLowerCase())) {
+      fail('DUPLICATE', `${path}[${index}].name "${name}" is used twice (base unit included)`)
+    }
+    ids.add(id)
+    names.add(name.toLowerCase())
+  }
+  return units.length ? units : undefined
+}
+
+export function validateVariantUnits(value: unknown, path: string): VariantUnit[] {
+  const units = unitRows(value, path, 'unit overrides').map((entry, index): VariantUnit => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, VARIANT_UNIT_KEYS, at)
+    return { unitId: assertId(data.unitId, `${at}.unitId`), ...priceAndCodes(data, at) }
+  })
+  const seen = new Set<string>()
+  for (const { unitId } of units) {
+    if (seen.has(unitId)) fail('DUPLICATE', `${path}: unit "${unitId}" is overridden twice`)
+    seen.add(unitId)
+  }
+  return units
+}

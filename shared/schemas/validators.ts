@@ -1,0 +1,101 @@
+import { fail } from '../core/errors.ts'
+import {
+  assertArray,
+  assertFiniteNumber,
+  assertInteger,
+  assertString,
+  assertUnique,
+  isDayString,
+  roundQuantity,
+} from '../core/validate.ts'
+import { assertReference, type Validator } from './fields.ts'
+
+/** Limits and forms that many field tables share. */
+
+export const ALL_DAYS: readonly number[] = [0, 1, 2, 3, 4, 5, 6]
+const TIME = /^([01]\d|2[0-3]):[0-5]\d$/
+const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+export const CURRENCY_PATTERN = /^[A-Z]{3}$/
+/** The fiscal classes of the regional tax; a class decides which order tax an item falls under. */
+export const TAX_CLASSES = ['food_beverage', 'entertainment', 'hotel', 'activity', 'exempt'] as const
+export type TaxClass = (typeof TAX_CLASSES)[number]
+
+export const MAX_REFS = 500
+const MAX_TAGS = 20
+
+/** A list of ids of one collection, each known and named once. */
+export function validateRefs(collection: string): Validator<string[]> {
+  return (value, path, _record, context) => {
+    const ids = assertArray(value, path, { max: MAX_REFS }).map((id, index) =>
+      assertReference(context.state, collection, id, `${path}[${index}]`),
+    )
+    return assertUnique(ids, path)
+  }
+}
+
+export function validateTags(value: unknown, path: string): string[] {
+  const tags = assertArray(value, path, { max: MAX_TAGS }).map((entry, index) => {
+    const tag = assertString(entry, `${path}[${index}]`, { min: 1, max: 40 }).trim()
+    if (!tag) fail('INVALID_STRING', `${path} entries cannot be blank`)
+    return tag
+  })
+  assertUnique(
+    tags.map((tag) => tag.toLowerCase()),
+    path,
+    'tag',
+  )
+  return tags
+}
+
+export function validateTime(value: unknown, path: string): string {
+  if (typeof value !== 'string' || !TIME.test(value)) fail('INVALID_TIME', `${path} must be HH:MM (00:00-23:59)`)
+  return value
+}
+
+export function validateDay(value: unknown, path: string): string {
+  if (value !== '' && !isDayString(value)) fail('INVALID_DATE', `${path} must be a YYYY-MM-DD day`)
+  return value
+}
+
+export function validateDays(value: unknown, path: string): number[] {
+  const days = assertArray(value, path, { min: 1, max: 7 }).map((day, index) => {
+    if (!ALL_DAYS.includes(day as number)) {
+      fail('INVALID_DAY', `${path}[${index}] must be a weekday 0 (Sunday) to 6`)
+    }
+    return day as number
+  })
+  return [...assertUnique(days, path, 'day')].sort((a, b) => a - b)
+}
+
+export function validateEmail(value: unknown, path: string): string {
+  const email = assertString(value, path, { max: 120 })
+  if (email && !EMAIL_PATTERN.test(email)) fail('INVALID_EMAIL', `${path} is not a valid e-mail`)
+  return email
+}
+
+export function assertTaxClass(value: unknown, path: string): TaxClass {
+  if (!TAX_CLASSES.includes(value as TaxClass)) {
+    fail('TAX_CLASS_UNKNOWN', `${path} must be one of ${TAX_CLASSES.join(', ')}`)
+  }
+  return value as TaxClass
+}
+
+/** The empty text clears the class, as the forms send it. */
+export function validateTaxClass(value: unknown, path: string): TaxClass | undefined {
+  return value === '' ? undefined : assertTaxClass(value, path)
+}
+
+/** A number with a bounded count of decimals, as rates are written. */
+export function assertDecimals(value: number, decimals: 2 | 3, path: string): number {
+  const rounded = decimals === 3 ? roundQuantity(value) : Math.round(value * 100) / 100
+  if (rounded !== value) fail('INVALID_NUMBER', `${path} allows at most ${decimals} decimals`)
+  return value
+}
+
+export function assertPercent(value: unknown, path: string): number {
+  return assertDecimals(assertFiniteNumber(value, path, { min: 0, max: 100 }), 2, path)
+}
+
+export function integerIn(min: number, max: number): (value: unknown, path: string) => number {
+  return (value, path) => assertInteger(value, path, { min, max })
+}

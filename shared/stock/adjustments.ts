@@ -1,0 +1,91 @@
+import { fail } from '../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertQuantity,
+  assertString,
+  findById,
+  type QuantityRules,
+} from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { Item } from '../schemas/items.ts'
+import { parseReason } from '../tickets/reasons.ts'
+import { transferArrivalCost } from './costing.ts'
+import { applyStockChanges, assertReason } from './ledger.ts'
+import type { StockChange } from './rows.ts'
+
+const ADJUST_KEYS = ['itemId', 'storeId', 'quantity', 'variantId', 'reason', 'reasonId']
+const TRANSFER_KEYS = ['fromStoreId', 'toStoreId', 'lines', 'note']
+const TRANSFER_LINE_KEYS = ['itemId', 'quantity', 'variantId']
+
+function stockItem(state: State, value: unknown, path: string): Item {
+  return findById(state.items, assertId(value, path)) ?? fail('UNKNOWN_ITEM', 'Unknown item')
+}
+
+function itemQuantity(item: Item, value: unknown, path: string, rules: QuantityRules = {}): number {
+  return assertQuantity(value, path, { integer: !item.soldByWeight, ...rules })
+}
+
+/** A slot that is pooled needs no variant, so none and an empty one are the same. */
+function variantOf(value: unknown, path: string): string | null {
+  return value ? assertId(value, path) : null
+}
+
+function adjustStock(state: State, command: Command): void {
+  const data = allowKeys(command.data, ADJUST_KEYS, 'data')
+  const item = stockItem(state, data.itemId, 'data.itemId')
+  const delta = itemQuantity(item, data.quantity, 'data.quantity', { allowNegative: true })
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
+  const { reasonId } = data
+  const frozen = reasonId == null ? null : parseReason(state, { reasonId, reason }, 'adjustment', 'data')
+  const change: StockChange = {
+    itemId: item.id,
+    storeId: assertId(data.storeId ?? 'main', 'data.storeId'),
+    variantId: variantOf(data.variantId, 'data.variantId'),
+    delta,
+    type: 'adjustment',
+    reason,
+  }
+  const [movement] = applyStockChanges(state, [change], command)
+  if (movement && frozen?.reasonId) movement.reasonId = frozen.reasonId
+}
+
+function activeStore(state: State, value: unknown, path: string): string {
+  const store = findById(state.stores, assertId(value, path))
+  if (!store || store.active === false) return fail('UNKNOWN_STORE', 'Unknown or inactive store')
+  return store.id
+}
+
+/** Moves goods in one step; all lines are judged together, so a transfer moves whole or not at all. */
+function transferStock(state: State, command: Command): void {
+  const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
+  if (data.fromStoreId === data.toStoreId) fail('SAME_STORE', 'Transfer needs two different stores')
+  const from = activeStore(state, data.fromStoreId, 'data.fromStoreId')
+  const to = activeStore(state, data.toStoreId, 'data.toStoreId')
+  const changes = assertArray(data.lines, 'data.lines', { min: 1 }).flatMap((entry): StockChange[] => {
+    const line = allowKeys(entry, TRANSFER_LINE_KEYS, 'data.lines[]')
+    const item = stockItem(state, line.itemId, 'itemId')
+    const quantity = itemQuantity(item, line.quantity, 'quantity')
+    const variantId = variantOf(line.variantId, 'variantId')
+    const goods = { itemId: item.id, variantId, reason: assertReason(data.note, 'data.note') }
+    return [
+      { ...goods, storeId: from, delta: -quantity, type: 'transfer_out' },
+      {
+        ...goods,
+        storeId: to,
+        delta: quantity,
+        type: 'transfer_in',
+        ...transferArrivalCost(state, item, from, variantId),
+      },
+    ]
+  })
+  applyStockChanges(state, changes, command)
+}
+
+/** `stock.adjust` and `stock.transfer`. */
+export function stockCommand(state: State, command: Command): void {
+  if (command.type === 'stock.adjust') adjustStock(state, command)
+  else transferStock(state, command)
+}

@@ -1,0 +1,115 @@
+import { fail } from '../core/errors.ts'
+import { hasOwn, MAX_MONEY } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { Item } from '../schemas/items.ts'
+import type { CostSource, MovementValuation } from './rows.ts'
+
+/** The perpetual weighted average cost of every slot, kept apart from the catalogue. */
+
+export const UNIT_COST_DECIMALS = 4
+const SCALE = 10 ** UNIT_COST_DECIMALS
+const POOLED = '_'
+
+/** Whether the shop costs its sales at the moving average; otherwise at the cost typed on the catalogue. */
+export function averageCosting(state: State): boolean {
+  return state.settings.costing === 'average'
+}
+
+export function roundUnitCost(value: number): number {
+  return Math.round(value * SCALE) / SCALE || 0
+}
+
+/** Stock values are whole amounts; a half goes up, also below zero. */
+export function stockValue(quantity: number, unitCost: number): number {
+  return Math.round(quantity * unitCost) || 0
+}
+
+export function assertUnitCost(value: unknown, path: string): number {
+  if (typeof value !== 'number' || !(value >= 0 && value <= MAX_MONEY)) {
+    return fail('INVALID_UNIT_COST', `${path} must be a cost between 0 and the maximum amount`)
+  }
+  if (value !== roundUnitCost(value)) {
+    fail('INVALID_UNIT_COST', `${path} allows at most ${UNIT_COST_DECIMALS} decimals`)
+  }
+  return value
+}
+
+export function costSlot(variantId: string | null | undefined): string {
+  return variantId || POOLED
+}
+
+function own<T>(map: Record<string, T> | undefined, key: string): T | undefined {
+  return map && hasOwn(map, key) ? map[key] : undefined
+}
+
+export function recordedCost(state: State, itemId: string, storeId: string, variantId: string | null): number | null {
+  return own(own(own(state.stockCosts, itemId), storeId), costSlot(variantId)) ?? null
+}
+
+/** The map exists from the first cost on, so that a shop that never had one stores nothing. */
+export function recordCost(
+  state: State,
+  itemId: string,
+  storeId: string,
+  variantId: string | null,
+  unitCost: number,
+): void {
+  state.stockCosts ??= {}
+  const stores = own(state.stockCosts, itemId) ?? {}
+  state.stockCosts[itemId] = stores
+  stores[storeId] = { ...own(stores, storeId), [costSlot(variantId)]: unitCost }
+}
+
+function referenceCost(item: Item, variantId: string | null): number {
+  const variant = variantId ? item.variants?.find((entry) => entry.id === variantId) : undefined
+  return variant?.cost ?? item.cost ?? 0
+}
+
+/** What one unit of a slot is worth today. */
+export function costOf(
+  state: State,
+  item: Item,
+  storeId = 'main',
+  variantId: string | null = null,
+): { unitCost: number; source: CostSource } {
+  const average = recordedCost(state, item.id, storeId, variantId)
+  if (average !== null) return { unitCost: average, source: 'average' }
+  const unitCost = referenceCost(item, variantId)
+  return { unitCost, source: unitCost > 0 ? 'reference' : 'none' }
+}
+
+/** Stock that ran out, or was never valued, has no say: the average starts again at the entry's cost. */
+export function averageCost(before: number, costBefore: number | null, quantity: number, unitCost: number): number {
+  if (before <= 0 || costBefore === null) return roundUnitCost(unitCost)
+  return roundUnitCost((before * costBefore + quantity * unitCost) / (before + quantity))
+}
+
+/** A change that passed every check and waits to be written. */
+export interface PlannedChange {
+  item: Item
+  storeId: string
+  variantId: string | null
+  before: number
+  after: number
+  quantity: number
+  type: string
+  reason: string
+  unitCost: number | undefined
+  valued: boolean
+}
+
+/** Values one change at its slot's cost; an entry with a cost of its own moves the average. */
+export function valuation(state: State, change: PlannedChange): MovementValuation {
+  const { item, storeId, variantId, quantity } = change
+  const average = recordedCost(state, item.id, storeId, variantId)
+  if (change.valued && change.unitCost !== undefined && change.unitCost > 0 && quantity > 0) {
+    const unitCost = roundUnitCost(change.unitCost)
+    const costAfter = averageCost(change.before, average, quantity, unitCost)
+    recordCost(state, item.id, storeId, variantId, costAfter)
+    return { unitCost, value: stockValue(quantity, unitCost), costBefore: average, costAfter }
+  }
+  if (average !== null) return { unitCost: average, value: stockValue(quantity, average), costAfter: average }
+  if (!averageCosting(state)) return {}
+  const { unitCost, source } = costOf(state, item, storeId, variantId)
+  return { unitCost, value: stockValue(quantity, unitCost), costAfter: unitCost, costSource: source }
+}

@@ -1,0 +1,137 @@
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { allowKeys, assertId, assertString, findById } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { FrozenComponent } from '../sale/rows.ts'
+import type { Item, Variant } from '../schemas/items.ts'
+import {
+  assertUnitCost,
+  averageCosting,
+  costOf,
+  recordCost,
+  recordedCost,
+  roundUnitCost,
+  stockValue,
+} from './average-cost.ts'
+import { knownVariant, pooledAt, slotVariant, stockOf } from './ledger.ts'
+import type { StockChange, StockMovement } from './rows.ts'
+
+/** The members that make a stock change enter at a cost of its own. */
+export type ValuedEntry = { unitCost?: number; valued?: true }
+
+/** A refund line taken per base unit, with the ingredients it gives back. */
+export interface RefundedCost {
+  costTotal: number
+  quantity: number
+  stockComponents?: readonly FrozenComponent[]
+  optionComponents?: readonly FrozenComponent[]
+}
+
+export const COST_CORRECT_COMMANDS = ['stock.cost.correct'] as const
+
+/** The cost at which a sold unit or an ingredient is counted: the average when the shop keeps one, else the reference. */
+export function liveUnitCost(
+  state: State,
+  item: Item,
+  variant: Variant | null,
+  storeId: string | null,
+  reference: number,
+): number {
+  if (!storeId || !averageCosting(state)) return reference
+  const variantId = pooledAt(item, storeId) ? null : (variant?.id ?? null)
+  return recordedCost(state, item.id, storeId, variantId) ?? reference
+}
+
+/** Under average costing, returned goods come back at what they cost when they were sold. */
+export function costRefundChanges(state: State, changes: readonly StockChange[], line: RefundedCost): StockChange[] {
+  if (!averageCosting(state)) return [...changes]
+  const options = line.optionComponents ?? []
+  const ingredients = [...(line.stockComponents ?? []), ...options]
+  const optionCost = sum(options, (part) => (part.unitCost || 0) * (part.quantity || 0))
+  const priced = line.quantity > 0 && line.costTotal > 0
+  const itemCost = priced ? Math.max(0, line.costTotal / line.quantity - optionCost) : 0
+
+  const costs: Record<string, (change: StockChange) => number | undefined> = {
+    refund: () => itemCost,
+    refund_component: ({ itemId, variantId = null }) =>
+      ingredients.find((part) => part.itemId === itemId && (part.variantId ?? null) === variantId)?.unitCost,
+  }
+  return changes.map((change) => {
+    const unitCost = roundUnitCost(costs[change.type]?.(change) ?? 0)
+    const enters = !change.absolute && change.delta > 0
+    return unitCost > 0 && enters ? { ...change, unitCost, valued: true } : change
+  })
+}
+
+/** Goods keep their average cost when they move to another store. */
+export function transferArrivalCost(
+  state: State,
+  item: Item,
+  fromStoreId: string,
+  variantId: string | null | undefined,
+): ValuedEntry {
+  if (!averageCosting(state)) return {}
+  const slot = pooledAt(item, fromStoreId) ? null : (variantId ?? null)
+  const unitCost = recordedCost(state, item.id, fromStoreId, slot) ?? 0
+  return unitCost > 0 ? { unitCost, valued: true } : {}
+}
+
+const PRICED_DOCUMENTS: readonly string[] = ['reception', 'purchase']
+
+export function receptionLineCost(state: State, type: string, line: { cost?: unknown }): ValuedEntry {
+  if (!averageCosting(state) || !PRICED_DOCUMENTS.includes(type)) return {}
+  return typeof line.cost === 'number' && line.cost > 0 ? { unitCost: roundUnitCost(line.cost), valued: true } : {}
+}
+
+const CORRECTION_KEYS = ['itemId', 'variantId', 'storeId', 'unitCost', 'reason', 'documentId']
+
+/** Revises what the stock on hand cost. No quantity moves: the row records the gap in value. */
+export function costCorrectCommand(state: State, command: Command): StockMovement {
+  const data = allowKeys(command.data, CORRECTION_KEYS, 'data')
+  const item = findById(state.items, assertId(data.itemId, 'data.itemId'))
+  if (!item) return fail('UNKNOWN_ITEM', 'Unknown item')
+  if (item.trackStock === false || item.components?.length) {
+    fail('STOCK_NOT_TRACKED', `item "${item.name}" does not track stock`)
+  }
+  const storeId = assertId(data.storeId ?? 'main', 'data.storeId')
+  if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', `unknown store "${storeId}"`)
+  const named = data.variantId ? knownVariant(item, assertId(data.variantId, 'data.variantId')) : null
+  const variantId = slotVariant(item, storeId, named)
+  const unitCost = assertUnitCost(data.unitCost, 'data.unitCost')
+  if (unitCost === 0) fail('INVALID_UNIT_COST', 'data.unitCost must be above 0')
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
+  const documentId = data.documentId == null ? null : assertId(data.documentId, 'data.documentId')
+  if (documentId && !findById(state.documents, documentId)) {
+    fail('UNKNOWN_DOCUMENT', `unknown document "${documentId}"`)
+  }
+  const old = costOf(state, item, storeId, variantId)
+  if (old.unitCost === unitCost) fail('COST_UNCHANGED', 'The new cost is the current cost')
+
+  const quantity = stockOf(item, storeId, variantId)
+  recordCost(state, item.id, storeId, variantId, unitCost)
+  const movement: StockMovement = {
+    id: `${command.id}:sm${state.stockMovements.length + 1}`,
+    type: 'cost_correction',
+    itemId: item.id,
+    itemName: item.name,
+    variantId,
+    storeId,
+    quantity: 0,
+    before: quantity,
+    after: quantity,
+    reason,
+    refType: documentId ? 'document' : command.type,
+    refId: documentId ?? command.id,
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
+    unitCost,
+    value: stockValue(quantity, unitCost - old.unitCost),
+    costBefore: old.source === 'none' ? null : old.unitCost,
+    costAfter: unitCost,
+    costSource: old.source,
+  }
+  state.stockMovements.push(movement)
+  return movement
+}

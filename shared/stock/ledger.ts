@@ -1,0 +1,178 @@
+import { fail } from '../core/errors.ts'
+import { stockTotal } from '../core/stock-total.ts'
+import {
+  assertId,
+  assertString,
+  type Bounds,
+  findById,
+  hasOwn,
+  isPlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { Item } from '../schemas/items.ts'
+import { type PlannedChange, valuation } from './average-cost.ts'
+import type { StockChange, StockMovement } from './rows.ts'
+
+/** What an open order sets aside; the goods leave stock only when they are picked up. */
+interface Reservation {
+  itemId: string
+  variantId?: string | null
+  storeId: string
+  quantity: number
+}
+
+const CLOSED_ENGAGEMENT: readonly unknown[] = ['picked_up', 'cancelled']
+
+export function itemHasVariants(item: Pick<Item, 'variants'> | null | undefined): boolean {
+  return Array.isArray(item?.variants) && item.variants.length > 0
+}
+
+/** What an item keeps at a store; rows older than stock by store hold one number, which lies at the main store. */
+function storeEntry(item: Item, storeId: string): number | Record<string, number> | undefined {
+  const { stockByStore = {}, stock } = item
+  if (hasOwn(stockByStore, storeId)) return stockByStore[storeId]
+  return storeId === 'main' ? stock : undefined
+}
+
+/** Whether an item keeps one quantity at a store, rather than one for each variant. */
+export function pooledAt(item: Item, storeId: string): boolean {
+  return !itemHasVariants(item) || typeof storeEntry(item, storeId) === 'number'
+}
+
+/** The variant whose slot a change touches; null for a pooled slot, whatever variant was named. */
+export function slotVariant(item: Item, storeId: string, variantId: string | null | undefined): string | null {
+  if (pooledAt(item, storeId)) return null
+  if (!variantId) return fail('VARIANT_REQUIRED', `item "${item.id}" tracks stock per variant`)
+  return knownVariant(item, variantId)
+}
+
+export function knownVariant(item: Item, variantId: string): string {
+  if (!findById(item.variants, variantId)) fail('UNKNOWN_VARIANT', `item "${item.id}" has no variant "${variantId}"`)
+  return variantId
+}
+
+export function stockOf(item: Item, storeId = 'main', variantId?: string | null): number {
+  const entry = storeEntry(item, storeId)
+  if (variantId && isPlainObject(entry)) return hasOwn(entry, variantId) ? (entry[variantId] ?? 0) : 0
+  return roundQuantity(stockTotal(entry))
+}
+
+export function getStock(state: State, itemId: string, storeId = 'main', variantId?: string | null): number {
+  assertId(itemId, 'itemId')
+  assertId(storeId, 'storeId')
+  if (variantId) assertId(variantId, 'variantId')
+  const item = findById(state.items, itemId)
+  return item ? stockOf(item, storeId, variantId) : 0
+}
+
+export function reservedQuantity(
+  state: State,
+  itemId: string,
+  storeId = 'main',
+  variantId: string | null = null,
+): number {
+  let reserved = 0
+  for (const engagement of state.engagements ?? []) {
+    if (CLOSED_ENGAGEMENT.includes(engagement.status)) continue
+    for (const row of (engagement.reservations ?? []) as Reservation[]) {
+      if (row.itemId !== itemId || row.storeId !== storeId) continue
+      if (variantId === null || (row.variantId ?? null) === variantId) reserved += row.quantity
+    }
+  }
+  return roundQuantity(reserved)
+}
+
+export function availableStock(state: State, itemId: string, storeId = 'main', variantId?: string | null): number {
+  return roundQuantity(
+    getStock(state, itemId, storeId, variantId) - reservedQuantity(state, itemId, storeId, variantId),
+  )
+}
+
+/** The text that says why stock changed; empty when none was given. */
+export function assertReason(value: unknown, path: string, { min = 0, max = 300 }: Bounds = {}): string {
+  return value === undefined || value === null ? '' : assertString(value, path, { min, max })
+}
+
+/** Judges every change on running balances, so that two lines of one sale cannot both take the last piece. */
+function planChanges(state: State, changes: readonly StockChange[]): PlannedChange[] {
+  const balances = new Map<string, number>()
+  return changes.map((change, index): PlannedChange => {
+    const at = `stock change #${index + 1}`
+    const { storeId } = change
+    const item = findById(state.items, change.itemId)
+    if (!item) return fail('UNKNOWN_ITEM', `${at}: unknown item "${change.itemId}"`)
+    if (item.trackStock === false) fail('STOCK_NOT_TRACKED', `${at}: item "${item.name}" does not track stock`)
+    if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', `${at}: unknown store "${storeId}"`)
+    const variantId = slotVariant(item, storeId, change.variantId)
+
+    const slot = JSON.stringify([item.id, storeId, variantId])
+    const before = balances.get(slot) ?? stockOf(item, storeId, variantId)
+    const delta = change.absolute ? roundQuantity(change.quantity - before) : change.delta
+    const after = roundQuantity(before + delta)
+    if (after < 0 && state.settings.allowNegativeStock !== true) {
+      // Clients read this wording to say what is missing: keep it word for word.
+      const name = `"${item.name}"${variantId ? ` (${variantId})` : ''}`
+      fail('INSUFFICIENT_STOCK', `${at}: ${name} at ${storeId} has ${before}, needs ${roundQuantity(-delta)}`)
+    }
+    balances.set(slot, after)
+    return {
+      item,
+      storeId,
+      variantId,
+      before,
+      after,
+      quantity: roundQuantity(delta),
+      type: change.type,
+      reason: change.reason ?? '',
+      unitCost: change.unitCost,
+      valued: change.valued === true,
+    }
+  })
+}
+
+function writeSlot(item: Item, storeId: string, variantId: string | null, quantity: number): void {
+  const stock = item.stockByStore ?? {}
+  if (typeof item.stock === 'number' && !hasOwn(stock, 'main')) stock.main = item.stock
+  delete item.stock
+  const entry = hasOwn(stock, storeId) ? stock[storeId] : undefined
+  if (variantId === null) stock[storeId] = quantity
+  else stock[storeId] = { ...(isPlainObject(entry) && entry), [variantId]: quantity }
+  item.stockByStore = stock
+}
+
+/** Every change of a quantity on hand passes here: all are judged before any is written. */
+export function applyStockChanges(
+  state: State,
+  changes: readonly StockChange[],
+  command: Command,
+  { refId = command.id, refType = command.type }: { refId?: string; refType?: string } = {},
+): StockMovement[] {
+  const planned = planChanges(state, changes)
+  const valuations = planned.map((change) => valuation(state, change))
+  return planned.map((change, index): StockMovement => {
+    const { item, storeId, variantId, before, after, quantity, type, reason } = change
+    writeSlot(item, storeId, variantId, after)
+    const movement: StockMovement = {
+      id: `${command.id}:sm${state.stockMovements.length + 1}`,
+      type,
+      itemId: item.id,
+      itemName: item.name,
+      variantId,
+      storeId,
+      quantity,
+      before,
+      after,
+      reason,
+      refType,
+      refId,
+      actor: command.actor,
+      deviceId: command.deviceId,
+      at: command.at,
+      ...valuations[index],
+    }
+    state.stockMovements.push(movement)
+    return movement
+  })
+}

@@ -1,0 +1,43 @@
+/** Where a cost comes from: the average kept for the slot, the catalogue, or nowhere. */
+export type CostSource = 'average' | 'reference' | 'none'
+
+/** How a movement was valued; which fields it carries depends on the costing in force. */
+export interface MovementValuation {
+  unitCost?: number
+  value?: number
+  /** Null when the slot had no cost before. */
+  costBefore?: number | null
+  costAfter?: number
+  costSource?: CostSource
+}
+
+/** One change of a quantity on hand. Rows are only appended; a slot holds the `after` of its last row. */
+export interface StockMovement extends MovementValuation {
+  id: string
+  type: string
+  itemId: string
+  itemName: string
+  variantId: string | null
+  storeId: string
+  quantity: number
+  before: number
+  after: number
+  reason: string
+  refType: string
+  refId: string
+  actor: string
+  deviceId: string
+  at: string
+  reasonId?: string
+}
+
+/** A change to make: by how much, or to which quantity. */
+export type StockChange = {
+  itemId: string
+  storeId: string
+  variantId?: string | null
+  type: string
+  reason?: string
+  unitCost?: number
+  valued?: boolean
+} & ({ delta: number; absolute?: false } | { absolute: true; quantity: number })

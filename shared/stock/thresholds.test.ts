@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import type { Item } from '../schemas/items.ts'
+import { item, shop } from '../testing/shop.ts'
+import { stockAlerts, stockSlots, stockStatus, stockThreshold } from './thresholds.ts'
+
+const state = shop()
+state.settings.lowStockThreshold = 10
+const goods = (more: Partial<Item>) => item('A', 1, { trackStock: true, ...more })
+
+test('the threshold is the item’s, else the shop’s, else 5', () => {
+  expect(stockThreshold(state, goods({ lowStockThreshold: 0 }))).toEqual({ threshold: 0, source: 'item' })
+  expect(stockThreshold(state, goods({ lowStockThreshold: null, reorderPoint: 2 }))).toEqual({
+    threshold: 2,
+    source: 'item',
+  })
+  expect(stockThreshold(state, goods({}))).toEqual({ threshold: 10, source: 'shop' })
+  const bare = { ...state, settings: {} as typeof state.settings }
+  expect(stockThreshold(bare, goods({}))).toEqual({ threshold: 5, source: 'default' })
+})
+
+test.each<[Partial<Item>, string | null]>([
+  [{ stockByStore: { main: 10 } }, 'low'],
+  [{ stockByStore: { main: 10.5 } }, 'ok'],
+  [{ stockByStore: { main: -1 } }, 'out'],
+  [{ lowStockThreshold: 0, stockByStore: { main: 3 } }, 'ok'],
+  [{ lowStockThreshold: 0 }, 'out'],
+  [{ trackStock: false }, null],
+  [{ components: [{ itemId: 'B', quantity: 1 }] }, null],
+])('%j is %s', (more, status) => {
+  expect(stockStatus(state, goods(more))).toBe(status)
+})
+
+test('each active variant has a slot of its own where stock is kept so', () => {
+  const variants = [
+    { id: 'red', name: 'Red', price: 1 },
+    { id: 'blue', name: 'Blue', price: 1 },
+    { id: 'gone', name: 'Gone', price: 1, active: false },
+  ]
+  const kept = goods({ variants, stockByStore: { main: { red: 0, blue: 50, gone: 1 }, depot: 50 } })
+  expect(stockStatus(state, kept)).toBe('out')
+  expect(stockStatus(state, kept, 'main', 'blue')).toBe('ok')
+  expect(stockAlerts(state, kept).map((slot) => slot.variantName)).toEqual(['Red'])
+  expect(stockSlots(state, kept, 'depot').map((slot) => slot.variantId)).toEqual([null])
+  expect(stockStatus(state, kept, 'depot', 'red')).toBe('ok')
+})

@@ -1,0 +1,89 @@
+import { findById, isPlainObject } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { Item } from '../schemas/items.ts'
+import { itemHasVariants, stockOf } from './ledger.ts'
+
+/** The one rule that says when stock is low, for every list, badge and digest. */
+
+export const LOW_STOCK_DEFAULT = 5
+
+export type StockStatus = 'ok' | 'low' | 'out'
+export type ThresholdSource = 'item' | 'shop' | 'default'
+
+export interface StockThreshold {
+  threshold: number
+  source: ThresholdSource
+}
+
+export interface StockSlot extends StockThreshold {
+  variantId: string | null
+  variantName: string
+  quantity: number
+  status: StockStatus
+}
+
+const WORST_FIRST: readonly StockStatus[] = ['out', 'low', 'ok']
+
+export function stockThreshold(state: State, item: Item): StockThreshold {
+  const candidates: ReadonlyArray<readonly [unknown, ThresholdSource]> = [
+    [item.lowStockThreshold, 'item'],
+    [item.reorderPoint, 'item'],
+    [state.settings.lowStockThreshold, 'shop'],
+  ]
+  for (const [value, source] of candidates) {
+    if (value === undefined || value === null || value === '') continue
+    const threshold = Number(value)
+    if (Number.isFinite(threshold)) return { threshold, source }
+  }
+  return { threshold: LOW_STOCK_DEFAULT, source: 'default' }
+}
+
+export function lowStockThreshold(state: State, item: Item): number {
+  return stockThreshold(state, item).threshold
+}
+
+/** A threshold of 0 asks for no low-stock alert; missing stock is always told. */
+export function statusOf(quantity: number, threshold: number): StockStatus
+export function statusOf(quantity: number | null, threshold: number): StockStatus | null
+export function statusOf(quantity: number | null, threshold: number): StockStatus | null {
+  if (quantity === null) return null
+  if (quantity <= 0) return 'out'
+  return threshold > 0 && quantity <= threshold ? 'low' : 'ok'
+}
+
+export function alerting(status: StockStatus | null): boolean {
+  return status === 'low' || status === 'out'
+}
+
+export function variantLabel(item: Item, variantId: string | null): string {
+  return findById(item.variants, variantId)?.name ?? ''
+}
+
+export function stockSlots(state: State, item: Item | null | undefined, storeId = 'main'): StockSlot[] {
+  if (!item || item.trackStock === false || item.components?.length) return []
+  const perVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
+  const active = (item.variants ?? []).filter((variant) => variant.active !== false)
+  const { threshold, source } = stockThreshold(state, item)
+  return (perVariant ? active.map((variant) => variant.id) : [null]).map((variantId) => {
+    const quantity = stockOf(item, storeId, variantId)
+    const status = statusOf(quantity, threshold)
+    return { variantId, variantName: variantLabel(item, variantId), quantity, threshold, source, status }
+  })
+}
+
+/** The status of one variant's slot, or the worst of all; null when the item keeps no stock. */
+export function stockStatus(
+  state: State,
+  item: Item | null | undefined,
+  storeId = 'main',
+  variantId: string | null = null,
+): StockStatus | null {
+  const slots = stockSlots(state, item, storeId).filter(
+    (slot) => variantId === null || slot.variantId === null || slot.variantId === variantId,
+  )
+  return WORST_FIRST.find((status) => slots.some((slot) => slot.status === status)) ?? null
+}
+
+export function stockAlerts(state: State, item: Item | null | undefined, storeId = 'main'): StockSlot[] {
+  return stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
+}

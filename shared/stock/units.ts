@@ -1,0 +1,101 @@
+import { fail } from '../core/errors.ts'
+import { assertId, findById, hasOwn, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import type { OpaqueRow, State } from '../engine/model.ts'
+import type { Item, Variant } from '../schemas/items.ts'
+import type { ItemUnit, VariantUnit } from '../schemas/units.ts'
+
+/** Stock always moves in base units; an extra unit holds a fixed number of them. */
+
+export type UnitUsage = 'sale' | 'purchase' | 'recipe' | 'count'
+
+/** The part of a product that only floating point adds. */
+const NOISE = 1e-9
+
+export function findUnit(
+  item: Pick<Item, 'name' | 'units'>,
+  unitId: unknown,
+  { usage = 'sale', path = 'unitId' }: { usage?: UnitUsage; path?: string } = {},
+): ItemUnit {
+  const id = assertId(unitId, path)
+  const unit = findById(item.units, id)
+  if (!unit) return fail('UNKNOWN_UNIT', `${path}: "${item.name}" has no unit "${id}"`)
+  const refuse = (code: string, detail: string) =>
+    fail(code, `${path}: unit "${unit.name}" of "${item.name}" ${detail}`)
+  if (unit.active === false) refuse('UNIT_INACTIVE', 'is inactive')
+  if (usage === 'sale' && !unit.sellable) refuse('UNIT_NOT_FOR_SALE', 'is not sold')
+  if (usage === 'purchase' && !unit.purchasable) refuse('UNIT_NOT_FOR_PURCHASE', 'is not bought')
+  return unit
+}
+
+export function variantUnit(variant: Pick<Variant, 'units'> | null, unit: Pick<ItemUnit, 'id'>): VariantUnit | null {
+  return variant?.units?.find((override) => override.unitId === unit.id) ?? null
+}
+
+export function unitSalePrice(item: Item, variant: Variant | null, unit: ItemUnit | null): number {
+  const base = variant ? variant.price : item.price
+  if (!unit) return base
+  return variantUnit(variant, unit)?.price ?? unit.price ?? Math.round(base * unit.factor)
+}
+
+export function unitCodes(variant: Variant | null, unit: ItemUnit): { barcode: string; sku: string } {
+  const override = variantUnit(variant, unit)
+  return { barcode: override?.barcode || unit.barcode || '', sku: override?.sku || unit.sku || '' }
+}
+
+/** The conversion that a document line freezes; nothing for the base unit. */
+export function documentUnit(
+  item: Pick<Item, 'name' | 'units'>,
+  unitId: unknown,
+  { path = 'unitId' }: { path?: string } = {},
+): { unitId?: string; unitName?: string; unitFactor?: number } {
+  if (unitId === undefined || unitId === null) return {}
+  const unit = findUnit(item, unitId, { usage: 'purchase', path })
+  return { unitId: unit.id, unitName: unit.name, unitFactor: unit.factor }
+}
+
+export function defaultPurchaseUnit(item: Pick<Item, 'units'>): ItemUnit | null {
+  return item.units?.find((unit) => unit.active !== false && unit.purchasable) ?? null
+}
+
+export function baseQuantity(
+  item: Pick<Item, 'name' | 'soldByWeight'>,
+  quantity: number,
+  factor = 1,
+  path = 'quantity',
+): number {
+  const exact = quantity * factor
+  const rounded = roundQuantity(exact)
+  if (Math.abs(exact - rounded) > NOISE || (!item.soldByWeight && !Number.isInteger(rounded))) {
+    fail('UNIT_PRECISION', `${path}: ${quantity} × ${factor} is not a valid stock quantity for "${item.name}"`)
+  }
+  return rounded
+}
+
+function linesOf(row: OpaqueRow): PlainObject[] {
+  return Array.isArray(row.lines) ? row.lines.filter(isPlainObject) : []
+}
+
+/** Whether a unit has served: from then on its conversion is fixed for good. */
+export function unitInUse(state: State, itemId: string, unit: ItemUnit): boolean {
+  const inUnit = (line: { itemId?: unknown; unitId?: unknown }) => line.itemId === itemId && line.unitId === unit.id
+  const inEntry = (entry: unknown) => isPlainObject(entry) && entry.unitId === unit.id
+  const older = state.history?.units
+  return (
+    (older && hasOwn(older, itemId) && older[itemId]?.includes(unit.id)) ||
+    state.sales.some((sale) => sale.lines.some(inUnit)) ||
+    state.tickets.some((ticket) => ticket.lines.some(inUnit)) ||
+    state.documents.some((document) =>
+      linesOf(document).some(
+        (line) =>
+          inUnit(line) || (line.itemId === itemId && line.unitName === unit.name && line.unitFactor === unit.factor),
+      ),
+    ) ||
+    state.staffDocuments.some((document) =>
+      linesOf(document).some(
+        (line) => inUnit(line) || (line.itemId === itemId && Array.isArray(line.entries) && line.entries.some(inEntry)),
+      ),
+    ) ||
+    state.items.some((item) => item.components?.some(inUnit)) ||
+    state.modifierGroups.some((group) => group.options.some((option) => option.ingredient && inUnit(option.ingredient)))
+  )
+}

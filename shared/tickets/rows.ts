@@ -1,0 +1,147 @@
+import type { FrozenApproval } from '../engine/command.ts'
+import type { BasketLine, DiscountSpec } from '../sale/rows.ts'
+import type { Ext } from '../schemas/ext.ts'
+
+/** One operator holds a ticket for a few minutes; the expiry is frozen by the command that made it. */
+export interface TicketClaim {
+  by: string
+  deviceId: string
+  at: string
+  until: string
+}
+
+/** A basket held in the shared state until somebody collects it. */
+export interface Ticket {
+  id: string
+  name?: string
+  lines: BasketLine[]
+  customerId?: string | null
+  discount?: DiscountSpec | null
+  storeId?: string
+  note?: string
+  diningOption?: string
+  createdAt?: string
+  updatedAt?: string
+  shiftId?: string | null
+  ticketId?: string | null
+  redeemedPoints?: number
+  ext?: Ext | null
+  customerGroupId?: string | null
+  orderTypeId?: string | null
+  externalRef?: string
+  /** Raised by every accepted change; absent on tickets stored before revisions, which count as 0. */
+  revision?: number
+  updatedBy?: string
+  updatedDeviceId?: string
+  createdBy?: string
+  lineAuthors?: Record<string, string | null>
+  claim?: TicketClaim
+}
+
+interface PartBase {
+  id: string
+  ticketId: string
+  storeId: string
+  methodId: string
+  name: string
+  type: string
+  amount: number
+  surchargeRate?: number
+  surcharge?: number
+  rounding?: number
+  shiftId: string | null
+  staffId: string
+  actor: string
+  deviceId: string
+  at: string
+}
+
+/** A share of a ticket paid while it stays open: real money from the moment it is taken. */
+export interface TicketPart extends PartBase {
+  kind: 'payment'
+  tendered?: number
+  change?: number
+  reference?: string
+  verified?: true
+  attemptId?: string
+  provider?: string
+  payer?: string
+  lineShares?: Array<{ lineId: string; quantity: number }>
+}
+
+/** A part given back, always whole and at most once. */
+export interface TicketPartRefund extends PartBase {
+  kind: 'refund'
+  refundOf: string
+  reason: string
+}
+
+export type TicketPayment = TicketPart | TicketPartRefund
+
+export interface VoidLine {
+  itemId: string
+  variantId: string | null
+  name: string
+  variantName: string | null
+  quantity: number
+  amount: number
+}
+
+/** Lines that left a ticket after the stations had received them, or a whole ticket deleted. */
+export interface VoidRow {
+  id: string
+  kind: 'line' | 'ticket'
+  ticketId: string
+  ticketName: string
+  storeId: string
+  shiftId: string | null
+  lines: VoidLine[]
+  amount: number
+  sent: boolean
+  reasonId: string | null
+  reason: string
+  note?: string
+  actor: string
+  deviceId: string
+  at: string
+  approval?: FrozenApproval
+}
+
+export const SLIP_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
+export type SlipStatus = (typeof SLIP_STATUSES)[number]
+
+export interface SlipLine {
+  /** Two ticket lines with the same item, variant, options and note are one slip line. */
+  key: string
+  itemId: string
+  name: string
+  variantId: string | null
+  variantName: string | null
+  modifierIds: string[]
+  modifiers: Array<{ id: string; name: string; groupName?: string }>
+  quantity: number
+  note: string
+}
+
+/** What changed for one preparation station since its previous slip, and all that it now holds. */
+export interface KitchenOrder {
+  id: string
+  ticketId: string
+  ticketName: string
+  stationId: string
+  storeId: string
+  status: SlipStatus
+  lines: SlipLine[]
+  snapshot: SlipLine[]
+  note: string
+  diningOption: string
+  actor: string
+  deviceId: string
+  createdAt: string
+  updatedAt: string
+  revision: number
+  previousOrderId: string | null
+  metadataOnly: boolean
+  statusHistory: Array<{ status: SlipStatus; at: string; actor: string }>
+  closedAt?: string
+}

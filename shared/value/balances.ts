@@ -1,0 +1,22 @@
+import type { State } from '../engine/model.ts'
+
+/** A prepaid lot with what it still holds. */
+export interface PrepaidLot {
+  id: string
+  remaining: number
+  expired: boolean
+}
+
+/** Prepaid value cannot be sold yet, so no customer holds any. */
+export function customerPrepaid(
+  _state: State,
+  _customerId: string,
+  _at: string,
+): { balance: number; lots: PrepaidLot[] } {
+  return { balance: 0, lots: [] }
+}
+
+/** Deposits cannot be taken yet, so no customer holds any. */
+export function heldDeposits(_state: State, _customerId: string): number {
+  return 0
+}

@@ -1,0 +1,159 @@
+import type { PermissionId } from '../../shared/access/permissions.ts'
+import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
+import type { Ext } from '../../shared/schemas/ext.ts'
+import type { Envelope } from '../device/envelope.ts'
+import type { TextKey, TextParams } from '../i18n.ts'
+import type { Content, Markup } from '../ui/html.ts'
+
+/**
+ * What the client hands to its screens and services. Each names the members it needs:
+ * `createShifts(client: Pick<Client, 'state' | 'command' | 't'>)`. Live members (`state`, `envelope`, everything in
+ * `page`) are read through the client each time they are needed, never kept.
+ */
+
+/** What this page shows and is ringing up. It ends with the page, but for what the envelope's cart saves. */
+export interface PageMemory {
+  /** Key of the page on screen. */
+  view: string
+  tab: string
+  search: string
+  category: string
+  listLimit: number
+  filters: { from: string; to: string }
+
+  basket: BasketLine[]
+  customerId: string
+  basketDiscount: DiscountSpec
+  /** As chosen; an order type chosen at the till decides before it. */
+  diningOption: string
+  basketNote: string
+  redeemedPoints: number
+  basketExt: Ext | null
+  basketVoidReason: unknown
+  /** The catalogue frozen when the first line was rung up, and its version. */
+  basketCatalog: CatalogSnapshot | null
+  basketCatalogVersion: string | null
+  currentTicket: string | null
+  /** The ticket as it was loaded: what a save is built on. */
+  ticketRevision: number | null
+  ticketLines: BasketLine[] | null
+  pendingTicketName: string
+  /** Index of the line that the last tap added or changed, to bring it into view. */
+  touchedLine: number | null
+
+  activeStore: string
+  currentStaff: string
+  /** The operator's PIN grant, in memory only: after a reload an enrolled till is locked. */
+  currentGrant: StaffGrant | null
+
+  /** A command runs; nothing else may start. */
+  busy: boolean
+  syncRunning: boolean
+  lastError: string
+  serverUnreachable: boolean
+
+  navOpen: boolean
+  basketExpanded: boolean
+  summaryOpen: boolean
+  operatorMenu: boolean
+  kitchenStation: string
+  kitchenHistory: boolean
+}
+
+export interface StaffGrant {
+  staffId: string
+  grant: string
+  /** Epoch milliseconds. */
+  expiresAt: number
+  rightsVersion: string
+}
+
+export interface CommandOptions {
+  entity?: string
+  /** Another member who has just proved their PIN on this device. */
+  as?: { staffId: string; grant?: string; expiresAt?: number }
+  approval?: Approval
+  /** The server alone applies the command. */
+  serverApplied?: boolean
+  clearStaffDraft?: string
+}
+
+export interface SheetOptions {
+  /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
+  kind?: 'page' | 'sheet' | 'dialog'
+  submit?: string
+  cancel?: string
+  /** The submit is the one action of the screen and spans its foot. */
+  cta?: boolean
+  danger?: boolean
+  wide?: boolean
+  footer?: false
+  name?: string
+  autofocus?: string | true
+}
+
+export interface NoticeOptions {
+  error?: boolean
+  action?: { label: string; run: () => unknown }
+  duration?: number
+}
+
+export type SubmitHandler = (form: HTMLFormElement) => unknown
+
+/** An action gets the element that carries its name in `data-action`, and its argument in `data-id`. */
+export type Action = (element: HTMLElement) => unknown
+export type ActionTable = Readonly<Record<string, Action>>
+
+export interface RequestOptions {
+  /** Tag of the last answer: an unchanged one comes back as `notModified`. */
+  ifNoneMatch?: string | null
+}
+
+export interface Client {
+  readonly envelope: Envelope | null
+  /** The state of the workspace; asking for it without one is a mistake and throws. */
+  readonly state: State
+  readonly page: PageMemory
+
+  t(key: TextKey, params?: TextParams): string
+  money(amount: number): string
+
+  /** Sends one change of business data: checked, approved where a ceiling is passed, applied here and queued. */
+  command(type: string, data: object, options?: CommandOptions): Promise<ClientCommand>
+  /** The text shown for any error: of the engine, of the server or of the client. */
+  errorText(error: unknown): string
+
+  render(): void
+  navigate(view: string, tab?: string): void
+  showModal(title: string, body: Content, submit: SubmitHandler | null, options?: SheetOptions): void
+  closeModal(): void
+  toast(message: string, options?: NoticeOptions): void
+  showError(error: unknown): void
+
+  /** Changes the envelope: a function from the latest stored one, or a whole replacement. */
+  persist(next: Envelope | ((envelope: Envelope) => Envelope)): Promise<void>
+  sync(manual?: boolean): Promise<void>
+  request(method: string, path: string, body?: unknown, options?: RequestOptions): Promise<unknown>
+  networkDown(): boolean
+
+  /** The member who acts, and the role they have in the shop at work. */
+  actor(): string
+  roleId(): string
+  role(): string
+  can(permission: PermissionId): boolean
+  canView(page: string): boolean
+  homeView(): string
+
+  uid(): string
+  /** Now, as an ISO instant. */
+  now(): string
+}
+
+/** A screen draws one page; its actions are registered once, when the client starts. */
+export interface Screen {
+  render(): Markup
+  actions?: ActionTable
+}

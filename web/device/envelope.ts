@@ -1,0 +1,87 @@
+import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
+
+/** Who this device is signed in as, as the shop server named it. */
+export interface Principal {
+  kind: 'owner' | 'device' | 'staff'
+  deviceId?: string
+  storeId?: string
+  staffId?: string
+  [member: string]: unknown
+}
+
+/** Money that a refused command had already taken or given back, so that nobody loses track of it. */
+export interface MoneyFacts {
+  [fact: string]: unknown
+}
+
+/** A command the server refused. It leaves the list only when it is sent again. */
+export interface RejectedRow {
+  id: string
+  command: ClientCommand
+  code: string
+  message: string
+  status?: number
+  at: string
+  kept?: boolean
+  exported?: boolean
+  facts?: MoneyFacts | null
+  [member: string]: unknown
+}
+
+export interface Conflict {
+  id: string
+  error: string
+  code?: string
+  detail?: string
+}
+
+/** The saved copy of the basket, so that a reload loses nothing. */
+export interface CartSnapshot {
+  basket: BasketLine[]
+  customerId: string
+  basketDiscount: DiscountSpec
+  diningOption: string
+  basketNote: string
+  currentTicket: string | null
+  activeStore: string
+  redeemedPoints: number
+  basketCatalogVersion: string | null
+  basketCatalog: CatalogSnapshot | null
+  /** The revision and lines of the ticket the basket came from: without them a reload would overwrite another till's. */
+  ticketRevision?: number | null
+  ticketLines?: BasketLine[] | null
+}
+
+/** The device's whole workspace, stored as one record and changed only through the sync engine's `persist`. */
+export interface Envelope {
+  version: number
+  state: State
+  outbox: ClientCommand[]
+  rejected?: RejectedRow[]
+  conflicts?: Conflict[]
+  principal?: Principal
+  deviceId: string
+  demo?: boolean
+  catalogVersion?: string
+  catalogSnapshots?: Record<string, CatalogSnapshot>
+  pullTag?: string | null
+  lastSync?: string
+  receiptPrefix?: string
+  /** Offline PIN grants, sealed, by member. */
+  grants?: Record<string, unknown>
+  currentStaff?: string
+  sessionLanguageStaff?: string | null
+  cart?: CartSnapshot | null
+  staffDrafts?: Record<string, unknown>
+  /** Queued commands that only the server applies. */
+  serverApplied?: string[]
+  relay?: Record<string, unknown>
+  hwIntents?: unknown[]
+  training?: unknown
+  trainingOf?: unknown
+  trainingStop?: unknown
+  writeId?: string
+}

@@ -1,0 +1,307 @@
+import type { TextRows } from '../../shared/core/texts.ts'
+
+/** What the till says when money is taken, shared between payers, tipped or given back. */
+export const checkout = {
+  // The payment sheet
+  'checkout.title': { en: 'Charge ticket', id: 'Bayar pesanan', fr: 'Encaisser le ticket' },
+  'checkout.submit': { en: 'Confirm payment', id: 'Konfirmasi pembayaran', fr: 'Valider le paiement' },
+  'checkout.remaining': { en: 'Left to pay', id: 'Sisa bayar', fr: 'Reste à payer' },
+  'checkout.change': { en: 'Change due', id: 'Kembalian', fr: 'Monnaie à rendre' },
+  'checkout.rounding': { en: 'Cash rounding', id: 'Pembulatan tunai', fr: 'Arrondi espèces' },
+  'checkout.toCollect': { en: 'To collect incl. fees', id: 'Ditagih termasuk biaya', fr: 'À encaisser, frais inclus' },
+  'checkout.toCollectCash': { en: 'Cash to collect', id: 'Tunai yang ditagih', fr: 'Espèces à encaisser' },
+  'checkout.quickAmounts': { en: 'Quick amounts', id: 'Nominal cepat', fr: 'Montants rapides' },
+  'checkout.exact': { en: 'Exact amount', id: 'Uang pas', fr: 'Montant exact' },
+  'checkout.other': { en: 'Other', id: 'Lainnya', fr: 'Autre' },
+  'checkout.splitAction': { en: 'Split', id: 'Bagi', fr: 'Diviser' },
+  'checkout.split': { en: 'Add a split payment', id: 'Tambah pembayaran lain', fr: 'Ajouter un autre paiement' },
+  'checkout.feeLine': {
+    en: 'Fee {rate}%: {fee} · charge {charge}',
+    id: 'Biaya {rate}%: {fee} · tagih {charge}',
+    fr: 'Frais {rate} % : {fee} · encaisser {charge}',
+  },
+  'checkout.feeIncluded': {
+    en: 'includes a {fee} payment fee',
+    id: 'termasuk biaya pembayaran {fee}',
+    fr: 'dont {fee} de frais de paiement',
+  },
+  'checkout.loyalty': {
+    en: { one: 'Loyalty balance: {count} point', other: 'Loyalty balance: {count} points' },
+    id: 'Saldo loyalitas: {count} poin',
+    fr: { one: 'Solde fidélité : {count} point', other: 'Solde fidélité : {count} points' },
+  },
+  'checkout.printReceipt': {
+    en: 'Print a receipt after the sale',
+    id: 'Cetak struk setelah penjualan',
+    fr: 'Imprimer un reçu après la vente',
+  },
+  'checkout.fastPay': {
+    en: 'Charge as soon as the amount is picked (this device)',
+    id: 'Langsung bayar begitu nominal dipilih (perangkat ini)',
+    fr: 'Encaisser dès que le montant est choisi (cet appareil)',
+  },
+  'checkout.fastPayHint': {
+    en: 'One tap on “Exact amount” or a quick amount completes the sale.',
+    id: 'Sekali ketuk Uang pas atau nominal cepat, penjualan langsung selesai.',
+    fr: 'Un appui sur « Montant exact » ou un montant rapide termine la vente.',
+  },
+  'checkout.noMethod': {
+    en: 'Add a payment method in the catalog.',
+    id: 'Tambahkan metode pembayaran di katalog.',
+    fr: 'Ajoutez un mode de paiement dans le catalogue.',
+  },
+  'checkout.positive': {
+    en: 'Payments must have positive amounts.',
+    id: 'Nominal pembayaran harus lebih dari nol.',
+    fr: 'Les paiements doivent être supérieurs à zéro.',
+  },
+  'checkout.insufficient': {
+    en: 'The amount received does not cover the total.',
+    id: 'Uang yang diterima kurang dari total.',
+    fr: 'Le montant reçu ne couvre pas le total.',
+  },
+  'checkout.doneTitle': { en: 'Payment complete', id: 'Pembayaran selesai', fr: 'Paiement terminé' },
+  'checkout.doneMeta': {
+    en: 'Total {total} · Received {paid}',
+    id: 'Total {total} · Diterima {paid}',
+    fr: 'Total {total} · Reçu {paid}',
+  },
+  'checkout.doneChange': { en: 'change: {change}', id: 'kembalian: {change}', fr: 'monnaie : {change}' },
+
+  // The shop's printed QRIS code
+  'qris.show': { en: 'Show QR', id: 'Tampilkan QR', fr: 'Afficher le QR' },
+  'qris.alt': { en: "Store's QRIS code", id: 'Kode QRIS toko', fr: 'Code QRIS de la boutique' },
+  'qris.hint': {
+    en: 'The customer scans the QR and pays the exact amount. Check the payment notification (bank app or the customer’s success screen) before confirming.',
+    id: 'Pelanggan memindai QR dan membayar nominal yang tepat. Periksa notifikasi pembayaran (aplikasi bank atau layar sukses pelanggan) sebelum konfirmasi.',
+    fr: 'Le client scanne le QR et paie le montant exact. Vérifiez la notification de paiement (application bancaire ou écran de succès du client) avant de confirmer.',
+  },
+  'qris.verifiedLabel': { en: 'Payment verified', id: 'Pembayaran sudah dicek', fr: 'Paiement vérifié' },
+  'qris.tickFirst': {
+    en: 'Tick “Payment verified” once the payment has arrived.',
+    id: 'Centang “Pembayaran sudah dicek” setelah pembayaran masuk.',
+    fr: 'Cochez « Paiement vérifié » une fois le paiement arrivé.',
+  },
+  'qris.reference': {
+    en: 'Payment reference (optional)',
+    id: 'Referensi pembayaran (opsional)',
+    fr: 'Référence du paiement (facultative)',
+  },
+  'qris.confirm': { en: 'Payment received', id: 'Pembayaran diterima', fr: 'Paiement reçu' },
+  'qris.verified': { en: 'QRIS verified', id: 'QRIS sudah dicek', fr: 'QRIS vérifié' },
+  'qris.back': { en: 'Back', id: 'Kembali', fr: 'Retour' },
+  'qris.image': {
+    en: "Store's static QRIS image",
+    id: 'Gambar QRIS statis toko',
+    fr: 'Image du QRIS statique de la boutique',
+  },
+  'qris.imageHelp': {
+    en: 'A photo or screenshot of the QRIS from your bank. It is shown full screen when the customer pays by QRIS.',
+    id: 'Foto atau tangkapan layar QRIS dari bank Anda. Ditampilkan layar penuh saat pelanggan membayar dengan QRIS.',
+    fr: 'Une photo ou une capture du QRIS de votre banque. Elle s’affiche en plein écran quand le client paie par QRIS.',
+  },
+  'qris.noImage': {
+    en: 'No QRIS image yet: add the store’s QRIS in Catalog › Payment methods.',
+    id: 'Belum ada gambar QRIS: tambahkan QRIS toko di Katalog › Metode pembayaran.',
+    fr: 'Pas encore d’image QRIS : ajoutez le QRIS de la boutique dans Catalogue › Modes de paiement.',
+  },
+  'qris.upload': { en: 'Choose QRIS image', id: 'Pilih gambar QRIS', fr: 'Choisir l’image QRIS' },
+  'qris.remove': { en: 'Remove image', id: 'Hapus gambar', fr: 'Retirer l’image' },
+
+  // Loyalty points
+  'points.title': { en: 'Use loyalty points', id: 'Pakai poin loyalitas', fr: 'Utiliser les points fidélité' },
+  'points.use': { en: 'Use points', id: 'Pakai poin', fr: 'Utiliser les points' },
+  'points.submit': { en: 'Use points', id: 'Pakai poin', fr: 'Utiliser les points' },
+  'points.amount': { en: 'Points to use', id: 'Poin yang dipakai', fr: 'Points à utiliser' },
+  'points.available': {
+    en: { one: '{count} point available · 1 point = {value}', other: '{count} points available · 1 point = {value}' },
+    id: '{count} poin tersedia · 1 poin = {value}',
+    fr: {
+      one: '{count} point disponible · 1 point = {value}',
+      other: '{count} points disponibles · 1 point = {value}',
+    },
+  },
+  'points.insufficient': { en: 'Not enough points.', id: 'Poin tidak cukup.', fr: 'Pas assez de points.' },
+  'points.note': {
+    en: { one: 'Loyalty: {count} point used', other: 'Loyalty: {count} points used' },
+    id: 'Loyalitas: {count} poin dipakai',
+    fr: { one: 'Fidélité : {count} point utilisé', other: 'Fidélité : {count} points utilisés' },
+  },
+
+  // Splitting the bill
+  'split.open': { en: 'Split bill', id: 'Bagi tagihan', fr: 'Partager l’addition' },
+  'split.title': { en: 'Split bill', id: 'Bagi tagihan', fr: "Partager l'addition" },
+  'split.back': { en: 'Back to payment', id: 'Kembali ke pembayaran', fr: 'Retour au paiement' },
+  'split.mode': { en: 'How to split', id: 'Cara membagi', fr: 'Mode de partage' },
+  'split.equal': { en: 'Evenly', id: 'Sama rata', fr: 'À parts égales' },
+  'split.byItem': { en: 'By item', id: 'Per produk', fr: 'Par article' },
+  'split.people': { en: 'Number of people', id: 'Jumlah orang', fr: 'Nombre de personnes' },
+  'split.base': { en: 'Splitting {amount}', id: 'Dibagi {amount}', fr: 'À partager : {amount}' },
+  'split.part': { en: 'Part {n}', id: 'Bagian {n}', fr: 'Part {n}' },
+  'split.lastAbsorbs': {
+    en: 'The last part takes the rounding remainder, so the parts add up to the total.',
+    id: 'Bagian terakhir menanggung sisa pembulatan, sehingga jumlahnya sama dengan total.',
+    fr: 'La dernière part prend le reste de l’arrondi : la somme des parts fait le total.',
+  },
+  'split.createEqual': {
+    en: { one: 'Create {count} payment', other: 'Create {count} payments' },
+    id: 'Buat {count} pembayaran',
+    fr: { one: 'Créer {count} paiement', other: 'Créer {count} paiements' },
+  },
+  'split.payer': { en: 'Payer name (optional)', id: 'Nama pembayar (opsional)', fr: 'Nom du payeur (facultatif)' },
+  'split.left': { en: '{count} of {total} left', id: 'Sisa {count} dari {total}', fr: 'Reste {count} sur {total}' },
+  'split.allPaid': { en: 'Already split', id: 'Sudah dibagi', fr: 'Déjà réparti' },
+  'split.nothingLeft': {
+    en: 'Every item is already in a part.',
+    id: 'Semua produk sudah masuk ke bagian.',
+    fr: 'Tous les articles sont déjà dans une part.',
+  },
+  'split.takeAll': { en: 'Select everything left', id: 'Pilih semua sisanya', fr: 'Prendre tout le reste' },
+  'split.chargesNote': {
+    en: "Discounts, service and PB1 are already in each item's amount.",
+    id: 'Diskon, layanan, dan PB1 sudah termasuk dalam nominal tiap produk.',
+    fr: 'Remises, service et PB1 sont déjà dans le montant de chaque article.',
+  },
+  'split.partAmount': { en: 'This part', id: 'Bagian ini', fr: 'Cette part' },
+  'split.addPart': { en: 'Add part · {amount}', id: 'Tambah bagian · {amount}', fr: 'Ajouter la part · {amount}' },
+  'split.pickLine': {
+    en: 'Pick at least one item for this part.',
+    id: 'Pilih minimal satu produk untuk bagian ini.',
+    fr: 'Choisissez au moins un article pour cette part.',
+  },
+  'split.unassigned': { en: 'Not split yet {amount}', id: 'Belum dibagi {amount}', fr: 'Reste à répartir {amount}' },
+
+  // Tips at the payment
+  'tip.label': { en: 'Tip', id: 'Tip', fr: 'Pourboire' },
+  'tip.action': { en: 'Tip', id: 'Tip', fr: 'Pourboire' },
+  'tip.add': { en: 'Add tip', id: 'Tambah tip', fr: 'Ajouter un pourboire' },
+  'tip.none': { en: 'No tip', id: 'Tanpa tip', fr: 'Sans pourboire' },
+  'tip.custom': { en: 'Other amount', id: 'Nominal lain', fr: 'Autre montant' },
+  'tip.fromChange': { en: 'Keep change as tip', id: 'Kembalian jadi tip', fr: 'Garder la monnaie en pourboire' },
+  'tip.amount': { en: 'Tip amount', id: 'Nominal tip', fr: 'Montant du pourboire' },
+  'tip.staff': { en: 'Shared between', id: 'Dibagi untuk', fr: 'Partagé entre' },
+  'tip.for': { en: 'Tip for', id: 'Tip untuk', fr: 'Pourboire pour' },
+  'tip.withTip': { en: '{total} + tip {tip}', id: '{total} + tip {tip}', fr: '{total} + pourboire {tip}' },
+  'tip.included': { en: 'Tip included', id: 'Termasuk tip', fr: 'Pourboire compris' },
+  'tip.totalPaid': { en: 'Total paid', id: 'Total dibayar', fr: 'Total payé' },
+  'tip.high': {
+    en: 'Tip above 30% of the total',
+    id: 'Tip lebih dari 30% total',
+    fr: 'Pourboire supérieur à 30 % du total',
+  },
+  'tip.cashShort': {
+    en: 'The cash handed over must cover the amount due plus the tip.',
+    id: 'Uang tunai yang diterima harus cukup untuk tagihan dan tip.',
+    fr: 'Les espèces reçues doivent couvrir le montant dû et le pourboire.',
+  },
+  'tip.offAccount': {
+    en: 'A tip cannot go on an account: pay it with another method.',
+    id: 'Tip tidak dapat dibebankan ke akun: bayar dengan metode lain.',
+    fr: 'Un pourboire ne peut pas aller sur un compte : réglez-le par un autre mode.',
+  },
+
+  // Tips added after the sale
+  'tip.later': { en: 'Tips added afterwards', id: 'Tip ditambahkan kemudian', fr: 'Pourboires ajoutés après coup' },
+  'tip.sale': { en: 'Receipt {number}', id: 'Struk {number}', fr: 'Reçu {number}' },
+  'tip.method': { en: 'Paid with', id: 'Dibayar dengan', fr: 'Payé par' },
+  'tip.who': { en: 'Who', id: 'Untuk siapa', fr: 'Pour qui' },
+  'tip.noStaff': {
+    en: 'Default: the person who took the order',
+    id: 'Otomatis: yang menerima pesanan',
+    fr: 'Par défaut : la personne qui a pris la commande',
+  },
+  'tip.note': { en: 'Note', id: 'Catatan', fr: 'Note' },
+  'tip.added': { en: 'Tip added', id: 'Tip ditambahkan', fr: 'Pourboire ajouté' },
+  'tip.remove': { en: 'Remove tip', id: 'Hapus tip', fr: 'Retirer le pourboire' },
+  'tip.refund': { en: 'Give the tip back', id: 'Kembalikan tip', fr: 'Rendre le pourboire' },
+  'tip.shown': {
+    en: 'Show the tip on the receipt',
+    id: 'Tampilkan tip di struk',
+    fr: 'Afficher le pourboire sur le reçu',
+  },
+
+  // Tips in reports and at the close
+  'tip.total': { en: 'Tips total', id: 'Total tip', fr: 'Total des pourboires' },
+  'tip.count': {
+    en: { one: '{count} tip', other: '{count} tips' },
+    id: '{count} tip',
+    fr: { one: '{count} pourboire', other: '{count} pourboires' },
+  },
+  'tip.empty': {
+    en: 'No tips in this period.',
+    id: 'Tidak ada tip pada periode ini.',
+    fr: 'Aucun pourboire sur cette période.',
+  },
+  'tip.sheet': { en: 'Tips of the shift', id: 'Tip shift ini', fr: 'Pourboires de la session' },
+  'tip.byStaff': { en: 'By staff member', id: 'Per karyawan', fr: 'Par membre de l’équipe' },
+  'tip.byMethod': { en: 'By payment method', id: 'Per metode pembayaran', fr: 'Par mode de paiement' },
+  'tip.byDay': { en: 'By day', id: 'Per hari', fr: 'Par jour' },
+  'tip.cash': { en: 'Cash tips', id: 'Tip tunai', fr: 'Pourboires en espèces' },
+  'tip.cashLeft': {
+    en: 'Cash tips in the drawer',
+    id: 'Tip tunai di laci',
+    fr: 'Pourboires en espèces dans le tiroir',
+  },
+  'tip.payout': { en: 'Pay out tips', id: 'Bagikan tip', fr: 'Verser les pourboires' },
+  'tip.paidOut': { en: 'Tips paid out', id: 'Tip dibagikan', fr: 'Pourboires versés' },
+
+  // How the shop handles tips
+  'tip.settings': { en: 'Tips', id: 'Tip', fr: 'Pourboires' },
+  'tip.enabled': {
+    en: 'Take tips at the payment',
+    id: 'Terima tip saat pembayaran',
+    fr: 'Accepter les pourboires au paiement',
+  },
+  'tip.help': {
+    en: 'The tip is outside sales, taxes and service charge.',
+    id: 'Tip di luar penjualan, pajak, dan biaya layanan.',
+    fr: 'Le pourboire ne compte ni dans les ventes, ni dans les taxes, ni dans le service.',
+  },
+  'tip.sharing': { en: 'Tip sharing', id: 'Pembagian tip', fr: 'Partage des pourboires' },
+  'tip.mode.direct': { en: 'Direct to the staff', id: 'Langsung ke karyawan', fr: 'Directement à l’équipe' },
+  'tip.mode.pool': {
+    en: 'Common pool (service pool)',
+    id: 'Dikumpulkan bersama (uang servis)',
+    fr: 'Pot commun (cagnotte du service)',
+  },
+  'tip.suggestions': { en: 'Suggested tips', id: 'Saran tip', fr: 'Pourboires proposés' },
+  'tip.suggestionsHelp': {
+    en: 'Up to 4 amounts in rupiah, separated by commas. Empty = three round amounts above the total.',
+    id: 'Maksimal 4 nominal dalam rupiah, dipisahkan koma. Kosong = tiga nominal bulat di atas total.',
+    fr: 'Jusqu’à 4 montants en roupies, séparés par des virgules. Vide = trois montants ronds au-dessus du total.',
+  },
+
+  // Refunds
+  'refund.qty': { en: 'Qty', id: 'Jml', fr: 'Qté' },
+  'refund.restock': { en: 'Return to stock', id: 'Kembalikan ke stok', fr: 'Remettre en stock' },
+  'refund.via': { en: 'Refunded via', id: 'Dikembalikan lewat', fr: 'Remboursé par' },
+  'refund.asPaid': { en: 'As paid ({methods})', id: 'Sesuai pembayaran ({methods})', fr: 'Comme payé ({methods})' },
+  'refund.qrisHelp': {
+    en: 'QRIS cannot pay money back. Refund in cash or by another method.',
+    id: 'QRIS tidak dapat mengembalikan uang. Kembalikan dengan tunai atau metode lain.',
+    fr: 'QRIS ne peut pas rendre d’argent. Remboursez en espèces ou par un autre mode.',
+  },
+  'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },
+
+  // Correcting the method of a payment
+  'repay.action': { en: 'Change payment method', id: 'Ubah metode pembayaran', fr: 'Changer le mode de paiement' },
+  'repay.help': {
+    en: 'The receipt keeps its number and total; only the method changes. A correction neither charges nor refunds anything.',
+    id: 'Nomor dan total struk tetap; hanya metodenya yang berubah. Koreksi tidak menagih atau mengembalikan uang.',
+    fr: 'Le reçu garde son numéro et son total ; seul le mode change. Une correction n’encaisse et ne rembourse rien.',
+  },
+  'repay.method': { en: 'New method', id: 'Metode baru', fr: 'Nouveau mode' },
+  'repay.reason': { en: 'Reason for the correction', id: 'Alasan koreksi', fr: 'Motif de la correction' },
+  'repay.done': { en: 'Payment method corrected', id: 'Metode pembayaran dikoreksi', fr: 'Mode de paiement corrigé' },
+  'repay.history': { en: 'Corrected payments', id: 'Pembayaran yang dikoreksi', fr: 'Paiements corrigés' },
+  'repay.historyRow': {
+    en: '{from} → {to} · {name} · {reason}',
+    id: '{from} → {to} · {name} · {reason}',
+    fr: '{from} → {to} · {name} · {reason}',
+  },
+  'repay.mark': {
+    en: 'Method changed · {time} · {name}',
+    id: 'Metode diubah · {time} · {name}',
+    fr: 'Mode changé · {time} · {name}',
+  },
+} satisfies TextRows

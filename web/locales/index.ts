@@ -1,0 +1,51 @@
+import type { Text, TextRow } from '../../shared/core/texts.ts'
+import { texts as localisationPlugin } from '../../shared/plugins/l10n_id/texts.ts'
+import { texts as productionPlugin } from '../../shared/plugins/production/texts.ts'
+import { texts as pspPlugin } from '../../shared/plugins/psp/texts.ts'
+import { texts as restaurantPlugin } from '../../shared/plugins/restaurant/texts.ts'
+import { texts as teamPlugin } from '../../shared/plugins/team/texts.ts'
+import { texts as tradePlugin } from '../../shared/plugins/trade/texts.ts'
+import { access } from './access.ts'
+import { accounts } from './accounts.ts'
+import { cash } from './cash.ts'
+import { catalogue } from './catalogue.ts'
+import { checkout } from './checkout.ts'
+import { common } from './common.ts'
+import { customers } from './customers.ts'
+import { demo } from './demo.ts'
+import { device } from './device.ts'
+import { documents } from './documents.ts'
+import { errors } from './errors.ts'
+import { kitchen } from './kitchen.ts'
+import { orders } from './orders.ts'
+import { payments } from './payments.ts'
+import { prepaid } from './prepaid.ts'
+import { reports } from './reports.ts'
+import { settings } from './settings.ts'
+import { setup } from './setup.ts'
+import { shell } from './shell.ts'
+import { stock } from './stock.ts'
+import { team } from './team.ts'
+import { tickets } from './tickets.ts'
+import { till } from './till.ts'
+
+/** The files of rows, a subject each; a new one is added here and nowhere else. */
+export const SUBJECTS = [common, errors, shell, device, demo, access, cash, kitchen, till, checkout, tickets, documents, payments, stock, reports, prepaid, orders, accounts, customers, team, setup, catalogue, settings, localisationPlugin, productionPlugin, pspPlugin, restaurantPlugin, teamPlugin, tradePlugin] as const
+
+/** Taken as a union of each file's keys: merging the files' types would make every check of a key slow. */
+type KeysOf<Rows> = Rows extends unknown ? Extract<keyof Rows, string> : never
+export type TextKey = KeysOf<(typeof SUBJECTS)[number]>
+
+export const TEXTS = Object.assign({}, ...SUBJECTS) as Readonly<Record<TextKey, TextRow>>
+
+/** One language's texts by key. It has no prototype, so that no key but a text's own answers. */
+export type Dictionary = Record<string, Text>
+
+function dictionary(language: keyof TextRow): Dictionary {
+  const texts: Dictionary = Object.create(null)
+  for (const [key, row] of Object.entries<TextRow>(TEXTS)) texts[key] = row[language]
+  return texts
+}
+
+/** Written to once more after this: plugins add their own keys when they load, before any text is shown. */
+export const DICTIONARIES = { id: dictionary('id'), en: dictionary('en'), fr: dictionary('fr') }

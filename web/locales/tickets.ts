@@ -1,0 +1,264 @@
+import type { TextRows } from '../../shared/core/texts.ts'
+
+/** What is said about open tickets: saved, split, merged, sent to the kitchen, paid in shares. */
+export const tickets = {
+  // Saving the ticket on the till
+  'ticket.holdTitle': { en: 'Save ticket', id: 'Simpan pesanan', fr: 'Mettre le ticket en attente' },
+  'ticket.name': { en: 'Ticket name', id: 'Nama pesanan', fr: 'Nom du ticket' },
+  'ticket.namePlaceholder': {
+    en: 'Table 4, customer first name…',
+    id: 'Meja 4, nama panggilan pelanggan…',
+    fr: 'Table 4, prénom du client…',
+  },
+  'ticket.orFreeName': { en: 'Or another name', id: 'Atau nama lain', fr: 'Ou un autre nom' },
+  'ticket.held': { en: 'Ticket saved.', id: 'Pesanan disimpan.', fr: 'Ticket mis en attente.' },
+  'ticket.empty': {
+    en: 'Add an item to the ticket.',
+    id: 'Tambahkan produk ke pesanan.',
+    fr: 'Ajoutez un article au ticket.',
+  },
+  'ticket.busy': {
+    en: 'Save or clear the current ticket before opening another one.',
+    id: 'Simpan atau kosongkan pesanan saat ini sebelum membuka yang lain.',
+    fr: 'Mettez en attente ou videz le ticket en cours avant d’en ouvrir un autre.',
+  },
+
+  // Its options and discount
+  'ticket.options': { en: 'Ticket options', id: 'Opsi pesanan', fr: 'Options du ticket' },
+  'ticket.diningOption': { en: 'Order type', id: 'Jenis pesanan', fr: 'Type de commande' },
+  'ticket.note': { en: 'Ticket note', id: 'Catatan pesanan', fr: 'Note du ticket' },
+  'ticket.discountTitle': { en: 'Ticket discount', id: 'Diskon pesanan', fr: 'Remise sur le ticket' },
+  'ticket.savedDiscounts': { en: 'Saved discounts', id: 'Diskon tersimpan', fr: 'Remises enregistrées' },
+  'ticket.discountMax': {
+    en: 'The discount cannot exceed 100%.',
+    id: 'Diskon tidak boleh lebih dari 100%.',
+    fr: 'La remise ne peut pas dépasser 100 %.',
+  },
+
+  // Changed on another till
+  'ticket.conflictTitle': {
+    en: 'Ticket changed on another till',
+    id: 'Pesanan diubah di kasir lain',
+    fr: 'Ticket modifié sur une autre caisse',
+  },
+  'ticket.conflictNotice': {
+    en: '“{name}” changed since you opened it here (version {revision}, by {by} {at}). Your version overwrote nothing.',
+    id: '“{name}” berubah sejak Anda buka di sini (versi {revision}, oleh {by} {at}). Versi Anda tidak menimpa apa pun.',
+    fr: '« {name} » a changé depuis que vous l’avez ouvert ici (version {revision}, par {by} {at}). Votre version n’a rien écrasé.',
+  },
+  'ticket.conflictSomeone': { en: 'another till', id: 'kasir lain', fr: 'une autre caisse' },
+  'ticket.conflictKeep': {
+    en: 'Keep my lines as a new ticket',
+    id: 'Simpan baris saya sebagai pesanan baru',
+    fr: 'Garder mes lignes dans un nouveau ticket',
+  },
+  'ticket.conflictKeepHelp': {
+    en: {
+      one: '{count} line put on a separate ticket; the other version stays as it is.',
+      other: '{count} lines put on a separate ticket; the other version stays as it is.',
+    },
+    id: '{count} baris dipindah ke pesanan terpisah; versi lainnya tetap apa adanya.',
+    fr: {
+      one: '{count} ligne mise sur un ticket à part ; l’autre version reste telle quelle.',
+      other: '{count} lignes mises sur un ticket à part ; l’autre version reste telle quelle.',
+    },
+  },
+  'ticket.conflictNewName': { en: '{name} (2)', id: '{name} (2)', fr: '{name} (2)' },
+  'ticket.conflictKept': {
+    en: 'Your lines are on a new ticket.',
+    id: 'Baris Anda ada di pesanan baru.',
+    fr: 'Vos lignes sont sur un nouveau ticket.',
+  },
+  'ticket.conflictReload': {
+    en: 'Reload the current version',
+    id: 'Muat ulang versi terkini',
+    fr: 'Recharger la version actuelle',
+  },
+  'ticket.conflictReloaded': {
+    en: 'Current version reloaded.',
+    id: 'Versi terkini dimuat ulang.',
+    fr: 'Version actuelle rechargée.',
+  },
+
+  // Splitting and merging
+  'ticket.splitTitle': { en: 'Split ticket', id: 'Pisah pesanan', fr: 'Diviser le ticket' },
+  'ticket.splitName': { en: 'New ticket name', id: 'Nama pesanan baru', fr: 'Nom du nouveau ticket' },
+  'ticket.splitPick': {
+    en: 'Pick how much moves to the new ticket',
+    id: 'Pilih jumlah yang pindah ke pesanan baru',
+    fr: 'Choisissez ce qui passe sur le nouveau ticket',
+  },
+  'ticket.splitOnTicket': { en: 'On the ticket: {count}', id: 'Di pesanan: {count}', fr: 'Sur le ticket : {count}' },
+  'ticket.splitMin': {
+    en: 'A ticket needs at least two lines to be split.',
+    id: 'Pesanan harus punya minimal dua baris untuk dipisah.',
+    fr: 'Un ticket doit avoir au moins deux lignes pour être divisé.',
+  },
+  'ticket.splitSelect': {
+    en: 'Select some of the lines, keeping at least one line on the original ticket.',
+    id: 'Pilih sebagian baris dan sisakan minimal satu baris di pesanan asal.',
+    fr: 'Choisissez une partie des lignes, en gardant au moins une ligne sur le ticket d’origine.',
+  },
+  'ticket.split': { en: 'Ticket split.', id: 'Pesanan dipisah.', fr: 'Ticket divisé.' },
+  'ticket.mergeTitle': { en: 'Merge tickets', id: 'Gabung pesanan', fr: 'Fusionner des tickets' },
+  'ticket.mergeMin': {
+    en: 'Select at least two tickets.',
+    id: 'Pilih minimal dua pesanan.',
+    fr: 'Choisissez au moins deux tickets.',
+  },
+  'ticket.mergeDiscount': {
+    en: 'Remove ticket discounts before merging these tickets.',
+    id: 'Hapus diskon pesanan sebelum menggabungkan pesanan ini.',
+    fr: 'Retirez les remises des tickets avant de les fusionner.',
+  },
+  'ticket.merged': { en: 'Tickets merged.', id: 'Pesanan digabung.', fr: 'Tickets fusionnés.' },
+
+  // Shares paid while the ticket stays open
+  'ticketPay.payPart': {
+    en: 'Pay a share, keep the ticket open',
+    id: 'Bayar sebagian, pesanan tetap terbuka',
+    fr: 'Encaisser une part, garder le ticket ouvert',
+  },
+  'ticketPay.parts': { en: 'Shares already paid', id: 'Bagian yang sudah dibayar', fr: 'Parts déjà payées' },
+  'ticketPay.payer': { en: 'Payer name (optional)', id: 'Nama pembayar (opsional)', fr: 'Nom du payeur (facultatif)' },
+  'ticketPay.summary': {
+    en: 'Paid {paid} · {due} left',
+    id: 'Dibayar {paid} · sisa {due}',
+    fr: 'Payé {paid} · reste {due}',
+  },
+  'ticketPay.saveFirst': {
+    en: 'Save the ticket first, then take the share.',
+    id: 'Simpan pesanan dulu, lalu terima pembayaran sebagian.',
+    fr: 'Mettez d’abord le ticket en attente, puis encaissez la part.',
+  },
+  'ticketPay.nothing': {
+    en: 'Enter the amount of the share.',
+    id: 'Isi nominal yang dibayar.',
+    fr: 'Saisissez le montant de la part.',
+  },
+  'ticketPay.done': {
+    en: 'Share taken: {amount}. The ticket stays open.',
+    id: 'Diterima sebagian: {amount}. Pesanan tetap terbuka.',
+    fr: 'Part encaissée : {amount}. Le ticket reste ouvert.',
+  },
+  'ticketPay.refund': { en: 'Give this share back', id: 'Kembalikan bagian ini', fr: 'Rendre cette part' },
+  'ticketPay.refundReason': {
+    en: 'Why the share is given back',
+    id: 'Alasan pengembalian',
+    fr: 'Motif du remboursement de la part',
+  },
+  'ticketPay.refunded': { en: 'Share given back', id: 'Bagian dikembalikan', fr: 'Part rendue' },
+
+  // The open tickets and the shop's places
+  'tickets.configure': { en: 'Predefined tickets', id: 'Nama pesanan tetap', fr: 'Tickets prédéfinis' },
+  'tickets.newSale': { en: 'New sale', id: 'Penjualan baru', fr: 'Nouvelle vente' },
+  'tickets.merge': { en: 'Merge tickets', id: 'Gabung pesanan', fr: 'Fusionner des tickets' },
+  'tickets.split': { en: 'Split', id: 'Pisah', fr: 'Diviser' },
+  'tickets.resume': { en: 'Resume →', id: 'Lanjutkan →', fr: 'Reprendre →' },
+  'tickets.delete': { en: 'Delete this ticket', id: 'Hapus pesanan ini', fr: 'Supprimer ce ticket' },
+  'tickets.sendKitchen': { en: 'Send to kitchen', id: 'Kirim ke dapur', fr: 'Envoyer en cuisine' },
+  'tickets.printKitchen': { en: 'Print for kitchen', id: 'Cetak untuk dapur', fr: 'Imprimer pour la cuisine' },
+  'tickets.openedBy': { en: 'Opened by {name}', id: 'Dibuka oleh {name}', fr: 'Ouvert par {name}' },
+  'tickets.claimedBy': { en: 'Taken by {name}', id: 'Diambil {name}', fr: 'Pris par {name}' },
+  'tickets.groupCount': {
+    en: { one: '{count} ticket', other: '{count} tickets' },
+    id: '{count} pesanan',
+    fr: { one: '{count} ticket', other: '{count} tickets' },
+  },
+  'tickets.empty': { en: 'No saved tickets', id: 'Belum ada pesanan tersimpan', fr: 'Aucun ticket en attente' },
+  'tickets.emptyHint': {
+    en: 'Saved orders will appear here.',
+    id: 'Pesanan yang disimpan muncul di sini.',
+    fr: 'Les commandes en attente apparaîtront ici.',
+  },
+  'tickets.places': { en: 'Tables and places', id: 'Meja dan tempat', fr: 'Tables et places' },
+  'tickets.placesFree': {
+    en: '{free} free of {total}',
+    id: '{free} kosong dari {total}',
+    fr: '{free} libres sur {total}',
+  },
+  'tickets.free': { en: 'Free', id: 'Kosong', fr: 'Libre' },
+  'tickets.occupied': { en: 'Occupied', id: 'Terisi', fr: 'Occupé' },
+  'tickets.placeStarted': {
+    en: 'New order for {name}: save the ticket to keep the place.',
+    id: 'Pesanan baru untuk {name}: simpan pesanan agar tempatnya terisi.',
+    fr: 'Nouvelle commande pour {name} : mettez le ticket en attente pour garder la place.',
+  },
+
+  // Sending the ticket for preparation
+  'kitchenSend.title': { en: 'Send for preparation', id: 'Kirim untuk disiapkan', fr: 'Envoyer en préparation' },
+  'kitchenSend.station': { en: 'Preparation station', id: 'Stasiun persiapan', fr: 'Poste de préparation' },
+  'kitchenSend.notice': {
+    en: 'Quantities already sent to this station are not sent again. Changes arrive as additions or cancellations.',
+    id: 'Jumlah yang sudah dikirim ke stasiun ini tidak dikirim lagi. Perubahan masuk sebagai tambahan atau pembatalan.',
+    fr: 'Les quantités déjà envoyées à ce poste ne repartent pas. Les changements arrivent comme ajouts ou annulations.',
+  },
+  'kitchenSend.submit': { en: 'Send order', id: 'Kirim pesanan', fr: 'Envoyer la commande' },
+  'kitchenSend.done': {
+    en: 'Preparation order saved.',
+    id: 'Pesanan persiapan disimpan.',
+    fr: 'Bon de préparation enregistré.',
+  },
+  'kitchenSend.printed': {
+    en: 'Order sent to the printer.',
+    id: 'Pesanan dikirim ke printer.',
+    fr: 'Bon envoyé à l’imprimante.',
+  },
+  'kitchenSend.printFailed': {
+    en: 'The order is saved but printing failed.',
+    id: 'Pesanan tersimpan, tetapi gagal dicetak.',
+    fr: 'Le bon est enregistré mais l’impression a échoué.',
+  },
+  'kitchenSend.notFound': {
+    en: 'This open ticket cannot be found.',
+    id: 'Pesanan terbuka ini tidak ditemukan.',
+    fr: 'Ce ticket ouvert est introuvable.',
+  },
+  'kitchenSend.orderNotFound': {
+    en: 'The preparation order cannot be found.',
+    id: 'Pesanan persiapan tidak ditemukan.',
+    fr: 'Le bon de préparation est introuvable.',
+  },
+
+  // How the order is taken
+  'orderType.title': { en: 'Order type', id: 'Jenis pesanan', fr: 'Type de commande' },
+  'orderType.none': { en: 'Order type', id: 'Jenis pesanan', fr: 'Type de commande' },
+  'orderType.change': { en: 'Change order type', id: 'Ubah jenis pesanan', fr: 'Changer le type de commande' },
+  'orderType.previewTitle': { en: 'Change order type', id: 'Ubah jenis pesanan', fr: 'Changer le type de commande' },
+  'orderType.previewBody': {
+    en: 'Order type {name} changes the total:',
+    id: 'Jenis pesanan {name} mengubah total:',
+    fr: 'Le type de commande {name} change le total :',
+  },
+  'orderType.apply': { en: 'Apply', id: 'Terapkan', fr: 'Appliquer' },
+  'orderType.fee': { en: 'Fee', id: 'Biaya', fr: 'Frais' },
+  'orderType.kind.dine_in': { en: 'Dine in', id: 'Makan di tempat', fr: 'Sur place' },
+  'orderType.kind.takeaway': { en: 'Takeaway', id: 'Bawa pulang', fr: 'À emporter' },
+  'orderType.kind.delivery': { en: 'Delivery', id: 'Antar', fr: 'Livraison' },
+  'orderType.kind.platform': {
+    en: 'Platform order, settled on account',
+    id: 'Pesanan platform, dilunasi lewat akun',
+    fr: 'Commande de plateforme, réglée sur compte',
+  },
+  'orderType.externalRef': { en: '{name} order number', id: 'Nomor pesanan {name}', fr: 'Numéro de commande {name}' },
+  'orderType.externalRefHint': {
+    en: 'The number the platform shows for this order. Required.',
+    id: 'Nomor yang ditampilkan platform untuk pesanan ini. Wajib.',
+    fr: 'Le numéro que la plateforme affiche pour cette commande. Obligatoire.',
+  },
+  'orderType.default': {
+    en: 'Default order type on this till',
+    id: 'Jenis pesanan awal di kasir ini',
+    fr: 'Type de commande par défaut sur cette caisse',
+  },
+  'orderType.defaultHelp': {
+    en: 'Used for each new sale on this device. A platform type is always chosen on purpose.',
+    id: 'Dipakai untuk tiap penjualan baru di perangkat ini. Jenis platform selalu dipilih sendiri.',
+    fr: 'Utilisé pour chaque nouvelle vente sur cet appareil. Un type plateforme se choisit toujours exprès.',
+  },
+  'orderType.defaultNone': {
+    en: 'None — follow the ticket',
+    id: 'Tidak ada — ikuti pesanan',
+    fr: 'Aucun — suivre le ticket',
+  },
+} satisfies TextRows

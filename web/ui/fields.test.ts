@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { setLanguage } from '../i18n.ts'
+import { field, switchRow } from './fields.ts'
+import { configureKit } from './money-field.ts'
+
+beforeEach(() => setLanguage('id'))
+afterEach(() => configureKit({ currency: () => 'IDR' }))
+
+test('a price is a number for the form and grouped digits for the eye', () => {
+  const price = String(field('price', 'Harga', 35000, 'number', { min: 0, step: 0, help: 'Per porsi' }))
+  expect(price).toContain('<div class="field tf tf-input tf-money tf-live">')
+  expect(price).toMatch(
+    /<input type="number" class="tf-live-input" value="35000" name="price" id="field-price" min="0" inputmode="numeric"/,
+  )
+  expect(price).toContain('<span class="tf-mirror" aria-hidden="true">35.000</span>')
+  expect(price).toContain('<span class="tf-prefix" aria-hidden="true">Rp</span>')
+  expect(price).toContain('aria-describedby="field-price-help"')
+  expect(price).toContain('id="field-price-help"')
+  expect(price).not.toContain('step=')
+})
+
+test.each([
+  ['price', 'number', { money: false }],
+  ['quantity', 'number', {}],
+  ['price', 'text', {}],
+] as const)('%s of type %s with %j holds no amount', (name, type, options) => {
+  expect(String(field(name, 'x', 1, type, options))).not.toContain('tf-money')
+})
+
+test('a currency with cents asks for a keyboard with a decimal sign', () => {
+  configureKit({ currency: () => 'USD' })
+  const price = String(field('price', 'Price', 2.5, 'number'))
+  expect(price).toContain('inputmode="decimal"')
+  expect(price).toContain('>$</span>')
+})
+
+test('a list selects the option whose id reads the same', () => {
+  const choices = [{ id: '1', name: 'One' }, { id: '2', name: 'Two <b>' }, 3]
+  const select = String(field('size', 'Size', 2, 'select', { options: choices, placeholder: 'none' }))
+  expect(select.match(/<option[^/]*<\/option>/g)).toEqual([
+    '<option value="1">One</option>',
+    '<option value="2" selected>Two &lt;b&gt;</option>',
+    '<option value="3">3</option>',
+  ])
+  expect(select).not.toContain('placeholder')
+})
+
+test('switches are on by any value but an empty one', () => {
+  expect([0, '', false, null].map((value) => String(field('on', 'On', value, 'checkbox'))).join()).not.toContain(
+    'checked',
+  )
+  expect(String(field('on', 'On', 'yes', 'checkbox'))).toContain('checked')
+  expect(String(switchRow({ label: 'On' }))).not.toMatch(/name=|id=/)
+})
+
+test('a text area keeps a first empty line', () => {
+  expect(String(field('note', 'Note', '\nsecond', 'textarea'))).toContain('>\n\nsecond</textarea>')
+})

@@ -1,0 +1,149 @@
+import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
+import { uiIcon } from './icons.ts'
+import { currencySymbol, groupDigits, moneyKeyboard } from './money-field.ts'
+
+/** A number field with one of these names holds an amount, unless its screen says otherwise. */
+const MONEY_FIELDS = new Set([
+  'price',
+  'cost',
+  'amount',
+  'actualCash',
+  'received',
+  'settleAmount',
+  'shiftCash',
+  'startingCash',
+  'pointsValue',
+])
+
+export type FieldType =
+  | 'text'
+  | 'number'
+  | 'email'
+  | 'tel'
+  | 'password'
+  | 'date'
+  | 'time'
+  | 'url'
+  | 'datetime-local'
+  | 'search'
+  | 'checkbox'
+  | 'select'
+  | 'textarea'
+
+/** A row with an id and a name, or a value that stands for both. */
+export type Choice = { readonly id: string | number; readonly name: string } | string | number
+
+export interface FieldOptions {
+  options?: readonly Choice[] | undefined
+  required?: boolean | undefined
+  min?: string | number | undefined
+  max?: string | number | undefined
+  step?: string | number | undefined
+  placeholder?: string | undefined
+  inputmode?: string | undefined
+  autocomplete?: string | undefined
+  help?: string | undefined
+  /** Groups the digits and shows the currency; by default decided by the field's name. */
+  money?: boolean | undefined
+  /** Spans both columns of a form. */
+  full?: boolean | undefined
+  className?: string | undefined
+  attrs?: Attributes | undefined
+}
+
+export type FieldValue = string | number | boolean | null | undefined
+
+const helpLine = (help: string | undefined, id?: string) =>
+  help && html`<small class="field-help" ${attributes({ id })}>${help}</small>`
+
+const switchLine = (label: string, help: Content, control: Markup) =>
+  html`<label class="check switch-row"><span class="switch-text"><span class="switch-label">${label}</span>${help}</span><input type="checkbox" role="switch" ${control}></label>`
+
+function selectBox(value: string, choices: readonly Choice[], control: Markup): Markup {
+  const options = choices.map((choice) => {
+    const { id, name } = typeof choice === 'object' ? choice : { id: choice, name: choice }
+    return html`<option ${attributes({ value: id, selected: String(id) === value })}>${name}</option>`
+  })
+  return html`<select ${control}>${options}</select>${uiIcon('expand', 'tf-trailing')}`
+}
+
+/** One form field: its label, its control (`field-<name>`) and a line of help. */
+export function field(
+  name: string,
+  label: string,
+  value: FieldValue = '',
+  type: FieldType = 'text',
+  options: FieldOptions = {},
+): Markup {
+  const { help, min, max, required, autocomplete, attrs } = options
+  const id = `field-${name}`
+  const helpId = `${id}-help`
+  const isMoney = type === 'number' && (options.money ?? MONEY_FIELDS.has(name))
+  const keyboard = isMoney ? moneyKeyboard() : type === 'number' && 'decimal'
+  const control = html`${attributes({
+    name,
+    id,
+    required,
+    min,
+    step: options.step || undefined,
+    max,
+    placeholder: type === 'select' ? undefined : options.placeholder,
+    inputmode: options.inputmode ?? keyboard,
+    autocomplete,
+    'aria-describedby': help && helpId,
+  })} ${attributes(attrs)}`
+  const wrap = (kind: string, inside: Markup) =>
+    html`<div class="${classes('field', kind, options.full && 'full', options.className)}">${inside}</div>`
+
+  if (type === 'checkbox') {
+    return wrap(
+      'switch-field',
+      switchLine(label, helpLine(help, helpId), html`${control} ${attributes({ checked: Boolean(value) })}`),
+    )
+  }
+
+  const text = String(value ?? '')
+  const boxed = (kind: string, inside: Markup, prefix?: Markup) =>
+    wrap(
+      kind,
+      html`<div class="tf-box">${inside}</div><label for="${id}">${label}</label>${prefix}${helpLine(help, helpId)}`,
+    )
+  if (type === 'select') return boxed('tf tf-select', selectBox(text, options.options ?? [], control))
+  // A text area drops the first line feed of its content, so it gets one to drop.
+  if (type === 'textarea') return boxed('tf tf-area', html`<textarea rows="2" ${control}>\n${text}</textarea>`)
+  if (!isMoney) return boxed('tf tf-input', html`<input type="${type}" value="${text}" ${control}>`)
+  return boxed(
+    'tf tf-input tf-money tf-live',
+    html`<input type="number" class="tf-live-input" value="${text}" ${control}><span class="tf-mirror" aria-hidden="true">${groupDigits(text)}</span>`,
+    html`<span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span>`,
+  )
+}
+
+export interface SwitchRow {
+  label: string
+  name?: string | undefined
+  help?: string | undefined
+  checked?: boolean | undefined
+  disabled?: boolean | undefined
+  id?: string | undefined
+  attrs?: Attributes | undefined
+}
+
+/** A switch that code finds by its attributes instead of reading it from a form. */
+export function switchRow({ label, name, help, checked, disabled, id, attrs }: SwitchRow): Markup {
+  const own = attributes({ name, id: id ?? (name && `field-${name}`), checked, disabled })
+  return switchLine(label, helpLine(help), html`${own} ${attributes(attrs)}`)
+}
+
+export interface GroupOptions {
+  help?: string | undefined
+  className?: string | undefined
+  attrs?: Attributes | undefined
+}
+
+/** A titled card of fields; in a form it spans both columns. */
+export function fieldGroup(title: string, inside: Content, { help, className, attrs }: GroupOptions = {}): Markup {
+  return html`<section class="${classes('field-group', className)}" ${attributes(attrs)}>${
+    title && html`<h3 class="field-group-title">${title}</h3>`
+  }${help && html`<p class="field-group-help">${help}</p>`}<div class="field-group-body">${inside}</div></section>`
+}

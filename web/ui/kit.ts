@@ -1,0 +1,191 @@
+import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
+import { type IconName, uiIcon } from './icons.ts'
+
+type Id = string | number
+
+/** The attributes by which a click finds its action. */
+export const dataAttr = (action: string, id: Id = ''): Markup => attributes({ 'data-action': action, 'data-id': id })
+
+/** What a status, a notice or a tag says beside its words: all is well, have a look, something failed, or nothing. */
+export type Tone = 'ok' | 'warn' | 'error' | 'off'
+
+export function initialsOf(text: string | null | undefined): string {
+  const words = (text ?? '').trim().split(/\s+/)
+  const letters = words.length > 1 ? words.slice(0, 2).map((word) => [...word][0]) : [...(words[0] ?? '')].slice(0, 2)
+  return letters.join('').toUpperCase() || '?'
+}
+
+export const avatar = (text: string | null | undefined): Markup =>
+  html`<span class="avatar" aria-hidden="true">${initialsOf(text)}</span>`
+
+/** Also takes the words "warning" and "danger" for a kind: the style sheet knows both. */
+export function statusLine(text: Content, kind: Tone | 'warning' | 'danger' = 'ok', className = ''): Markup {
+  return html`<span class="${classes('status-line', `is-${kind}`, className)}"><i class="status-dot" aria-hidden="true"></i>${text}</span>`
+}
+
+// ---------- buttons ----------
+
+export interface ButtonOptions {
+  id?: Id | undefined
+  icon?: IconName | undefined
+  /** Deletes, refuses or cancels something. */
+  danger?: boolean | undefined
+  small?: boolean | undefined
+  disabled?: boolean | undefined
+  className?: string | undefined
+  attrs?: Attributes | undefined
+}
+
+function actionButton(kind: string, label: Content, action: string, options: ButtonOptions): Markup {
+  const { id, icon, danger, small, disabled, className, attrs } = options
+  const names = classes(kind, danger && 'danger', small && 'small', className)
+  return html`<button type="button" class="${names}" ${dataAttr(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`
+}
+
+/** The next step. One a screen. */
+export const primary = (label: Content, action: string, id: Id = '', options: ButtonOptions = {}): Markup =>
+  actionButton('primary', label, action, { ...options, id })
+
+/** Everything else that can be done here. */
+export const ghost = (label: Content, action: string, options: ButtonOptions = {}): Markup =>
+  actionButton('ghost', label, action, options)
+
+/** The quietest kind, for what stands inside a line or a row. */
+export const textButton = (label: Content, action: string, options: ButtonOptions = {}): Markup =>
+  actionButton('text-button', label, action, options)
+
+/** A picture only: the label is read aloud and shown as a tooltip. */
+export function iconButton(
+  icon: IconName,
+  label: string,
+  action: string,
+  { pressed, attrs, ...options }: ButtonOptions & { pressed?: boolean | undefined } = {},
+): Markup {
+  const own = attributes({
+    'aria-label': label,
+    title: label,
+    'aria-pressed': pressed === undefined ? null : `${pressed}`,
+  })
+  return actionButton('icon-button', uiIcon(icon), action, { ...options, attrs: html`${own} ${attributes(attrs)}` })
+}
+
+export interface Stepper {
+  /** The number between the buttons, or a field for it. */
+  value: Content
+  id: Id
+  less: { action: string; label: string }
+  more: { action: string; label: string }
+}
+
+/** One less, one more. */
+export function stepper({ value, id, less, more }: Stepper): Markup {
+  const button = ({ action, label }: Stepper['less'], icon: IconName) =>
+    html`<button type="button" aria-label="${label}" ${dataAttr(action, id)}>${uiIcon(icon)}</button>`
+  return html`<span class="stepper">${button(less, 'minus')}<b>${value}</b>${button(more, 'plus')}</span>`
+}
+
+// ---------- choices in a row ----------
+
+export interface Option {
+  id: Id
+  label: Content
+  icon?: IconName | undefined
+  count?: number | undefined
+  attrs?: Attributes | undefined
+}
+
+export interface OptionRow {
+  /** Read aloud before the options. */
+  label: string
+  action: string
+  value: Id | null | undefined
+  options: readonly Option[]
+  className?: string | undefined
+}
+
+const optionRow =
+  (rowClass: string, optionClass: string) =>
+  ({ label, action, value, options, className }: OptionRow): Markup => {
+    const buttons = options.map(({ id, label: text, icon, count, attrs }) => {
+      const on = id === value
+      return html`<button type="button" class="${classes(optionClass, on && 'active')}" aria-pressed="${String(on)}" ${dataAttr(action, id)} ${attributes(attrs)}>${icon && uiIcon(icon)}${text}${count !== undefined && html`<span class="option-count">${count}</span>`}</button>`
+    })
+    return html`<div class="${classes(rowClass, className)}" role="group" aria-label="${label}">${buttons}</div>`
+  }
+
+/** Filters that scroll sideways on a phone. */
+export const chips = optionRow('chips', 'chip')
+
+/** Two to five settings of one thing, all in sight. */
+export const segmented = optionRow('segmented', 'segment')
+
+/** The parts of one page. */
+export const tabs = optionRow('tabs', 'tab')
+
+// ---------- rows ----------
+
+export interface ListRow {
+  title: Content
+  subtitle?: Content
+  leading?: Content
+  /** A name whose initials lead the row when nothing else does. */
+  avatar?: string | undefined
+  trailing?: Content
+  chevron?: boolean | undefined
+  action?: string | undefined
+  id?: Id | undefined
+  attrs?: Attributes | undefined
+  className?: string | undefined
+}
+
+export function listRow(row: ListRow): Markup {
+  const { title, subtitle, leading, trailing, action, id = '', className } = row
+  const face =
+    leading || row.avatar === undefined
+      ? leading && html`<span class="list-leading">${leading}</span>`
+      : html`<span class="list-leading list-avatar" aria-hidden="true">${initialsOf(row.avatar)}</span>`
+  const inside = html`${face}<span class="list-text"><span class="list-title">${title}</span>${
+    subtitle && html`<span class="list-subtitle">${subtitle}</span>`
+  }</span>${trailing && html`<span class="list-trailing">${trailing}</span>`}${
+    (row.chevron || action) && uiIcon('chevron', 'list-chevron')
+  }`
+  const names = classes('list-row', className)
+  if (!action) return html`<div class="${names}" ${attributes(row.attrs)}>${inside}</div>`
+  const target = attributes({ 'data-action': action, 'data-id': id === '' ? null : id })
+  return html`<button type="button" class="${names}" ${target} ${attributes(row.attrs)}>${inside}</button>`
+}
+
+export const listGroup = (rows: Content, className = ''): Markup =>
+  html`<div class="${classes('list-group', className)}">${rows}</div>`
+
+/** One line of a sum: what it is on the left, how much on the right. */
+export const summaryRow = (label: Content, amount: Content, className = ''): Markup =>
+  html`<div class="${classes('summary-row', className)}"><span>${label}</span><span class="amount">${amount}</span></div>`
+
+/** A figure to look at from afar, with what it is and how it moved. */
+export const stat = (label: Content, value: Content, note?: Content): Markup =>
+  html`<div class="panel stat"><small>${label}</small><b class="amount">${value}</b>${note}</div>`
+
+export interface AppBar {
+  title: string
+  subtitle?: string | undefined
+  leading?: Markup | { icon?: IconName; action?: string; label?: string; attrs?: Attributes } | undefined
+  actions?: Content
+  className?: string | undefined
+  attrs?: Attributes | undefined
+}
+
+/** The bar of a full-screen view: a way back, the title, and what can be done. */
+export function appBar({ title, subtitle, leading, actions, className, attrs }: AppBar): Markup {
+  const back =
+    leading && 'text' in leading
+      ? leading
+      : leading &&
+        html`<button type="button" class="icon-button app-bar-leading" ${attributes({
+          'data-action': leading.action,
+          'aria-label': leading.label ?? '',
+        })} ${attributes(leading.attrs)}>${uiIcon(leading.icon ?? 'back')}</button>`
+  return html`<header class="${classes('app-bar', className)}" ${attributes(attrs)}>${back}<div class="app-bar-title"><h2>${title}</h2>${
+    subtitle && html`<small>${subtitle}</small>`
+  }</div>${actions && html`<div class="app-bar-actions">${actions}</div>`}</header>`
+}

@@ -1,0 +1,60 @@
+import { t } from '../i18n.ts'
+import { attributes, type Content, classes, html, type Markup } from './html.ts'
+import { type IconName, uiIcon } from './icons.ts'
+import { type Tone, textButton } from './kit.ts'
+
+/** Rows that a list draws at first, and adds at each "Show more". */
+export const PAGE_SIZE = 120
+
+/** A list or a page without content: what is missing, and the one thing to do about it. */
+export function empty(
+  title: Content,
+  description: Content = t('list.emptyDefault'),
+  { icon = 'inbox', action }: { icon?: IconName; action?: Content } = {},
+): Markup {
+  return html`<div class="empty">${uiIcon(icon)}<h3>${title}</h3><p>${description}</p>${action}</div>`
+}
+
+const NOTICE_ICONS: Record<Tone | 'info', IconName> = {
+  info: 'info',
+  ok: 'check',
+  warn: 'alert',
+  error: 'alert',
+  off: 'cloud-off',
+}
+
+export interface NoticeOptions {
+  title?: Content
+  /** Buttons under the words. */
+  actions?: Content
+  icon?: IconName | undefined
+  className?: string | undefined
+}
+
+/** A line to read before going on, inside a page or a sheet. */
+export function notice(content: Content, tone: Tone | 'info' = 'info', options: NoticeOptions = {}): Markup {
+  const { title, actions, icon = NOTICE_ICONS[tone], className } = options
+  return html`<div class="${classes('notice', `is-${tone}`, className)}" role="${tone === 'error' ? 'alert' : 'note'}">${uiIcon(icon)}<div class="notice-text">${
+    title && html`<b>${title}</b>`
+  }${content}</div>${actions && html`<div class="notice-actions">${actions}</div>`}</div>`
+}
+
+/** A word on the state of a row. Plain says it is so, orange that it waits, red that it failed, green that it is done. */
+export const tag = (text: Content, colour?: 'orange' | 'red' | 'green'): Markup =>
+  html`<span class="${classes('tag', colour)}">${text}</span>`
+
+/** The shape of what is being loaded, so that nothing jumps when it comes. */
+export const skeleton = (kind: 'rows' | 'tiles' | 'text' = 'rows', count = 4): Markup =>
+  html`<div class="skeleton skeleton-${kind}" aria-hidden="true">${Array.from({ length: count }, () => html`<i></i>`)}</div>`
+
+export function searchBox(value: string, placeholder = t('common.search'), id = 'search'): Markup {
+  const own = attributes({ id, value, placeholder, 'aria-label': placeholder })
+  return html`<label class="search">${uiIcon('search')}<input type="search" ${own} autocomplete="off" enterkeyhint="search"></label>`
+}
+
+/** Under a list that is longer than what is drawn of it. */
+export function showMore(total: number, shown: number): Markup | '' {
+  if (total <= shown) return ''
+  const next = textButton(t('list.showMore', { count: Math.min(PAGE_SIZE, total - shown) }), 'show-more')
+  return html`<div class="show-more"><span class="muted">${t('list.ofTotal', { shown, total })}</span>${next}</div>`
+}

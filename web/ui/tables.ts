@@ -1,0 +1,114 @@
+import { t } from '../i18n.ts'
+import { attributes, type Content, esc, html, type Markup, plainText, raw } from './html.ts'
+import { uiIcon } from './icons.ts'
+import { initialsOf } from './kit.ts'
+import { empty } from './states.ts'
+
+type Header = string | Markup
+
+export interface TableColumn {
+  label: string
+  kind: 'title' | 'select' | 'amount' | 'action' | 'meta'
+  /** Its value speaks for itself on a card, without its label. */
+  plain: boolean
+  /** Left out where the table has little room. */
+  optional: boolean
+}
+
+const amountLabels = () => [t('common.total'), t('catalog.price'), t('dashboard.sales'), t('common.amount')]
+
+const plainLabels = () => [
+  t('common.date'),
+  t('common.customer'),
+  t('sales.payment'),
+  t('common.status'),
+  t('common.category'),
+  t('schema.team'),
+  t('common.type'),
+  t('common.note'),
+  t('common.phone'),
+  t('inventory.reasonCol'),
+  t('settings.audit.operation'),
+]
+
+/** Reads off the headers how a phone lays each column out on a card. */
+export function tableColumns(headers: readonly Header[]): TableColumn[] {
+  const labels = headers.map(plainText)
+  const amounts = amountLabels()
+  const plain = plainLabels()
+  const title = labels.findIndex(Boolean)
+  const amount = labels.findLastIndex((label) => amounts.includes(label))
+  const kindAt = (at: number): TableColumn['kind'] => {
+    if (at === title) return 'title'
+    if (at < title) return 'select'
+    if (at === amount) return 'amount'
+    return at === labels.length - 1 && !labels[at] ? 'action' : 'meta'
+  }
+  return labels.map((label, at) => ({
+    label,
+    kind: kindAt(at),
+    plain: plain.includes(label),
+    optional: label === t('common.category'),
+  }))
+}
+
+const cellAttributes = ({ kind, label, plain, optional }: TableColumn): Markup =>
+  attributes({
+    'data-cell': kind,
+    'data-label': kind === 'meta' && label ? label : null,
+    'data-plain': plain,
+    'data-optional': optional,
+  })
+
+const ACTION_LABEL = /(<td[^>]*data-cell="action"[^>]*>\s*<button[^>]*>)([^<]+)(<\/button>\s*<\/td>)/
+const TITLE_CELL = /<td([^>]*data-cell="title"[^>]*)>(.*?)<\/td>/s
+
+/** Marks a row's only button, so that a card can be tapped anywhere, and gives a person or an item its initials. */
+export function listCells(row: Markup): Markup {
+  const labelled = row.text.replace(ACTION_LABEL, '$1<span class="row-action-label">$2</span>$3')
+  if (!/data-action="(edit-entity|customer-detail)"/.test(labelled)) return raw(labelled)
+  return raw(
+    labelled.replace(TITLE_CELL, (cell, given: string, inside: string) => {
+      const title = plainText(raw(inside))
+      return /^\p{L}/u.test(title) ? `<td${given} data-initial="${esc(initialsOf(title))}">${inside}</td>` : cell
+    }),
+  )
+}
+
+function markCells(row: Markup, columns: readonly TableColumn[]): Markup {
+  let at = 0
+  return raw(
+    row.text.replace(/<td\b/g, (cell) => {
+      const column = columns[at++]
+      return column ? `${cell} ${cellAttributes(column)}` : cell
+    }),
+  )
+}
+
+/**
+ * A table from its headers and its rows (`<tr><td>…`), which becomes a list of cards on a phone.
+ * A caller that labels its own cells keeps its rows as they are.
+ */
+export function table(headers: readonly Header[], rows: readonly Markup[]): Markup {
+  const columns = tableColumns(headers)
+  const ownLabels = rows.some((row) => /<td[^>]*\sdata-label=/.test(row.text))
+  const head = headers.map((header, at) => {
+    const { kind, optional } = columns[at] as TableColumn
+    return html`<th ${attributes({ class: kind === 'amount' && 'amount', 'data-optional': optional })}>${header}</th>`
+  })
+  const body = ownLabels ? rows : rows.map((row) => listCells(markCells(row, columns)))
+  return html`<div class="table-wrap${!ownLabels && ' as-cards'}"><table><thead><tr>${head}</tr></thead><tbody>${body}</tbody></table>${
+    rows.length === 0 && empty(t('list.noResults'), t('list.noResultsHint'))
+  }</div>`
+}
+
+/** A page's buttons. The top bar has its title already; a phone folds all but the primary one behind the dots. */
+export function pageHeading(_title: string, _subtitle: string, actions: Content): Markup | '' {
+  const buttons = html`${actions}`.text
+  if (!buttons) return ''
+  const kinds = [...buttons.matchAll(/<button[^>]*?class="([^"]*)"/g)].map(([, names = '']) => names)
+  const hasMore = kinds.some((names) => !names.includes('primary'))
+  const onlyMore = hasMore && !buttons.includes('class="primary"')
+  const more = html`<button type="button" class="ghost page-more" data-action="page-more" aria-expanded="false" aria-label="${t('shell.moreActions')}">${uiIcon('more-vert')}</button>`
+  return html`<div class="page-heading${hasMore && ' with-more'}${onlyMore && ' only-more'}">${actions}${hasMore && more}</div>`
+}
