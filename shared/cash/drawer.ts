@@ -1,7 +1,113 @@
-import { unavailable } from '../core/errors.ts'
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
+import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin, type Shift } from './rows.ts'
+import { rowId } from './shift-rows.ts'
 
-export function drawerCommand(_state: State, _command: Command): void {
-  unavailable('drawerCommand')
+const KEYS = ['id', 'origin', 'refId', 'storeId', 'shiftId', 'reason', 'note']
+const given = (value: unknown) => value !== undefined && value !== null
+
+interface Source {
+  refId: string | null
+  storeId: string
+  shiftId: string | null
+}
+
+/** The shift whose drawer it is, when the command does not say: the only open one, else this till's. */
+function openShiftAt(state: State, storeId: string, command: Command): Shift | undefined {
+  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
+  if (open.length === 1) return open[0]
+  const here = open.filter((shift) => shift.deviceId === command.deviceId)
+  return here.find((shift) => shift.staffId === command.actor) ?? here[0]
+}
+
+function withoutSale(state: State, data: PlainObject, command: Command): Source {
+  if (given(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
+  const storeId = assertId(data.storeId ?? 'main', 'data.storeId')
+  const store = findById(state.stores, storeId)
+  if (!store || store.active === false) fail('UNKNOWN_STORE', 'Unknown or inactive store')
+  if (!given(data.shiftId)) return { refId: null, storeId, shiftId: openShiftAt(state, storeId, command)?.id ?? null }
+  const shift = findById(state.shifts, assertId(data.shiftId, 'data.shiftId'))
+  if (shift?.storeId !== storeId) return fail('UNKNOWN_SHIFT', 'Unknown shift for this store')
+  return { refId: null, storeId, shiftId: shift.id }
+}
+
+function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Source {
+  if (given(data.storeId) || given(data.shiftId)) {
+    fail('INVALID_DRAWER_OPENING', 'The shop and shift come from the operation')
+  }
+  const refId = assertId(data.refId, 'data.refId')
+  const source = (row: { storeId?: string; shiftId?: string | null }): Source => {
+    if (state.drawerOpenings?.some((opening) => opening.origin === origin && opening.refId === refId)) {
+      fail('DRAWER_ALREADY_OPENED', 'The drawer was already opened for this operation')
+    }
+    return { refId, storeId: row.storeId || 'main', shiftId: row.shiftId ?? null }
+  }
+  if (origin === 'cash_move') {
+    const movement = findById(state.cashMovements, refId)
+    return movement ? source(movement) : fail('UNKNOWN_DRAWER_SOURCE', 'Unknown cash movement')
+  }
+  const receipt = findById(state.sales, refId)
+  if (!receipt || (receipt.type === 'REFUND') !== (origin === 'refund')) {
+    return fail('UNKNOWN_DRAWER_SOURCE', `Unknown ${origin}`)
+  }
+  if (!receipt.payments.some((payment) => payment.type === 'cash')) {
+    fail('DRAWER_NO_CASH', 'Only a cash payment or refund opens the drawer')
+  }
+  return source(receipt)
+}
+
+function reasonOf(state: State, storeId: string, value: unknown): string {
+  const reason = given(value) ? assertString(value, 'data.reason', { max: 120 }).trim() : ''
+  if (!reason && findById(state.stores, storeId)?.noSaleReasonRequired) {
+    fail('REASON_REQUIRED', 'data.reason: this shop asks a reason for a drawer opening without sale')
+  }
+  return reason
+}
+
+/** Keeps the trace of an opening of the cash drawer: who, where, and for which operation. */
+export function drawerCommand(state: State, command: Command): DrawerOpening {
+  const data = allowKeys(command.data, KEYS, 'data')
+  const origin = assertEnum(data.origin, DRAWER_ORIGINS, 'data.origin')
+  const id = rowId(data, command)
+  if (findById(state.drawerOpenings, id)) {
+    fail('DRAWER_OPENING_EXISTS', 'This drawer opening is already recorded')
+  }
+  const noSale = origin === 'no_sale'
+  const source = noSale ? withoutSale(state, data, command) : ofOperation(state, origin, data)
+  const reason = noSale ? reasonOf(state, source.storeId, data.reason) : ''
+  const note = given(data.note) ? assertString(data.note, 'data.note', { max: 300 }).trim() : ''
+  const { actor, deviceId, at } = command
+  const opening: DrawerOpening = {
+    id,
+    origin,
+    ...source,
+    actor,
+    deviceId,
+    at,
+    ...(reason && { reason }),
+    ...(note && { note }),
+  }
+  state.drawerOpenings = [...(state.drawerOpenings ?? []), opening]
+  return opening
+}
+
+export interface DrawerSummary {
+  count: number
+  byOrigin: Record<DrawerOrigin, number>
+  noSale: Array<Pick<DrawerOpening, 'id' | 'actor' | 'deviceId' | 'at'> & { reason: string }>
+}
+
+/** The openings of one shift, those without a sale one by one. */
+export function drawerSummary(state: State, shiftId: string): DrawerSummary {
+  const openings = state.drawerOpenings?.filter((opening) => opening.shiftId === shiftId) ?? []
+  const of = (origin: DrawerOrigin) => openings.filter((opening) => opening.origin === origin)
+  return {
+    count: openings.length,
+    byOrigin: Object.fromEntries(
+      DRAWER_ORIGINS.map((origin) => [origin, of(origin).length]),
+    ) as DrawerSummary['byOrigin'],
+    noSale: of('no_sale').map(({ id, actor, deviceId, at, reason = '' }) => ({ id, actor, deviceId, at, reason })),
+  }
 }

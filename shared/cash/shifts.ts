@@ -1,8 +1,56 @@
-import { unavailable } from '../core/errors.ts'
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertId, assertMoney, findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
+import { cashMove } from './cash-move.ts'
+import type { Shift } from './rows.ts'
+import { closeShift } from './shift-close.ts'
+import { noteOf, rowId } from './shift-rows.ts'
+
+/** A drawer has one keeper: one open shift for each member and, unless shifts are personal, for each till. */
+function assertNoneOpen(state: State, storeId: string, staffId: string, deviceId: string): void {
+  const personal = state.settings.personalShifts === true
+  const taken = state.shifts.some(
+    (shift) =>
+      shift.status === 'open' &&
+      shift.storeId === storeId &&
+      (shift.staffId === staffId || (!personal && shift.deviceId === deviceId)),
+  )
+  if (!taken) return
+  fail(
+    'SHIFT_ALREADY_OPEN',
+    personal ? 'This staff member already has an open shift' : 'This till or staff member already has an open shift',
+  )
+}
+
+function openShift(state: State, command: Command): Shift {
+  const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')
+  const id = rowId(data, command)
+  if (findById(state.shifts, id)) fail('SHIFT_EXISTS', 'Shift id already exists')
+  const storeId = assertId(data.storeId || 'main', 'storeId')
+  const store = findById(state.stores, storeId)
+  if (!store || store.active === false) fail('UNKNOWN_STORE', 'Unknown or inactive store')
+  const staffId = assertId(data.staffId || command.actor, 'staffId')
+  const member = findById(state.staff, staffId)
+  if (!member || member.active === false) fail('UNKNOWN_STAFF', 'Unknown or inactive staff member')
+  assertNoneOpen(state, storeId, staffId, command.deviceId)
+  const shift: Shift = {
+    id,
+    storeId,
+    staffId,
+    deviceId: command.deviceId,
+    startingCash: data.startingCash == null ? 0 : assertMoney(data.startingCash, 'data.startingCash'),
+    status: 'open',
+    openedAt: command.at,
+    actor: command.actor,
+    note: noteOf(data.note),
+  }
+  state.shifts.push(shift)
+  return shift
+}
 
 /** `shift.open`, `shift.close` and `cash.move`. */
-export function shiftCommand(_state: State, _command: Command): void {
-  unavailable('shiftCommand')
+export function shiftCommand(state: State, command: Command): unknown {
+  if (command.type === 'shift.open') return openShift(state, command)
+  return command.type === 'shift.close' ? closeShift(state, command) : cashMove(state, command)
 }

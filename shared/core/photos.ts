@@ -3,6 +3,8 @@ import { assertArray, assertString, MAX_PHOTO_LENGTH } from './validate.ts'
 
 const MAX_PHOTOS = 3
 const MIN_PHOTO_LENGTH = 40
+/** A refusal is shown on screen: it quotes the start of a photo, never the whole. */
+const QUOTED_LENGTH = 80
 const ENCODED_IMAGE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2}$/
 
 /** The photos that a command carries: images taken on the device, never links. */
@@ -15,6 +17,7 @@ export function cashPhotos(value: unknown, path = 'data.photos'): string[] {
     }
     return photo
   })
-  if (new Set(photos).size < photos.length) fail('DUPLICATE', `${path} contains the same photo twice`)
+  const twice = photos.find((photo, index) => photos.indexOf(photo) !== index)
+  if (twice) fail('DUPLICATE', `${path} contains duplicate photo "${twice.slice(0, QUOTED_LENGTH)}…"`)
   return photos
 }

@@ -22,7 +22,10 @@ it.each([
 it.each([
   [{ tags: ['bca'] }, 'PROOF_TAG_UNKNOWN: data.payments[0].proof.tags[0]: "bca" is not a proof tag of this store'],
   [{ photos: ['https://example.com/photo-of-a-transfer-slip.png'] }, 'INVALID_PHOTO'],
-  [{ photos: [photo, photo] }, 'DUPLICATE: data.payments[0].proof.photos contains the same photo twice'],
+  [
+    { photos: [photo, photo] },
+    `DUPLICATE: data.payments[0].proof.photos contains duplicate photo "${photo.slice(0, 80)}…"`,
+  ],
   ['photo', 'PROOF_INVALID'],
 ])('refuses %o', (proof, message) => {
   expect(refusal(() => freeze(proof))).toContain(message)

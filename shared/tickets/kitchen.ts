@@ -1,8 +1,91 @@
-import { unavailable } from '../core/errors.ts'
+import { assertModifierRules } from '../catalogue/modifiers.ts'
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertEnum, assertId, assertString, findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
+import { runHooks } from '../engine/hooks.ts'
 import type { State } from '../engine/model.ts'
+import { activeStationIds } from '../schemas/stations.ts'
+import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
+import { freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from './slips.ts'
+
+const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
+  new: ['preparing', 'ready', 'cancelled'],
+  preparing: ['ready', 'cancelled'],
+  ready: ['served', 'cancelled'],
+  served: [],
+  cancelled: [],
+}
+
+/** Tells a station what changed on a ticket since the station's last slip. */
+function sendToKitchen(state: State, command: Command): KitchenOrder {
+  const data = allowKeys(command.data, ['ticketId', 'stationId'], 'data')
+  const ticket = findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
+  if (!ticket) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
+  const stationId = assertEnum(data.stationId || 'kitchen', activeStationIds(state), 'data.stationId')
+  const storeId = ticket.storeId || 'main'
+  const store = findById(state.stores, storeId)
+  if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
+  assertModifierRules(state, ticket.lines, 'ticket.lines')
+  const lines = freezeTicketLines(state, ticket.lines)
+  const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
+  const ticketName = ticket.name ?? ''
+  const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
+  const diningOption = ticketDiningOption(ticket)
+
+  const previous = latestSlip(state, ticket.id, stationId)
+  const delta = slipDelta(previous?.snapshot, snapshot)
+  const sameHead =
+    previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
+  if (previous && !delta.length && sameHead) {
+    fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
+  }
+  const id = assertId(command.id, 'command.id', { command: true })
+  if (findById(state.kitchenOrders, id)) fail('KITCHEN_ORDER_EXISTS', 'this slip already exists')
+  const { actor, deviceId, at } = command
+  const slip: KitchenOrder = {
+    id,
+    ticketId: ticket.id,
+    ticketName,
+    stationId,
+    storeId,
+    status: 'new',
+    lines: delta,
+    snapshot,
+    note,
+    diningOption,
+    actor,
+    deviceId,
+    createdAt: at,
+    updatedAt: at,
+    revision: (previous?.revision ?? 0) + 1,
+    previousOrderId: previous?.id ?? null,
+    metadataOnly: !delta.length,
+    statusHistory: [{ status: 'new', at, actor }],
+  }
+  state.kitchenOrders ??= []
+  state.kitchenOrders.push(slip)
+  return slip
+}
+
+function changeStatus(state: State, command: Command): KitchenOrder {
+  const data = allowKeys(command.data, ['id', 'status'], 'data')
+  const slip = findById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true }))
+  if (!slip) return fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
+  const status = assertEnum(data.status, SLIP_STATUSES, 'data.status')
+  if (!NEXT_STATUSES[slip.status]?.includes(status)) {
+    fail('KITCHEN_TRANSITION_INVALID', 'this slip status change is not allowed')
+  }
+  const { at, actor } = command
+  slip.status = status
+  slip.updatedAt = at
+  slip.statusHistory.push({ status, at, actor })
+  if (status === 'served' || status === 'cancelled') slip.closedAt = at
+  return slip
+}
 
 /** `kitchen.send` and `kitchen.status`. */
-export function kitchenCommand(_state: State, _command: Command): void {
-  unavailable('kitchenCommand')
+export function kitchenCommand(state: State, command: Command): KitchenOrder {
+  if (command.type === 'kitchen.send') return sendToKitchen(state, command)
+  if (command.type === 'kitchen.status') return changeStatus(state, command)
+  return fail('UNKNOWN_KITCHEN_COMMAND', 'unknown kitchen operation')
 }

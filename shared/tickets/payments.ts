@@ -1,8 +1,221 @@
-import { unavailable } from '../core/errors.ts'
+import { fail } from '../core/errors.ts'
+import { percentOf } from '../core/money.ts'
+import { allowKeys, assertBoolean, assertId, assertMoney, assertString, findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
+import { paymentProvider, runHooks } from '../engine/hooks.ts'
 import type { State } from '../engine/model.ts'
+import { paymentProof } from '../payments/proofs.ts'
+import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
+import { ticketPaid, ticketParts } from '../sale/held-parts.ts'
+import { surchargeRate } from '../sale/settlement.ts'
+import { resolveShift } from '../sale/shift.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
+import { wasSaved } from './ticket-guards.ts'
+import { pricedTicket, ticketTotal } from './ticket-record.ts'
+import { partShares } from './ticket-shares.ts'
 
-/** `ticket.pay` and `ticket.refundPayment`. */
-export function ticketPaymentCommand(_state: State, _command: Command): void {
-  unavailable('ticketPaymentCommand')
+export const TICKET_PAY_KEYS = [
+  'id',
+  'ticketId',
+  'storeId',
+  'methodId',
+  'amount',
+  'tendered',
+  'reference',
+  'verified',
+  'payer',
+  'lineShares',
+  'shiftId',
+  'attemptId',
+]
+const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'shiftId', 'storeId']
+
+const MAX_REFERENCE = 120
+const MAX_PAYER = 40
+const MAX_REASON = 300
+
+export interface TicketDue {
+  total: number
+  paid: number
+  due: number
+  parts: TicketPart[]
+}
+
+/** What a ticket still owes; without an instant, now. */
+export function ticketDue(state: State, ticketId: string, at?: string): TicketDue | null {
+  const ticket = findById(state.tickets, ticketId)
+  if (!ticket) return null
+  const total = ticketTotal(state, pricedTicket(ticket), at)
+  const paid = ticketPaid(state, ticketId)
+  return { total, paid, due: Math.max(0, total - paid), parts: ticketParts(state, ticketId) }
+}
+
+/** Parts share their ids with receipts, so that money is never written down twice. */
+function newPaymentId(state: State, command: Command): string {
+  const id = assertId(command.data.id ?? command.id, 'data.id')
+  if (findById(state.ticketPayments, id) || findById(state.sales, id)) {
+    fail('PAYMENT_EXISTS', `data.id: payment "${id}" already exists`)
+  }
+  return id
+}
+
+function paymentMethod(state: State, value: unknown): PaymentMethod {
+  const id = assertId(value, 'data.methodId')
+  const method = findById(state.paymentMethods, id)
+  return method ?? fail('UNKNOWN_PAYMENT_METHOD', `data.methodId references unknown payment method "${id}"`)
+}
+
+function payableTicket(state: State, value: unknown, store: unknown): Ticket & { storeId: string } {
+  const id = assertId(value, 'data.ticketId')
+  const ticket = findById(state.tickets, id)
+  if (!ticket) return fail(wasSaved(state, id) ? 'TICKET_CLOSED' : 'UNKNOWN_TICKET', `Ticket "${id}" is not open`)
+  const storeId = ticket.storeId ?? 'main'
+  if (store !== undefined && assertId(store, 'data.storeId') !== storeId) {
+    fail('TICKET_MISMATCH', `Ticket "${id}" belongs to store "${storeId}"`)
+  }
+  return { ...ticket, storeId }
+}
+
+function partMethod(state: State, value: unknown): PaymentMethod {
+  const method = paymentMethod(state, value)
+  if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
+  if (method.type === 'account') {
+    fail('TICKET_PAY_ACCOUNT', 'An account charge is made when the ticket is paid in full, not as a part')
+  }
+  return method
+}
+
+/** The cash handed over for a part, and what goes back. */
+function cashTendered(
+  value: unknown,
+  method: PaymentMethod,
+  collected: number,
+): Pick<TicketPart, 'tendered' | 'change'> {
+  if (value === undefined) return {}
+  if (method.type !== 'cash') fail('OVERPAYMENT', 'only cash may be tendered above the amount')
+  const tendered = assertMoney(value, 'data.tendered', { min: 1 })
+  if (tendered < collected) {
+    fail('INSUFFICIENT_PAYMENT', `tendered ${tendered} is below the ${collected} to collect`)
+  }
+  return { tendered, change: tendered - collected }
+}
+
+/** Whose drawer the money moves through, and who moved it. */
+function trail(state: State, command: Command, storeId: string) {
+  const shift = resolveShift(state, command.data.shiftId, storeId, command.deviceId)
+  const { actor, deviceId, at } = command
+  return { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? actor, actor, deviceId, at }
+}
+
+function append<T extends TicketPayment>(state: State, row: T): T {
+  state.ticketPayments = [...(state.ticketPayments ?? []), row]
+  return row
+}
+
+/** `ticket.pay`: takes a share of an open ticket. The money is real at once, so it never exceeds what is still due. */
+function payTicket(state: State, command: Command): TicketPart {
+  const data = allowKeys(command.data, TICKET_PAY_KEYS, 'data')
+  const id = newPaymentId(state, command)
+  const ticket = payableTicket(state, data.ticketId, data.storeId)
+  const { storeId } = ticket
+  const method = partMethod(state, data.methodId)
+  const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
+  const due = Math.max(0, ticketTotal(state, pricedTicket(ticket), command.at) - ticketPaid(state, ticket.id))
+  if (amount > due) fail('TICKET_OVERPAID', `${amount} exceeds the ${due} still due on ticket "${ticket.id}"`)
+
+  // Small coins are only missing when the ticket is cleared: the shares before that are paid as they are.
+  const rounding = amount === due ? cashRoundingFor(amount, [method], storeCashRounding(state, storeId)) : 0
+  const cash = cashTendered(data.tendered, method, amount + rounding)
+  const lineShares = data.lineShares === undefined ? null : partShares(state, ticket, data.lineShares)
+  const taken = trail(state, command, storeId)
+  const rate = surchargeRate(method)
+  const { reference, verified } = data
+  const given = reference !== undefined && {
+    reference: assertString(reference, 'data.reference', { max: MAX_REFERENCE }),
+  }
+  const confirmed = verified !== undefined && assertBoolean(verified, 'data.verified')
+  const proof = paymentProof(method, data, 'data')
+  const payer = data.payer == null ? '' : assertString(data.payer, 'data.payer', { max: MAX_PAYER }).trim()
+  const row = {
+    id,
+    kind: 'payment' as const,
+    ticketId: ticket.id,
+    storeId,
+    methodId: method.id,
+    name: method.name,
+    type: method.type,
+    amount,
+    ...(rounding !== 0 && { rounding }),
+    ...cash,
+    ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
+    ...given,
+    ...(confirmed && { verified: true as const }),
+    ...proof,
+    ...(payer && { payer }),
+    ...(lineShares && { lineShares }),
+  }
+  runHooks('payment.validate', state, row, {
+    storeId,
+    method,
+    provider: paymentProvider(method),
+    payment: data,
+    path: 'data',
+  })
+  return append(state, { ...row, ...taken })
+}
+
+function returnedPart(state: State, value: unknown): TicketPart {
+  const id = assertId(value, 'data.paymentId')
+  const rows = state.ticketPayments ?? []
+  const part = rows.find((row): row is TicketPart => row.id === id && row.kind === 'payment')
+  if (!part) return fail('UNKNOWN_PAYMENT', 'data.paymentId references no part paid on a ticket')
+  if (rows.some((row) => row.kind === 'refund' && row.refundOf === id)) {
+    fail('PAYMENT_ALREADY_REFUNDED', `part "${id}" was already given back`)
+  }
+  if (!findById(state.tickets, part.ticketId)) {
+    fail('TICKET_CLOSED', `Ticket "${part.ticketId}" is closed: refund its receipt instead`)
+  }
+  return part
+}
+
+function returningMethod(state: State, value: unknown): PaymentMethod {
+  const method = paymentMethod(state, value)
+  if (method.type === 'qris') {
+    const detail = `data.methodId "${method.id}" is a QRIS method, which cannot return money`
+    fail('REFUND_METHOD_NOT_REFUNDABLE', detail)
+  }
+  if (method.type === 'account') fail('TICKET_PAY_ACCOUNT', 'A part is not given back to an account')
+  return method
+}
+
+/** `ticket.refundPayment`: gives a part back whole, while its ticket is open. */
+function refundTicketPayment(state: State, command: Command): TicketPartRefund {
+  const data = allowKeys(command.data, REFUND_KEYS, 'data')
+  const id = newPaymentId(state, command)
+  const part = returnedPart(state, data.paymentId)
+  const method = returningMethod(state, data.methodId ?? part.methodId)
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
+  if (!reason) fail('INVALID_STRING', 'data.reason is required')
+  const { surchargeRate: rate, surcharge, rounding } = part
+  return append(state, {
+    id,
+    kind: 'refund',
+    refundOf: part.id,
+    ticketId: part.ticketId,
+    storeId: part.storeId,
+    methodId: method.id,
+    name: method.name,
+    type: method.type,
+    amount: part.amount,
+    ...(method.id === part.methodId && surcharge && { surchargeRate: rate ?? 0, surcharge }),
+    ...(method.type === 'cash' && part.type === 'cash' && rounding && { rounding }),
+    reason,
+    ...trail(state, command, part.storeId),
+  })
+}
+
+/** Money taken on an open ticket, and given back. */
+export function ticketPaymentCommand(state: State, command: Command): TicketPayment {
+  return command.type === 'ticket.refundPayment' ? refundTicketPayment(state, command) : payTicket(state, command)
 }

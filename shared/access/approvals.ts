@@ -1,0 +1,85 @@
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { Approval, ApprovedNeed } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { refundPreview } from '../sale/refunds.ts'
+import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
+import { ceilingState, roleLimits } from './ceilings.ts'
+import { permissionOf } from './command-permissions.ts'
+import { type DenialReason, type DenialRow, deny } from './denials.ts'
+import type { PermissionId, RoleBase } from './permissions.ts'
+import { roleProfile } from './roles.ts'
+
+export const APPROVER_BASES: readonly RoleBase[] = ['owner', 'manager']
+
+export interface ApprovalRequest extends NeedsRequest {
+  /** As the command's shop sees it: every member with the role they have there. */
+  state: State
+  actorId: string
+  approval?: Approval | null | undefined
+}
+
+export type ApprovalVerdict =
+  { ok: true; needs: ApprovedNeed[] } | ({ ok: false; reason: DenialReason; needs: ApprovedNeed[] } & DenialRow)
+
+/** Whether the approver may approve this command for this operator at all. */
+export function approverVerdict(
+  state: State,
+  { type, entity, actorId, approval }: Pick<ApprovalRequest, 'type' | 'entity' | 'actorId'> & { approval: Approval },
+) {
+  const approver = findById(state.staff, approval.staffId)
+  const profile = approver && approver.active !== false ? roleProfile(state, approver.role) : null
+  if (!profile || !APPROVER_BASES.includes(profile.base)) return deny('approvalInvalid')
+  if (profile.base === 'owner') return { ok: true as const }
+  if (approver?.id === actorId) return deny('approvalSelf')
+  const permission = permissionOf(type, entity)
+  return permission && !profile.permissions.has(permission) ? deny('approvalInvalid') : { ok: true as const }
+}
+
+/** Whether a need lies above what the approver may do without asking. */
+function beyondApprover(state: State, need: ApprovedNeed, approverRole: string | undefined, request: ApprovalRequest) {
+  const limits = roleLimits(state, approverRole)
+  const above = (value: unknown, limit: number | undefined) =>
+    limit !== undefined && typeof value === 'number' && value > limit
+  if (need.action === 'comp') return above(need.amount, limits.compAmount)
+  if (need.action === 'discount') return above(need.percent, limits.discountPercent)
+  if (need.action !== 'refund' || limits.refundAmount === undefined) return false
+  return above(need.amount ?? previewTotal(state, request), limits.refundAmount)
+}
+
+function previewTotal(state: State, { type, data }: ApprovalRequest): number | null {
+  if (type !== 'sale.refund') return null
+  try {
+    return refundPreview(state, data).total
+  } catch {
+    return null
+  }
+}
+
+const actionsOf = (approval: Approval) =>
+  Array.isArray(approval.actions)
+    ? approval.actions.map((entry) => (isPlainObject(entry) ? (entry as PlainObject).action : entry))
+    : []
+
+/** Whether a command may pass as it stands, and what a manager would have to approve. */
+export function approvalVerdict(request: ApprovalRequest): ApprovalVerdict {
+  const { state, approval, caps } = request
+  const needs = approvalNeeds(state, request)
+  const refuse = (reason: DenialReason): ApprovalVerdict => ({ ...deny(reason), needs })
+  if (!needs.length) return { ok: true, needs }
+  if (!approval) return refuse('approvalRequired')
+  const approver = approverVerdict(state, { ...request, approval })
+  if (!approver.ok) return refuse(approver.reason)
+
+  const role = findById(state.staff, approval.staffId)?.role
+  const profile = roleProfile(state, role)
+  const permissions = needs.flatMap((need) =>
+    need.action === 'permission' ? (need.permissions as PermissionId[]) : [],
+  )
+  if (profile?.base !== 'owner' && !permissions.every((id) => profile?.permissions.has(id))) {
+    return refuse('approvalInvalid')
+  }
+  const measuredOn = ceilingState(state, caps)
+  if (needs.some((need) => beyondApprover(measuredOn, need, role, request))) return refuse('approverLimit')
+  const approved = actionsOf(approval)
+  return needs.every((need) => approved.includes(need.action)) ? { ok: true, needs } : refuse('approvalRequired')
+}

@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest'
+import type { State } from '../engine/model.ts'
+import { shop } from '../testing/shop.ts'
+import type { AccessRequest } from './decision.ts'
+import { decide, grantStale, storeView } from './decision.ts'
+import { rightsVersion, rolePermissions, seedRoles } from './roles.ts'
+
+const shift = (id: string, staffId: string, storeId = 'main', status: 'open' | 'closed' = 'open') =>
+  ({ id, staffId, storeId, status, actor: staffId, deviceId: 'd1', startingCash: 0, openedAt: '', note: '' }) as const
+
+function business(more: Partial<State> = {}): State {
+  return shop({
+    stores: [
+      { id: 'main', name: 'Main' },
+      { id: 'B', name: 'B' },
+    ],
+    staff: [
+      { id: 'owner', name: 'Owner', role: 'owner' },
+      { id: 'mia', name: 'Mia', role: 'manager' },
+      { id: 'ana', name: 'Ana', role: 'cashier' },
+      { id: 'wayan', name: 'Wayan', role: 'waiter' },
+      { id: 'gus', name: 'Gus', role: 'stock' },
+    ],
+    ...more,
+  })
+}
+
+function verdict(request: Partial<AccessRequest>): string {
+  const decision = decide({ role: 'cashier', actorId: 'ana', state: business(), ...request } as AccessRequest)
+  return decision.ok ? 'allowed' : decision.reason
+}
+
+// Each command as the owner, a manager, a cashier, a waiter, the stock base and a clock-in only member send it.
+test.each<[string, Partial<AccessRequest>, string]>([
+  ['a sale', { type: 'sale.complete' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
+  ['a saved ticket', { type: 'ticket.save' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
+  ['a refund', { type: 'sale.refund' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
+  ['a bill', { type: 'ticket.bill' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
+  ['a kitchen send', { type: 'kitchen.send' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
+  [
+    'an item',
+    { type: 'entity.upsert', entity: 'items' },
+    'allowed allowed roleDenied roleDenied roleDenied roleDenied',
+  ],
+  [
+    'a colleague',
+    { type: 'entity.upsert', entity: 'staff' },
+    'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
+  ],
+  ['settings', { type: 'settings.update' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
+  ['a plugin', { type: 'plugins.enable' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
+  ['stock by hand', { type: 'stock.adjust' }, 'allowed allowed roleDenied roleDenied stockReview stockReview'],
+  ['a stock count', { type: 'staff.count.submit' }, 'allowed allowed allowed roleDenied allowed roleDenied'],
+  ['clocking in', { type: 'staff.clock.in' }, 'allowed allowed allowed allowed allowed allowed'],
+  [
+    'what only the server sends',
+    { type: 'value.expire' },
+    'serverOnly serverOnly serverOnly serverOnly serverOnly serverOnly',
+  ],
+  ['a command nobody knows', { type: 'launch' }, 'allowed allowed roleDenied roleDenied roleDenied roleDenied'],
+])('who may send %s', (_name, request, expected) => {
+  const roles = ['owner', 'manager', 'cashier', 'waiter', 'stock', 'timeclock']
+  expect(roles.map((role) => verdict({ ...request, role })).join(' ')).toBe(expected)
+})
+
+const sale = { id: 's1', type: 'SALE', storeId: 'B', lines: [], payments: [], staffId: 'ana', shiftId: 'sb' }
+
+test.each<[string, Partial<AccessRequest>, string]>([
+  [
+    'a shift that names no shop lands in the main one',
+    { role: 'owner', type: 'shift.open', boundStoreId: 'B' },
+    'otherShop',
+  ],
+  ['its own shop', { role: 'owner', type: 'shift.open', boundStoreId: 'B', data: { storeId: 'B' } }, 'allowed'],
+  ['a till whose shop is gone', { type: 'ticket.save', boundStoreId: 'gone' }, 'allowed'],
+  [
+    'the drawer of a sale made here',
+    { type: 'drawer.open', boundStoreId: 'B', data: { origin: 'sale', refId: 's1' } },
+    'allowed',
+  ],
+  [
+    'the drawer of a sale made elsewhere',
+    { type: 'drawer.open', boundStoreId: 'main', data: { origin: 'sale', refId: 's1' } },
+    'otherShop',
+  ],
+  ['a colleague’s name on a sale', { type: 'sale.complete', data: { staffId: 'mia' } }, 'operatorSelf'],
+  ['a colleague’s shift', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift'],
+  ['a sale into a colleague’s only open shift', { type: 'sale.complete', data: { storeId: 'B' } }, 'ownShiftSale'],
+  ['a customer’s points', { type: 'entity.upsert', entity: 'customers', data: { id: 'c', points: 5 } }, 'loyalty'],
+  [
+    'a customer’s credit',
+    { type: 'entity.upsert', entity: 'customers', data: { id: 'c', creditLimit: 5 } },
+    'customerFields',
+  ],
+  [
+    'a void after the shift was closed',
+    { role: 'owner', type: 'sale.refund', data: { void: true, saleId: 's2' } },
+    'voidClosedShift',
+  ],
+  [
+    'a payment QR code',
+    { role: 'manager', type: 'entity.upsert', entity: 'paymentMethods', data: { id: 'qris', qrImage: 'x' } },
+    'paymentQr',
+  ],
+  [
+    'that method without its code',
+    { role: 'manager', type: 'entity.upsert', entity: 'paymentMethods', data: { id: 'qris', name: 'QR' } },
+    'allowed',
+  ],
+])('judges %s', (_name, request, expected) => {
+  const state = business({
+    shifts: [shift('sb', 'mia', 'B'), shift('old', 'ana', 'main', 'closed')],
+    sales: [sale, { ...sale, id: 's2', shiftId: 'old' }] as unknown as State['sales'],
+  })
+  expect(verdict({ ...request, state })).toBe(expected)
+})
+
+test('a role stored before permissions had versions keeps what it could do', () => {
+  const old = { base: 'cashier', permissions: ['sale.complete', 'stock.write'] } as const
+  expect(rolePermissions({ ...old, permissions: [...old.permissions] })).toEqual(['sale.complete', 'price.override'])
+  expect(rolePermissions({ ...old, permissions: [...old.permissions], permissionsVersion: 2 })).toEqual([
+    'sale.complete',
+  ])
+})
+
+test('the fingerprint of a member’s rights is the one the server computes', () => {
+  expect(rightsVersion({}, { id: 'ana', role: 'cashier' })).toBe('bb01b1286bf51f0e2a3d4a788a70b414')
+  expect(rightsVersion({}, { id: 'tina', role: 'timeclock' })).toBe('d4d45b37e69645c9c1304fa747f79fb3')
+})
+
+test('a grant is stale once its member’s rights change', () => {
+  const state = business()
+  const version = rightsVersion(state, state.staff[2])
+  expect(grantStale(state, 'ana', version)).toBe(false)
+  const roles = seedRoles({}).map((role) =>
+    role.id === 'cashier' ? { ...role, approvals: ['sale.refund' as const] } : role,
+  )
+  expect(grantStale({ ...state, roles }, 'ana', version)).toBe(true)
+  expect(grantStale(state, 'nobody')).toBe(true)
+})
+
+test('a shop sees its members with the role they have there', () => {
+  const state = business({ staff: [{ id: 'mia', name: 'Mia', role: 'manager', storeRoles: { B: 'cashier' } }] })
+  expect(storeView(state, 'B').staff[0]?.role).toBe('cashier')
+  expect(storeView(state, 'main').staff[0]).toBe(state.staff[0])
+})

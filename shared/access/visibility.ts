@@ -1,0 +1,37 @@
+import type { Shift } from '../cash/rows.ts'
+import { findById } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/rows.ts'
+import { type Rows, rowsOf } from '../schemas/fields.ts'
+import type { Settings } from '../schemas/settings.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { Ticket } from '../tickets/rows.ts'
+import { isOpenShift, MAIN_STORE } from './predicates.ts'
+import { roleBase, roleCan } from './roles.ts'
+
+/** What a role sees in the lists of the till. */
+
+export interface Viewer {
+  role: string
+  actorId?: string | null
+}
+
+export function saleVisible(state: Rows, { role, actorId }: Viewer, sale: ReceiptRow): boolean {
+  if (roleCan(state, role, 'sales.viewAll')) return true
+  if (!roleBase(state, role) || !actorId) return false
+  if (sale.staffId === actorId || sale.actor === actorId) return true
+  const shift = findById(rowsOf<Shift>(state, 'shifts'), sale.shiftId)
+  return isOpenShift(shift) && (shift?.staffId || shift?.actor) === actorId
+}
+
+export function ticketVisible(state: Rows, { role, actorId }: Viewer, ticket: Ticket): boolean {
+  if (roleCan(state, role, 'tickets.viewAll')) return true
+  if (!roleBase(state, role)) return false
+  const store = findById(rowsOf<Store>(state, 'stores'), ticket.storeId || MAIN_STORE)
+  if (store?.ticketsVisibleToAll === true) return true
+  return Boolean(actorId) && (ticket.createdBy === actorId || ticket.updatedBy === actorId)
+}
+
+export function canViewExpected(state: Rows, role: string): boolean {
+  const settings = state.settings as Settings | undefined
+  return roleCan(state, role, 'shift.viewExpected') || settings?.showExpectedAtClose === true
+}

@@ -1,0 +1,70 @@
+import { fail } from '../core/errors.ts'
+import { cashPhotos } from '../core/photos.ts'
+import {
+  allowKeys,
+  assertEnum,
+  assertId,
+  assertMoney,
+  assertString,
+  findById,
+  type PlainObject,
+} from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { parseReason } from '../tickets/reasons.ts'
+import type { CashMovement } from './rows.ts'
+import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
+
+const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos']
+
+const given = (value: unknown) => value !== undefined && value !== null
+
+/** Where the money went: a category, a supplier and the receipt's photos, each where it applies. */
+function cashOut(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
+  const reason =
+    given(data.reasonId) || given(data.reason)
+      ? parseReason(state, { reasonId: data.reasonId, reason: data.reason }, 'cash_out', 'data', { note: false })
+      : null
+  if (given(data.supplierId) && !findById(state.suppliers, assertId(data.supplierId, 'data.supplierId'))) {
+    fail('UNKNOWN_SUPPLIER', 'Unknown supplier')
+  }
+  const supplierName = given(data.supplierName)
+    ? assertString(data.supplierName, 'data.supplierName', { max: 120 }).trim()
+    : ''
+  const photos = cashPhotos(data.photos)
+  const threshold = findById(state.stores, movement.storeId)?.cashOutPhotoThreshold ?? 0
+  if (threshold > 0 && movement.amount > threshold && !photos.length) {
+    fail('PHOTO_REQUIRED', `a cash out above ${threshold} needs a receipt photo`)
+  }
+  return {
+    ...(reason && { reasonId: reason.reasonId, reason: reason.reason }),
+    ...(given(data.supplierId) && { supplierId: data.supplierId as string }),
+    ...(supplierName && { supplierName }),
+    ...(photos.length && { photos }),
+  }
+}
+
+/** Puts cash into the drawer of an open shift, or takes it out. */
+export function cashMove(state: State, command: Command): CashMovement {
+  const data = allowKeys(command.data, ['id', 'shiftId', 'type', 'amount', 'note', ...OUT_KEYS], 'data')
+  const shift = openShiftOf(state, data.shiftId, 'data.shiftId')
+  const id = rowId(data, command)
+  if (findById(state.cashMovements, id)) fail('CASH_MOVE_EXISTS', 'Cash movement already exists')
+  const movement: CashMovement = {
+    id,
+    shiftId: shift.id,
+    storeId: shift.storeId,
+    type: assertEnum(data.type, ['in', 'out'], 'data.type'),
+    amount: assertMoney(data.amount, 'data.amount', { min: 1 }),
+    note: noteOf(data.note),
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
+  }
+  if (movement.type === 'out') Object.assign(movement, cashOut(state, data, movement))
+  else if (OUT_KEYS.some((key) => given(data[key]))) {
+    fail('INVALID_CASH_MOVE', 'Only a cash out carries a category, a supplier or a photo')
+  }
+  state.cashMovements.push(movement)
+  return movement
+}

@@ -1,0 +1,56 @@
+import { sum } from '../core/money.ts'
+import { runHooks } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { heldPart } from '../sale/held-parts.ts'
+import { effectivePayments } from '../sale/records.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import { tipCash, tipMethodAmount } from '../sale/tip-movements.ts'
+import { pieceCash, pieceMethodAmount } from '../value/pieces.ts'
+import type { Shift } from './rows.ts'
+
+/** What a drawer and each terminal's slip should show, from what was recorded in the shift. */
+
+const signed = (given: boolean, amount: number) => (given ? -amount : amount)
+const cashIn = (row: { amount: number; rounding?: number }) => row.amount + (row.rounding ?? 0)
+const slipOf = (row: { amount: number; surcharge?: number }) => row.amount + (row.surcharge ?? 0)
+
+/** Money of the shift's receipts. A part held on a ticket was counted when it was paid. */
+function receipts(
+  state: State,
+  shift: Shift,
+  counts: (row: PaymentRow) => boolean,
+  value: (row: PaymentRow) => number,
+) {
+  return sum(state.sales, (sale) => {
+    if (sale.shiftId !== shift.id) return 0
+    const rows = effectivePayments(state, sale).filter((row) => counts(row) && !heldPart(row))
+    return signed(sale.type === 'REFUND', sum(rows, value))
+  })
+}
+
+function ticketMoney(state: State, shift: Shift) {
+  return state.ticketPayments?.filter((part) => part.shiftId === shift.id) ?? []
+}
+
+/** The cash that the drawer should hold now. */
+export function shiftExpected(state: State, shift: Shift): number {
+  const sales = receipts(state, shift, (row) => row.type === 'cash', cashIn)
+  const parts = sum(ticketMoney(state, shift), (part) =>
+    part.type === 'cash' ? signed(part.kind === 'refund', cashIn(part)) : 0,
+  )
+  const movements = sum(state.cashMovements, (movement) =>
+    movement.shiftId === shift.id ? signed(movement.type === 'out', movement.amount) : 0,
+  )
+  const expected =
+    shift.startingCash + sales + parts + movements + pieceCash(state, shift.id) + tipCash(state, shift.id)
+  return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })
+}
+
+/** What the slip of one payment method should show now, fees included. */
+export function shiftMethodExpected(state: State, shift: Shift, methodId: string): number {
+  const sales = receipts(state, shift, (row) => row.methodId === methodId, slipOf)
+  const parts = sum(ticketMoney(state, shift), (part) =>
+    part.methodId === methodId ? signed(part.kind === 'refund', slipOf(part)) : 0,
+  )
+  return sales + parts + pieceMethodAmount(state, shift.id, methodId) + tipMethodAmount(state, shift.id, methodId)
+}

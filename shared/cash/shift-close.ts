@@ -1,0 +1,115 @@
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertMoney,
+  assertQuantity,
+  assertString,
+  assertUnique,
+  findById,
+} from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { shiftExpected, shiftMethodExpected } from './expected.ts'
+import type { DenominationCount, MethodCount, Shift } from './rows.ts'
+import { noteOf, openShiftOf } from './shift-rows.ts'
+
+const MAX_GRID = 30
+const MAX_SLIPS = 20
+
+/** The counted notes and coins, largest first; a value counted 0 is not kept, and still may not be given twice. */
+export function closeDenominations(value: unknown): DenominationCount[] {
+  const path = 'data.denominations'
+  const rows = assertArray(value, path, { max: MAX_GRID }).map((entry, index): DenominationCount => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['value', 'count'], at)
+    const row = {
+      value: assertMoney(data.value, `${at}.value`, { min: 1 }),
+      count: assertQuantity(data.count, `${at}.count`, { integer: true, allowZero: true }),
+    }
+    assertMoney(row.value * row.count, at)
+    return row
+  })
+  assertMoney(countedCash(rows), path)
+  assertUnique(
+    rows.map((row) => row.value),
+    path,
+    'value',
+  )
+  return rows.filter((row) => row.count > 0).sort((one, other) => other.value - one.value)
+}
+
+const countedCash = (rows: readonly DenominationCount[]) => sum(rows, (row) => row.value * row.count)
+
+/** What the slips of the other methods show, beside what they should. */
+export function closeCounts(state: State, shift: Shift, value: unknown): MethodCount[] {
+  const path = 'data.counts'
+  const rows = assertArray(value, path, { max: MAX_SLIPS }).map((entry, index): MethodCount => {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['methodId', 'actual'], at)
+    const methodId = assertId(data.methodId, `${at}.methodId`)
+    const method = findById(state.paymentMethods, methodId)
+    if (!method) {
+      return fail('UNKNOWN_PAYMENT_METHOD', `${at}.methodId references unknown payment method "${methodId}"`)
+    }
+    const { name, type } = method
+    if (type === 'cash' || type === 'account') fail('INVALID_COUNT', `${at}: ${type} is not counted by slip`)
+    const actual = assertMoney(data.actual, `${at}.actual`)
+    const expected = shiftMethodExpected(state, shift, methodId)
+    return { methodId, name, type, expected, actual, difference: actual - expected }
+  })
+  assertUnique(
+    rows.map((row) => row.methodId),
+    path,
+    'methodId',
+  )
+  return rows
+}
+
+function actualCashOf(value: unknown, grid: DenominationCount[] | null): number {
+  if (value === undefined || value === null) {
+    return grid ? countedCash(grid) : fail('INVALID_MONEY', 'data.actualCash is required')
+  }
+  const actual = assertMoney(value, 'data.actualCash')
+  if (grid && countedCash(grid) !== actual) {
+    fail('DENOMINATIONS_MISMATCH', `the counted notes and coins make ${countedCash(grid)}, not ${actual}`)
+  }
+  return actual
+}
+
+export function closeShift(state: State, command: Command): Shift {
+  const data = allowKeys(
+    command.data,
+    ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason'],
+    'data',
+  )
+  const shift = openShiftOf(state, data.id, 'data.id')
+  const grid = data.denominations == null ? null : closeDenominations(data.denominations)
+  const actualCash = actualCashOf(data.actualCash, grid)
+  const expectedCash = shiftExpected(state, shift)
+  const difference = actualCash - expectedCash
+  const slips = data.counts == null ? [] : closeCounts(state, shift, data.counts)
+  const reason =
+    data.differenceReason == null
+      ? ''
+      : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
+  const threshold = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
+  const large = [difference, ...slips.map((slip) => slip.difference)].some((gap) => Math.abs(gap) > threshold)
+  if (threshold > 0 && large && !reason) {
+    fail('DIFFERENCE_REASON_REQUIRED', `a difference above ${threshold} needs a reason`)
+  }
+  return Object.assign(shift, {
+    expectedCash,
+    actualCash,
+    difference,
+    variance: difference,
+    ...(grid && { denominations: grid }),
+    ...(slips.length && { methodCounts: slips }),
+    ...(reason && { differenceReason: reason }),
+    closedAt: command.at,
+    status: 'closed' as const,
+    closeNote: noteOf(data.note),
+  })
+}

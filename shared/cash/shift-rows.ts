@@ -1,0 +1,21 @@
+import { fail } from '../core/errors.ts'
+import { assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { Shift } from './rows.ts'
+
+const MAX_NOTE = 1000
+
+export function noteOf(value: unknown): string {
+  return value === undefined || value === null ? '' : assertString(value, 'data.note', { max: MAX_NOTE })
+}
+
+/** The id that a row takes: the one given, else the command's own. */
+export function rowId(data: PlainObject, command: Command): string {
+  return assertId(data.id ?? command.id, 'data.id')
+}
+
+export function openShiftOf(state: State, id: unknown, path: string): Shift {
+  const shift = findById(state.shifts, assertId(id, path))
+  return shift?.status === 'open' ? shift : fail('SHIFT_CLOSED', 'An open shift is required')
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import type { State } from '../engine/model.ts'
+import { command, refusal, run, shop } from '../testing/shop.ts'
+
+const save = (lines: object[], more = {}) =>
+  command('ticket.save', { id: 't1', name: 'Table 7', lines, voidReason: { reason: 'Changed' }, ...more })
+const send = (stationId = 'kitchen') => command('kitchen.send', { ticketId: 't1', stationId })
+const coffee = (quantity: number, more = {}) => ({ id: 'a', itemId: 'coffee', quantity, ...more })
+const tea = { id: 'b', itemId: 'tea', quantity: 1 }
+const asked = (state: State) => state.kitchenOrders.at(-1)?.lines.map((line) => `${line.itemId} ${line.quantity}`)
+
+test('a slip asks only for what changed since the station’s last one', () => {
+  const first = run(shop(), save([coffee(3), tea]), send())
+  expect(asked(first)).toEqual(['coffee 3', 'tea 1'])
+  expect(refusal(() => run(first, send()))).toContain('KITCHEN_NO_CHANGES')
+  expect(asked(run(first, send('bar')))).toEqual(['coffee 3', 'tea 1'])
+
+  const second = run(first, save([coffee(1)]), send())
+  expect(asked(second)).toEqual(['coffee -2', 'tea -1'])
+  expect(second.kitchenOrders.at(-1)).toMatchObject({ revision: 2, previousOrderId: first.kitchenOrders[0]?.id })
+
+  const noted = run(second, save([coffee(1, { note: 'hot' })]), send())
+  expect(asked(noted)).toEqual(['coffee -1', 'coffee 1'])
+  const moved = run(noted, save([coffee(1, { note: 'hot' })], { name: 'Table 8' }), send())
+  expect(moved.kitchenOrders.at(-1)).toMatchObject({ metadataOnly: true, lines: [], ticketName: 'Table 8' })
+})
+
+test('a cancelled slip still counts as held', () => {
+  const sent = run(shop(), save([coffee(1)]), send())
+  const cancelled = run(sent, command('kitchen.status', { id: sent.kitchenOrders[0]?.id, status: 'cancelled' }))
+  expect(refusal(() => run(cancelled, send()))).toContain('KITCHEN_NO_CHANGES')
+})
+
+test('a slip moves forward only', () => {
+  const sent = run(shop(), save([coffee(1)]), send())
+  const status = (next: string) => command('kitchen.status', { id: sent.kitchenOrders[0]?.id, status: next })
+  expect(refusal(() => run(sent, status('served')))).toContain('KITCHEN_TRANSITION_INVALID')
+  const served = run(sent, status('preparing'), status('ready'), status('served'))
+  expect(served.kitchenOrders[0]?.statusHistory.map((row) => row.status).join()).toBe('new,preparing,ready,served')
+  expect(refusal(() => run(served, status('new')))).toContain('KITCHEN_TRANSITION_INVALID')
+})

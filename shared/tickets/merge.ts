@@ -1,0 +1,52 @@
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { Ticket } from './rows.ts'
+import { assertNotClaimed } from './ticket-claim.ts'
+import { assertNoParts, assertNotBilled } from './ticket-guards.ts'
+import { lineAuthor, pricedTicket, stampTicket, ticketLineKey, ticketTotal } from './ticket-record.ts'
+
+function discounted({ discount }: Ticket): boolean {
+  return Number(isPlainObject(discount) ? discount.value : discount) > 0
+}
+
+/** Only tickets of one store, customer and order type make one, and only the one that stays may hold money. */
+function assertMergeable(state: State, tickets: readonly Ticket[], target: Ticket, command: Command): void {
+  for (const ticket of tickets) assertNotBilled(state, ticket)
+  for (const ticket of tickets) assertNotClaimed(ticket, command)
+  for (const ticket of tickets) if (ticket !== target) assertNoParts(state, ticket)
+  const differs = (key: 'customerId' | 'orderTypeId') =>
+    tickets.some((ticket) => (ticket[key] ?? null) !== (target[key] ?? null))
+  if (tickets.some((ticket) => ticket.storeId !== target.storeId) || differs('customerId')) {
+    fail('TICKET_MISMATCH', 'Tickets must belong to the same store and customer')
+  }
+  if (differs('orderTypeId')) fail('TICKET_MISMATCH', 'Tickets must have the same order type')
+  if (tickets.some(discounted)) fail('DISCOUNTED_TICKET_MERGE', 'Remove ticket discounts before merging')
+}
+
+/** `ticket.merge`: joins open tickets into one of them, in the order in which they are named. */
+export function mergeTickets(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['ids', 'targetId'], 'data')
+  const ids = assertUnique(assertArray(data.ids, 'data.ids', { min: 2 }), 'data.ids').map((id, index) =>
+    assertId(id, `data.ids[${index}]`),
+  )
+  const tickets = ids.map((id) => findById(state.tickets, id) ?? fail('UNKNOWN_TICKET', 'A ticket no longer exists'))
+  const targetId = assertId(data.targetId, 'data.targetId')
+  const target = tickets.find((ticket) => ticket.id === targetId)
+  if (!target) fail('INVALID_TARGET', 'Merge target must be one of the selected tickets')
+  assertMergeable(state, tickets, target, command)
+
+  const merged = tickets.flatMap((ticket) =>
+    ticket.lines.map((line, index) => ({ line, author: lineAuthor(ticket, ticketLineKey(line, index)) ?? null })),
+  )
+  const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
+  ticketTotal(state, { ...pricedTicket(target), lines }, command.at)
+
+  if (tickets.some((ticket) => ticket.lineAuthors)) {
+    target.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
+  }
+  target.lines = lines
+  stampTicket(target, command)
+  state.tickets = state.tickets.filter((ticket) => ticket === target || !tickets.includes(ticket))
+}

@@ -1,0 +1,137 @@
+import { describe, expect, it } from 'vitest'
+import type { State } from '../engine/model.ts'
+import type { SaleRow } from '../sale/rows.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { ticketDue } from './payments.ts'
+
+const method = (id: string, type: PaymentMethod['type'], more = {}): PaymentMethod => ({
+  id,
+  name: id,
+  type,
+  active: true,
+  ...more,
+})
+const lines = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
+
+/** One open ticket of three coffees, at a store that rounds cash to 100. */
+const table = (price: number) =>
+  shop({
+    items: [item('coffee', price)],
+    stores: [{ id: 'main', name: 'Main', cashRounding: 100 }],
+    paymentMethods: [
+      method('cash', 'cash'),
+      method('card', 'other', { surchargePercent: 2 }),
+      method('qris', 'qris'),
+      method('account', 'account'),
+      method('old', 'card', { active: false }),
+    ],
+    tickets: [{ id: 't1', storeId: 'main', lines, revision: 1 }],
+  })
+const pay = (amount: number, data = {}, more = {}) =>
+  command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount, ...data }, more)
+const giveBack = (paymentId: string, data = {}) =>
+  command('ticket.refundPayment', { paymentId, reason: 'Changed their mind', ...data })
+const last = (state: State) => state.ticketPayments?.at(-1)
+
+describe('paying a share of a ticket', () => {
+  it('writes the share down in the shift, and the sale counts it', () => {
+    const share = pay(20_000, {
+      id: 'p1',
+      methodId: 'card',
+      reference: '',
+      payer: ' Ben ',
+      lineShares: [{ lineId: 'l1', quantity: 1 }],
+    })
+    const paid = run(table(10_000), share)
+    expect(JSON.stringify(last(paid))).toBe(
+      '{"id":"p1","kind":"payment","ticketId":"t1","storeId":"main","methodId":"card","name":"card","type":"other",' +
+        '"amount":20000,"surchargeRate":2,"surcharge":400,"reference":"","payer":"Ben",' +
+        '"lineShares":[{"lineId":"l1","quantity":1}],"shiftId":null,"staffId":"owner","actor":"owner",' +
+        '"deviceId":"till-1","at":"2026-03-02T04:00:00.000Z"}',
+    )
+    expect(ticketDue(paid, 't1')).toMatchObject({ total: 30_000, paid: 20_000, due: 10_000, parts: [{ id: 'p1' }] })
+
+    const payments = [{ methodId: 'cash', amount: 10_000 }]
+    const collected = run(paid, command('sale.complete', { ticketId: 't1', lines, payments }))
+    expect((collected.sales[0] as SaleRow).payments.map((row) => row.ticketPaymentId)).toEqual(['p1', undefined])
+    expect(refusal(() => run(collected, giveBack('p1')))).toBe(
+      'TICKET_CLOSED: Ticket "t1" is closed: refund its receipt instead',
+    )
+  })
+
+  it.each([
+    ['clears the ticket', 12_340, {}, { rounding: -40 }],
+    ['clears it with the exact cash', 12_340, { tendered: 12_300 }, { rounding: -40, tendered: 12_300, change: 0 }],
+  ])('rounds the cash that %s', (_name, due, data, row) => {
+    const state = run(table(due / 2), pay(due / 2, { methodId: 'qris' }))
+    expect(last(run(state, pay(due, data)))).toMatchObject(row)
+  })
+
+  it('never rounds a share that leaves something due, nor one down to nothing', () => {
+    expect(last(run(table(4_120), pay(12_340)))).not.toHaveProperty('rounding')
+    expect(last(run(table(10), pay(30)))).not.toHaveProperty('rounding')
+  })
+
+  it.each<[object, string]>([
+    [{ amount: 12_361 }, 'TICKET_OVERPAID: 12361 exceeds the 12360 still due on ticket "t1"'],
+    [{ tendered: 12_000 }, 'INSUFFICIENT_PAYMENT: tendered 12000 is below the 12400 to collect'],
+    [{ methodId: 'card', tendered: 20_000 }, 'OVERPAYMENT'],
+    [{ methodId: 'account' }, 'TICKET_PAY_ACCOUNT'],
+    [{ methodId: 'old' }, 'PAYMENT_METHOD_INACTIVE'],
+    [{ methodId: 'x' }, 'UNKNOWN_PAYMENT_METHOD'],
+    [{ storeId: 'annex' }, 'TICKET_MISMATCH: Ticket "t1" belongs to store "main"'],
+    [{ ticketId: 't9' }, 'UNKNOWN_TICKET: Ticket "t9" is not open'],
+    [{ attemptId: 'attempt-1' }, 'PAYMENT_ATTEMPT_UNEXPECTED'],
+    [{ tip: 1_000 }, 'UNKNOWN_FIELD'],
+    [{ lineShares: [{ lineId: 'l9', quantity: 1 }] }, 'SPLIT_PART_INVALID: data.lineShares[0].lineId is not a line'],
+  ])('refuses %j', (data, message) => {
+    expect(refusal(() => run(table(4_120), pay(12_360, data)))).toContain(message)
+  })
+})
+
+describe('a share given back', () => {
+  it('frees its lines, once', () => {
+    const two = { lineShares: [{ lineId: 'l1', quantity: 2 }] }
+    const first = run(table(10_000), pay(5_000, { id: 'p1', ...two }))
+    expect(refusal(() => run(first, pay(5_000, two)))).toBe(
+      'SPLIT_PART_INVALID: data.lineShares[0]: the parts take 4 of line l1, which holds 3',
+    )
+    const returned = run(first, giveBack('p1', { id: 'r1' }))
+    expect(run(returned, pay(5_000, two)).ticketPayments).toHaveLength(3)
+    expect(refusal(() => run(returned, giveBack('p1')))).toContain('PAYMENT_ALREADY_REFUNDED')
+    expect(refusal(() => run(returned, giveBack('r1')))).toContain('UNKNOWN_PAYMENT')
+    expect(refusal(() => run(returned, pay(5_000, { id: 'p1' })))).toContain('PAYMENT_EXISTS')
+  })
+
+  it('returns the rounding in cash, and a surcharge only by its own method', () => {
+    const cash = run(table(4_120), pay(12_360, { id: 'p1' }))
+    expect(last(run(cash, giveBack('p1')))).toMatchObject({ kind: 'refund', amount: 12_360, rounding: 40 })
+    expect(last(run(cash, giveBack('p1', { methodId: 'card' })))).not.toHaveProperty('rounding')
+    const card = run(table(4_120), pay(10_000, { id: 'p1', methodId: 'card' }))
+    expect(last(run(card, giveBack('p1')))).toMatchObject({ surchargeRate: 2, surcharge: 200 })
+    expect(last(run(card, giveBack('p1', { methodId: 'cash' })))).not.toHaveProperty('surcharge')
+  })
+
+  it.each([
+    [{}, 'REFUND_METHOD_NOT_REFUNDABLE: data.methodId "qris" is a QRIS method, which cannot return money'],
+    [{ methodId: 'account' }, 'TICKET_PAY_ACCOUNT: A part is not given back to an account'],
+    [{ methodId: 'cash', reason: '  ' }, 'INVALID_STRING: data.reason is required'],
+  ])('refuses a QRIS share with %j', (data, message) => {
+    expect(
+      refusal(() => run(run(table(10_000), pay(5_000, { id: 'p1', methodId: 'qris' })), giveBack('p1', data))),
+    ).toBe(message)
+  })
+})
+
+it('money on a ticket holds its value, its order type and the ticket itself', () => {
+  const paid = run(table(10_000), pay(15_000))
+  const save = (data: object) => command('ticket.save', { id: 't1', lines, ...data })
+  expect(refusal(() => run(paid, save({ lines: [{ itemId: 'coffee', quantity: 1 }] })))).toBe(
+    'TICKET_TOTAL_BELOW_PAID: Ticket "t1" would total 10000, below the 15000 already paid on it',
+  )
+  expect(refusal(() => run(paid, save({ orderTypeId: 'takeaway' })))).toContain('ORDER_TYPE_PAID')
+  expect(refusal(() => run(paid, command('ticket.delete', { id: 't1', voidReason: { reason: 'x' } })))).toContain(
+    'TICKET_HAS_PAYMENTS',
+  )
+})

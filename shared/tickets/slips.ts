@@ -1,0 +1,90 @@
+import { expandMenuLines } from '../catalogue/menus.ts'
+import { resolveModifiers } from '../catalogue/modifiers.ts'
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { assertArray, assertId, assertQuantity, assertString, findById, roundQuantity } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { Item } from '../schemas/items.ts'
+import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
+
+const MAX_LINE_NOTE = 300
+/** The same order on every device, whatever its language. */
+const collation = new Intl.Collator('und')
+const byCodeUnit = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
+
+/** Two ticket lines with the same key are one line for the cook. */
+function lineKey(itemId: string, variantId: string | null, modifierIds: readonly string[], note: string): string {
+  return JSON.stringify([itemId, variantId, modifierIds, note])
+}
+
+function variantOf(item: Item, line: BasketLine) {
+  if (!item.variants?.length) return null
+  const variant = findById(item.variants, assertId(line.variantId, 'ticket.variantId'))
+  if (!variant || variant.active === false) {
+    return fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
+  }
+  return variant
+}
+
+function freezeLine(state: State, line: BasketLine): SlipLine {
+  const itemId = assertId(line.itemId, 'ticket.itemId')
+  const item = findById(state.items, itemId)
+  if (!item || item.active === false) {
+    return fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
+  }
+  const quantity = assertQuantity(line.quantity, 'ticket.quantity', { integer: !item.soldByWeight })
+  const variant = variantOf(item, line)
+  const modifierIds = [...(line.modifierIds ?? [])].sort(byCodeUnit)
+  for (const id of modifierIds) assertId(id, 'ticket.modifierId')
+  const options = { unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' }
+  const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', options)
+  const note = line.note == null ? '' : assertString(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
+  return {
+    key: lineKey(itemId, variant?.id ?? null, modifierIds, note),
+    itemId,
+    name: item.name,
+    variantId: variant?.id ?? null,
+    variantName: variant?.name ?? null,
+    modifierIds,
+    modifiers: modifiers.map(({ id, name, groupName }) => ({ id, name, ...(groupName && { groupName }) })),
+    quantity,
+    note,
+  }
+}
+
+/** The lines of a ticket as a preparation station holds them: set menus by component, equal lines as one. */
+export function freezeTicketLines(state: State, lines: unknown, { min = 1 } = {}): SlipLine[] {
+  const ordered = assertArray(lines, 'ticket.lines', { min }) as BasketLine[]
+  const held = new Map<string, SlipLine>()
+  for (const line of expandMenuLines(state, ordered)) {
+    const frozen = freezeLine(state, line)
+    const same = held.get(frozen.key)
+    if (same) same.quantity = roundQuantity(same.quantity + frozen.quantity)
+    else held.set(frozen.key, frozen)
+  }
+  return [...held.values()].sort((one, other) => collation.compare(one.key, other.key))
+}
+
+/** What takes a station from what it held to what it holds now: cancelled quantities are negative. */
+export function slipDelta(before: readonly SlipLine[] | null | undefined, snapshot: readonly SlipLine[]): SlipLine[] {
+  const held = new Map(before?.map((line) => [line.key, line]))
+  const now = new Map(snapshot.map((line) => [line.key, line]))
+  return [...new Set([...held.keys(), ...now.keys()])].flatMap((key) => {
+    const line = now.get(key) ?? held.get(key)
+    const change = roundQuantity((now.get(key)?.quantity ?? 0) - (held.get(key)?.quantity ?? 0))
+    return line && change !== 0 ? [{ ...clone(line), quantity: change }] : []
+  })
+}
+
+/** The last slip of a ticket at a station, whatever became of it: its snapshot is what the station holds. */
+export function latestSlip(state: State, ticketId: string, stationId: string): KitchenOrder | null {
+  const isIt = (slip: KitchenOrder) => slip.ticketId === ticketId && slip.stationId === stationId
+  return state.kitchenOrders?.findLast(isIt) ?? null
+}
+
+/** A table or a room eats in; a ticket without a name takes away. */
+export function ticketDiningOption(ticket: Pick<Ticket, 'diningOption' | 'name'>): string {
+  const option = ticket.diningOption || (ticket.name?.trim() ? 'dine_in' : 'takeaway')
+  return assertString(option, 'ticket.diningOption', { max: 40 })
+}

@@ -1,0 +1,149 @@
+import { describe, expect, it, test } from 'vitest'
+import type { State } from '../engine/model.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import { command, refusal, run, shop } from '../testing/shop.ts'
+import type { Ticket } from './rows.ts'
+
+const percent = { type: 'percent' as const, value: 10, name: 'Regular' }
+const beers: BasketLine = { id: 'T:line1', itemId: 'coffee', quantity: 4, note: 'Cold', discount: percent }
+const tea: BasketLine = {
+  id: 'T:line2',
+  itemId: 'tea',
+  quantity: 1,
+  discount: { ...percent, type: 'fixed', value: 500 },
+}
+const source: Ticket = {
+  id: 'T',
+  name: 'Table 4',
+  storeId: 'main',
+  lines: [beers, tea],
+  revision: 5,
+  createdBy: 'ana',
+  externalRef: 'G-1',
+  lineAuthors: { 'T:line1': 'ana', 'T:line2': 'owner' },
+  claim: { by: 'owner', deviceId: 'till-1', at: '', until: '2030-01-01T00:00:00.000Z' },
+}
+const tables = (more: Partial<State> = {}) => shop({ tickets: [source], ...more })
+const split = (data: object, more = {}) => command('ticket.split', { id: 'T', newId: 'N', ...data }, more)
+const take = (quantity: number, lineId = 'T:line1') => ({ lines: [{ lineId, quantity }] })
+
+describe('splitting a ticket', () => {
+  it('moves exactly the quantity that the source loses', () => {
+    const [left, moved] = run(tables(), split({ ...take(1), name: 'Ben' })).tickets
+    expect(left).toMatchObject({ revision: 6, lines: [{ ...beers, quantity: 3 }, tea], claim: source.claim })
+    expect(moved).toMatchObject({
+      id: 'N',
+      name: 'Ben',
+      revision: 1,
+      createdBy: 'ana',
+      lineAuthors: { 'N:T:line1': 'ana' },
+    })
+    expect(moved?.lines).toEqual([{ ...beers, id: 'N:T:line1', quantity: 1 }])
+    expect(moved).not.toHaveProperty('claim')
+    expect(moved).not.toHaveProperty('externalRef')
+  })
+
+  it('moves whole lines under their own ids, named either way', () => {
+    for (const data of [{ lineIds: ['T:line1'] }, take(4)]) {
+      const [left, moved] = run(tables(), split(data)).tickets
+      expect([left?.lines, moved?.lines]).toEqual([[tea], [beers]])
+      expect([left?.lineAuthors, moved?.lineAuthors]).toEqual([{ 'T:line2': 'owner' }, { 'T:line1': 'ana' }])
+    }
+  })
+
+  it('splits again a line whose id grew longer than an id may be', () => {
+    const newId = 'n'.repeat(60)
+    const once = run(tables(), split({ newId, ...take(2) }))
+    const again = command('ticket.split', { id: newId, newId: 'M', ...take(1, `${newId}:T:line1`) })
+    expect(run(once, again).tickets.map((ticket) => ticket.lines[0]?.quantity)).toEqual([2, 1, 1])
+  })
+
+  it.each<[object, string]>([
+    [take(5), 'SPLIT_QUANTITY_INVALID: Line T:line1 holds 4, cannot move 5'],
+    [take(0.5), 'INVALID_QUANTITY'],
+    [take(0.5, 'T:line2'), 'FIXED_DISCOUNT_SPLIT: Line T:line2 has a fixed discount'],
+    [take(1, 'T:line9'), 'INVALID_SPLIT: Unknown ticket line T:line9'],
+    [take(1, ''), 'INVALID_ID: data.lines[0].lineId'],
+    [{ lines: [take(1).lines[0], take(1).lines[0]] }, 'INVALID_SPLIT: data.lines[1].lineId is listed twice'],
+    [{ lines: [take(4).lines[0], take(1, 'T:line2').lines[0]] }, 'INVALID_SPLIT: Leave something on the ticket'],
+    [{ lineIds: ['T:line1', 'T:line2'] }, 'INVALID_SPLIT: Select some, but not all, ticket lines'],
+    [{ lineIds: ['T:line1', 'T:line9'] }, 'INVALID_SPLIT: Select some, but not all, ticket lines'],
+    [{}, 'INVALID_SPLIT: Name the lines to move'],
+    [{ ...take(1), newId: 'T' }, 'TICKET_EXISTS'],
+    [
+      { ...take(1), expectedRevision: 4 },
+      'TICKET_REVISION_CONFLICT: Ticket "T" changed on another till: now revision 5',
+    ],
+  ])('refuses %j', (data, message) => {
+    expect(refusal(() => run(tables(), split(data)))).toContain(message)
+  })
+
+  it('refuses while something binds the whole ticket', () => {
+    const bills = [{ id: 'b1', ticketId: 'T' }]
+    const billed = tables({ bills })
+    expect(refusal(() => run(billed, split(take(1))))).toBe(
+      'TICKET_BILLED: Ticket "Table 4" has a bill given: release the bill first',
+    )
+    const released = { ...billed, billReleases: [{ id: 'r1', billId: 'b1' }] }
+    expect(run(released, split(take(1))).tickets).toHaveLength(2)
+    expect(refusal(() => run(tables(), split(take(1), { actor: 'ana' })))).toContain('TICKET_CLAIMED')
+    const discounted = tables({ tickets: [{ ...source, discount: 5_000 }] })
+    expect(refusal(() => run(discounted, split(take(1))))).toContain('FIXED_DISCOUNT_SPLIT: Remove the fixed')
+    const paid = run(tables(), command('ticket.pay', { ticketId: 'T', methodId: 'cash', amount: 50_000 }))
+    expect(refusal(() => run(paid, split(take(3))))).toBe(
+      'TICKET_TOTAL_BELOW_PAID: Ticket "T" would total 37000, below the 50000 already paid on it',
+    )
+    expect(run(paid, split(take(2))).tickets).toHaveLength(2)
+  })
+})
+
+describe('merging tickets', () => {
+  const a: Ticket = { id: 'A', storeId: 'main', customerId: null, lines: [beers, tea], revision: 2 }
+  const b: Ticket = {
+    id: 'B',
+    storeId: 'main',
+    lines: [{ itemId: 'tea', quantity: 1, id: 'c9:1' }],
+    lineAuthors: { 'c9:1': 'ana' },
+  }
+  const pair = (more: Partial<Ticket> = {}) => shop({ tickets: [a, { ...b, ...more }] })
+  const merge = (ids = ['A', 'B'], targetId = 'A') => command('ticket.merge', { ids, targetId })
+
+  it('numbers the lines anew in the order of the tickets named, each with its author', () => {
+    const [merged, ...others] = run(pair(), merge()).tickets
+    expect(others).toEqual([])
+    expect(merged).toMatchObject({
+      id: 'A',
+      revision: 3,
+      lines: [{ quantity: 4 }, { id: 'A:line2' }, { id: 'A:line3' }],
+    })
+    expect(merged?.lineAuthors).toEqual({ 'A:line1': null, 'A:line2': null, 'A:line3': 'ana' })
+    const [reversed] = run(pair(), merge(['B', 'A'])).tickets
+    expect(reversed?.lines[0]).toEqual({ id: 'A:line1', itemId: 'tea', quantity: 1 })
+  })
+
+  it.each<[Partial<Ticket>, string]>([
+    [{ storeId: 'annex' }, 'TICKET_MISMATCH: Tickets must belong to the same store and customer'],
+    [{ customerId: 'budi' }, 'TICKET_MISMATCH: Tickets must belong to the same store and customer'],
+    [{ orderTypeId: 'takeaway' }, 'TICKET_MISMATCH: Tickets must have the same order type'],
+    [{ discount: percent }, 'DISCOUNTED_TICKET_MERGE'],
+  ])('refuses another ticket with %j', (more, message) => {
+    expect(refusal(() => run(pair(more), merge()))).toContain(message)
+  })
+
+  test.each([
+    [['A'], 'A', 'INVALID_ARRAY: data.ids needs at least 2 items'],
+    [['A', 'A'], 'A', 'DUPLICATE: data.ids contains duplicate id "A"'],
+    [['A', 'C'], 'A', 'UNKNOWN_TICKET: A ticket no longer exists'],
+    [['A', 'B'], 'C', 'INVALID_TARGET'],
+  ])('refuses to merge %j into %s', (ids, targetId, message) => {
+    expect(refusal(() => run(pair(), merge(ids, targetId)))).toContain(message)
+  })
+
+  it('lets only the ticket that stays hold money', () => {
+    const paid = run(pair(), command('ticket.pay', { ticketId: 'B', methodId: 'cash', amount: 5_000 }))
+    expect(refusal(() => run(paid, merge()))).toBe(
+      'TICKET_HAS_PAYMENTS: Ticket "B" holds 5000 already paid: refund that part first',
+    )
+    expect(run(paid, merge(['A', 'B'], 'B')).tickets).toHaveLength(1)
+  })
+})

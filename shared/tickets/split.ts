@@ -1,0 +1,155 @@
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertQuantity,
+  assertString,
+  assertUnique,
+  findById,
+  isPlainObject,
+  type PlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { Ticket } from './rows.ts'
+import { assertNotClaimed } from './ticket-claim.ts'
+import { assertCoversParts, assertExpectedRevision, assertNotBilled } from './ticket-guards.ts'
+import {
+  lineAuthor,
+  lineAuthors,
+  pricedTicket,
+  stampTicket,
+  ticketLineKey,
+  ticketStamp,
+  ticketTotal,
+} from './ticket-record.ts'
+import { MAX_TICKET_NAME } from './ticket-save.ts'
+
+const SPLIT_KEYS = ['id', 'newId', 'name', 'expectedRevision', 'lineIds', 'lines']
+
+interface SplitLines {
+  moved: BasketLine[]
+  kept: BasketLine[]
+  /** Quantities were named: both tickets must price. */
+  partial: boolean
+}
+
+/** An amount off a ticket or a line can't go with both halves; a percentage can. */
+function fixedDiscount(discount: unknown): boolean {
+  if (typeof discount === 'number') return discount > 0
+  return isPlainObject(discount) && discount.type === 'fixed' && Number(discount.value) > 0
+}
+
+function wholeLines(ticket: Ticket, value: unknown): SplitLines {
+  const keys = assertUnique(assertArray(value, 'data.lineIds', { min: 1 }).map(String), 'data.lineIds')
+  const named = (line: BasketLine, index: number) => keys.includes(ticketLineKey(line, index))
+  const moved = ticket.lines.filter(named)
+  if (moved.length !== keys.length || moved.length === ticket.lines.length) {
+    fail('INVALID_SPLIT', 'Select some, but not all, ticket lines')
+  }
+  return { moved, kept: ticket.lines.filter((line, index) => !named(line, index)), partial: false }
+}
+
+/** The quantity to move of each line named. */
+function namedQuantities(ticket: Ticket, value: unknown): Map<string, number> {
+  const known = new Set(ticket.lines.map(ticketLineKey))
+  const wanted = new Map<string, number>()
+  for (const [index, entry] of assertArray(value, 'data.lines', { min: 1 }).entries()) {
+    const path = `data.lines[${index}]`
+    const row = allowKeys(entry, ['lineId', 'quantity'], path)
+    const key = String(row.lineId ?? '')
+    // A line that was split before has a longer id than a command may invent.
+    if (!known.has(key)) assertId(key, `${path}.lineId`)
+    if (wanted.has(key)) fail('INVALID_SPLIT', `${path}.lineId is listed twice`)
+    wanted.set(key, assertQuantity(row.quantity, `${path}.quantity`))
+  }
+  return wanted
+}
+
+function lineQuantities(ticket: Ticket, value: unknown, newId: string): SplitLines {
+  const wanted = namedQuantities(ticket, value)
+  const moved: BasketLine[] = []
+  const kept: BasketLine[] = []
+  for (const [index, line] of ticket.lines.entries()) {
+    const key = ticketLineKey(line, index)
+    const quantity = wanted.get(key)
+    if (quantity === undefined) {
+      kept.push(line)
+      continue
+    }
+    wanted.delete(key)
+    if (quantity > line.quantity) {
+      fail('SPLIT_QUANTITY_INVALID', `Line ${key} holds ${line.quantity}, cannot move ${quantity}`)
+    }
+    if (quantity === line.quantity) {
+      moved.push(line)
+      continue
+    }
+    if (fixedDiscount(line.discount)) {
+      fail('FIXED_DISCOUNT_SPLIT', `Line ${key} has a fixed discount: move the whole line or remove the discount first`)
+    }
+    moved.push({ ...clone(line), id: `${newId}:${key}`, quantity })
+    kept.push({ ...line, quantity: roundQuantity(line.quantity - quantity) })
+  }
+  const [unknown] = wanted.keys()
+  if (unknown !== undefined) fail('INVALID_SPLIT', `Unknown ticket line ${unknown}`)
+  if (!kept.length) fail('INVALID_SPLIT', 'Leave something on the ticket')
+  return { moved, kept, partial: true }
+}
+
+/** Divides the lines of a ticket: what moves is exactly what the ticket loses. */
+export function splitLines(ticket: Ticket, data: PlainObject): SplitLines {
+  return data.lineIds === undefined
+    ? lineQuantities(ticket, data.lines, String(data.newId))
+    : wholeLines(ticket, data.lineIds)
+}
+
+/** `ticket.split`: moves some lines of an open ticket to a new one. */
+export function splitTicket(state: State, command: Command): void {
+  const data = allowKeys(command.data, SPLIT_KEYS, 'data')
+  const source = findById(state.tickets, assertId(data.id, 'data.id'))
+  if (!source) fail('UNKNOWN_TICKET', 'Unknown open ticket')
+  assertNotBilled(state, source)
+  assertNotClaimed(source, command)
+  assertExpectedRevision(source, data.expectedRevision)
+  const newId = assertId(data.newId, 'data.newId')
+  if (findById(state.tickets, newId)) fail('TICKET_EXISTS', 'New ticket id already exists')
+  if ((data.lineIds === undefined) === (data.lines === undefined)) {
+    fail('INVALID_SPLIT', 'Name the lines to move: data.lineIds or data.lines')
+  }
+  if (fixedDiscount(source.discount)) {
+    fail('FIXED_DISCOUNT_SPLIT', 'Remove the fixed ticket discount before splitting')
+  }
+
+  const { moved, kept, partial } = splitLines(source, data)
+  const payload = pricedTicket(source)
+  assertCoversParts(state, source, { ...payload, lines: kept }, command)
+  if (partial) {
+    ticketTotal(state, { ...payload, lines: kept }, command.at)
+    ticketTotal(state, { ...payload, lines: moved }, command.at)
+  }
+  const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
+
+  const { claim: _claim, externalRef: _externalRef, lineAuthors: _authors, ...shared } = source
+  const ticket: Ticket = {
+    ...clone(shared),
+    id: newId,
+    ...(name !== undefined && { name }),
+    lines: clone(moved),
+    createdAt: command.at,
+    ...ticketStamp(null, command),
+  }
+  if (source.lineAuthors) {
+    const prefix = `${newId}:`
+    const original = (key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : key)
+    ticket.lineAuthors = lineAuthors(moved, (key) => lineAuthor(source, original(key)))
+    source.lineAuthors = lineAuthors(kept, (key) => lineAuthor(source, key))
+  }
+  source.lines = kept
+  stampTicket(source, command)
+  state.tickets.push(ticket)
+}

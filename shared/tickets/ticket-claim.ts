@@ -1,0 +1,47 @@
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertId, assertInteger, findById } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { Ticket, TicketClaim } from './rows.ts'
+import { wasSaved } from './ticket-guards.ts'
+
+export const CLAIM_DEFAULT_MINUTES = 10
+
+const MAX_CLAIM_MINUTES = 240
+const MINUTE = 60_000
+
+/** Who holds a ticket at an instant; a claim lapses by itself. */
+export function ticketClaim(ticket: Pick<Ticket, 'claim'> | null | undefined, at: string): TicketClaim | null {
+  const claim = ticket?.claim
+  return claim && Date.parse(claim.until) > Date.parse(at) ? claim : null
+}
+
+/** Judged at the instant of the command, so that every device that applies it agrees. */
+export function assertNotClaimed(ticket: Ticket, command: Command): void {
+  const claim = ticketClaim(ticket, command.at)
+  if (claim && claim.by !== command.actor) {
+    fail('TICKET_CLAIMED', `Ticket "${ticket.id}" is taken by ${claim.by} until ${claim.until}`)
+  }
+}
+
+/** `ticket.claim`: holds a ticket for a few minutes, or lets it go. */
+export function claimTicket(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'minutes', 'release', 'storeId'], 'data')
+  const id = assertId(data.id, 'data.id')
+  const ticket = findById(state.tickets, id)
+  if (!ticket) fail(wasSaved(state, id) ? 'TICKET_CLOSED' : 'UNKNOWN_TICKET', 'Unknown open ticket')
+  assertNotClaimed(ticket, command)
+  if (data.release !== undefined && data.release !== true) {
+    fail('INVALID_TYPE', 'data.release must be true when given')
+  }
+  if (data.release) {
+    delete ticket.claim
+    return
+  }
+  const minutes =
+    data.minutes === undefined
+      ? CLAIM_DEFAULT_MINUTES
+      : assertInteger(data.minutes, 'data.minutes', { min: 1, max: MAX_CLAIM_MINUTES })
+  const until = new Date(Date.parse(command.at) + minutes * MINUTE).toISOString()
+  ticket.claim = { by: command.actor, deviceId: command.deviceId, at: command.at, until }
+}

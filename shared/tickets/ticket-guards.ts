@@ -1,0 +1,76 @@
+import { fail } from '../core/errors.ts'
+import { billHeld } from '../documents/bills.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { ticketPaid } from '../sale/held-parts.ts'
+import type { Ticket } from './rows.ts'
+import { ticketTotal } from './ticket-record.ts'
+
+/** What keeps a till from changing a ticket that another till, the guests or their money have moved on. */
+
+/** A ticket that was open once and is gone was paid, merged away or deleted: a late till must not bring it back. */
+export function wasSaved(state: State, ticketId: string): boolean {
+  return state.audit.some(
+    (row) => row.refId === ticketId && (row.type === 'ticket.save' || row.type === 'ticket.lines.add'),
+  )
+}
+
+export function assertNeverClosed(state: State, ticketId: string): void {
+  if (wasSaved(state, ticketId)) {
+    fail('TICKET_CLOSED', `Ticket "${ticketId}" was already collected or closed on another till`)
+  }
+}
+
+const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
+
+/**
+ * A whole save replaces the ticket, so it names the revision it was built on. A till that sends none passes where its
+ * save cannot be stale: on the first revision, or after a change of its own.
+ */
+export function assertTicketRevision(ticket: Ticket, expected: unknown, command: Command): void {
+  const { id, revision: current = 0, updatedBy, updatedAt, updatedDeviceId } = ticket
+  const last = `revision ${current}${updatedBy ? ` by ${updatedBy}` : ''}${updatedAt ? ` at ${updatedAt}` : ''}`
+  if (expected === undefined || expected === null) {
+    if (current === 1 || (updatedDeviceId && updatedDeviceId === command.deviceId)) return
+    fail('TICKET_REVISION_REQUIRED', `Ticket "${id}" is at ${last}: saving it needs the revision it was loaded from`)
+  }
+  if (!isRevision(expected)) fail('INVALID_TYPE', 'data.expectedRevision must be a whole number')
+  if (expected === current) return
+  fail(
+    'TICKET_REVISION_CONFLICT',
+    `Ticket "${id}" changed on another till: now ${last}, this save was built on revision ${expected}`,
+  )
+}
+
+/** The revision test of a split or a table move; older tills send none. */
+export function assertExpectedRevision(ticket: Ticket, expected: unknown): void {
+  if (expected === undefined || expected === null) return
+  if (!isRevision(expected)) fail('INVALID_TYPE', 'expectedRevision must be a whole number')
+  const { id, revision: current = 0 } = ticket
+  if (expected === current) return
+  fail(
+    'TICKET_REVISION_CONFLICT',
+    `Ticket "${id}" changed on another till: now revision ${current}, this was built on revision ${expected}`,
+  )
+}
+
+/** The guests hold a paper that must stay true. */
+export function assertNotBilled(state: State, ticket: Ticket): void {
+  if (!billHeld(state, ticket.id)) return
+  fail('TICKET_BILLED', `Ticket "${ticket.name || ticket.id}" has a bill given: release the bill first`)
+}
+
+/** Money held on a ticket never loses it. */
+export function assertNoParts(state: State, ticket: Ticket): void {
+  const held = ticketPaid(state, ticket.id)
+  if (held > 0) fail('TICKET_HAS_PAYMENTS', `Ticket "${ticket.id}" holds ${held} already paid: refund that part first`)
+}
+
+/** What a ticket is about to hold must be worth at least what was already paid on it. */
+export function assertCoversParts(state: State, ticket: Ticket, payload: object, command: Command): void {
+  const held = ticketPaid(state, ticket.id)
+  if (held <= 0) return
+  const total = ticketTotal(state, payload, command.at)
+  if (total >= held) return
+  fail('TICKET_TOTAL_BELOW_PAID', `Ticket "${ticket.id}" would total ${total}, below the ${held} already paid on it`)
+}

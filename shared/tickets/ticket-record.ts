@@ -1,0 +1,93 @@
+import { hasOwn } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { computeBasket } from '../sale/basket.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { Ticket } from './rows.ts'
+
+/** What a command may set of a ticket. */
+export const ticketKeys: readonly string[] = [
+  'id',
+  'name',
+  'lines',
+  'customerId',
+  'discount',
+  'storeId',
+  'note',
+  'diningOption',
+  'createdAt',
+  'updatedAt',
+  'shiftId',
+  'ticketId',
+  'redeemedPoints',
+  'ext',
+  'customerGroupId',
+  'orderTypeId',
+  'externalRef',
+]
+
+/** What the engine keeps on a ticket and never takes from a command. */
+export const TICKET_STATE_KEYS = [
+  'revision',
+  'updatedBy',
+  'updatedDeviceId',
+  'createdBy',
+  'lineAuthors',
+  'claim',
+] as const
+
+const UNPRICED_KEYS: readonly string[] = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt']
+
+/** The ticket as the sale engine prices it. */
+export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_KEYS)[number] | 'name'> {
+  return Object.fromEntries(Object.entries(ticket).filter(([key]) => !UNPRICED_KEYS.includes(key))) as unknown as Ticket
+}
+
+/** The total of what a ticket holds or is about to; every rule of a sale may refuse it. */
+export function ticketTotal(state: State, payload: object, at?: string): number {
+  return computeBasket(state, payload, { allowedKeys: ticketKeys, ...(at !== undefined && { at }) }).total
+}
+
+/** The marks of an accepted change; a ticket without a revision counts as 0. */
+export function ticketStamp(ticket: Pick<Ticket, 'revision'> | null, command: Command) {
+  return {
+    revision: (ticket?.revision ?? 0) + 1,
+    updatedBy: command.actor,
+    updatedDeviceId: command.deviceId,
+    updatedAt: command.at,
+  }
+}
+
+export function stampTicket(ticket: Ticket, command: Command): void {
+  Object.assign(ticket, ticketStamp(ticket, command))
+}
+
+/** Puts a ticket back at its place among the open ones, or adds it at their end. */
+export function storeTicket(state: State, ticket: Ticket): void {
+  const index = state.tickets.findIndex((row) => row.id === ticket.id)
+  if (index < 0) state.tickets.push(ticket)
+  else state.tickets[index] = ticket
+}
+
+/** What a line is named by: its id, or its position on tickets stored before lines had one. */
+export function ticketLineKey(line: BasketLine, index: number): string {
+  return String(line.id ?? index + 1)
+}
+
+/** Who brought a line; nothing when that was never recorded. Line ids are free text, hence the own key. */
+export function lineAuthor(ticket: Ticket, key: string): string | null | undefined {
+  return ticket.lineAuthors && hasOwn(ticket.lineAuthors, key) ? ticket.lineAuthors[key] : undefined
+}
+
+/** The authors of a ticket's lines, each found by the line's key. */
+export function lineAuthors(
+  lines: readonly BasketLine[],
+  authorOf: (key: string, index: number) => string | null | undefined,
+): Record<string, string | null> {
+  return Object.fromEntries(
+    lines.map((line, index) => {
+      const key = ticketLineKey(line, index)
+      return [key, authorOf(key, index) ?? null]
+    }),
+  )
+}

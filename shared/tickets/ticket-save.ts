@@ -1,0 +1,86 @@
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { assertSaleReasons } from '../sale/complete.ts'
+import { ticketPaid } from '../sale/held-parts.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { Ticket } from './rows.ts'
+import { assertNotClaimed } from './ticket-claim.ts'
+import { assertCoversParts, assertNeverClosed, assertTicketRevision } from './ticket-guards.ts'
+import { lineAuthor, lineAuthors, storeTicket, ticketKeys, ticketStamp, ticketTotal } from './ticket-record.ts'
+import { ticketLineVoid } from './voids.ts'
+
+export const MAX_TICKET_NAME = 120
+
+/** A till that does not know these fields sends a ticket without them, and must not wipe them. */
+function carriedFields(ticket: Ticket | undefined, data: PlainObject): PlainObject {
+  return {
+    ...(data.ext === undefined && ticket?.ext !== undefined && { ext: ticket.ext }),
+    ...(data.orderTypeId === undefined && ticket?.orderTypeId !== undefined && { orderTypeId: ticket.orderTypeId }),
+  }
+}
+
+/** New lines are numbered by their position, or by the next number that no other line of the ticket has. */
+function namedLines(ticketId: string, lines: readonly BasketLine[]): BasketLine[] {
+  const taken = new Set(lines.map((line) => line.id))
+  return lines.map((line, index) => {
+    if (line.id) return line
+    let position = index + 1
+    while (taken.has(`${ticketId}:line${position}`)) position += 1
+    const id = `${ticketId}:line${position}`
+    taken.add(id)
+    return { ...line, id }
+  })
+}
+
+function assertSavable(state: State, id: string, ticket: Ticket | undefined, expected: unknown, command: Command) {
+  if (ticket) {
+    assertNotClaimed(ticket, command)
+    assertTicketRevision(ticket, expected, command)
+    return
+  }
+  assertNeverClosed(state, id)
+  if (expected !== undefined && expected !== null && expected !== 0) {
+    fail('TICKET_CLOSED', `Ticket "${id}" is no longer open (this save was built on revision ${expected})`)
+  }
+}
+
+/** `ticket.save`: opens a ticket, or replaces it whole. */
+export function saveTicket(state: State, command: Command): void {
+  const { voidReason, expectedRevision, ...data } = allowKeys(
+    command.data,
+    [...ticketKeys, 'voidReason', 'expectedRevision'],
+    'data',
+  )
+  const id = assertId(data.id || command.id, 'data.id')
+  const ticket = findById(state.tickets, id)
+  assertSavable(state, id, ticket, expectedRevision, command)
+
+  if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {
+    if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)
+  }
+  const fields = { ...data, ...carriedFields(ticket, data), id, storeId: (data.storeId ?? 'main') as string }
+  ticketTotal(state, fields, command.at)
+  if (ticket) assertCoversParts(state, ticket, fields, command)
+  assertSaleReasons(data)
+  const lines = data.lines as BasketLine[]
+  if (ticket) ticketLineVoid(state, command, ticket, lines, voidReason)
+
+  const next: Ticket = {
+    ...fields,
+    lines: namedLines(id, lines),
+    name: assertString(data.name ?? '', 'data.name', { max: MAX_TICKET_NAME }),
+    createdAt: ticket?.createdAt ?? command.at,
+    ...ticketStamp(ticket ?? null, command),
+    ...(ticket?.createdBy !== undefined && { createdBy: ticket.createdBy }),
+    ...(ticket?.claim && { claim: ticket.claim }),
+  }
+  if (ticket?.lineAuthors) {
+    next.lineAuthors = lineAuthors(next.lines, (key) => {
+      const author = lineAuthor(ticket, key)
+      return author === undefined ? command.actor : author
+    })
+  }
+  storeTicket(state, next)
+}

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import type { State } from '../engine/model.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
+import { kitchenVoids } from './voids.ts'
+
+const voidReason = { reasonId: 'void-entry-error', reason: 'Entry error' }
+const line = (itemId: string, quantity: number, more: Partial<BasketLine> = {}) => ({ itemId, quantity, ...more })
+const save = (lines: BasketLine[], more = {}) => command('ticket.save', { id: 't1', name: 'Table 4', lines, ...more })
+const send = (stationId = 'kitchen') => command('kitchen.send', { ticketId: 't1', stationId })
+const openShift = (id: string, deviceId: string, actor = 'ana') => {
+  const base = { storeId: 'main', staffId: 'ana', startingCash: 0, status: 'open' as const, openedAt: NOON, note: '' }
+  return { ...base, id, deviceId, actor }
+}
+
+const set = (id: string, price: number, dishes: string[]) =>
+  item(id, price, {
+    menu: {
+      allocation: 'list',
+      steps: dishes.map((itemId) => ({
+        id: itemId,
+        name: itemId,
+        min: 1,
+        max: 1,
+        choices: [{ itemId, supplement: 0, isDefault: true }],
+      })),
+    },
+  })
+
+const cafe = () =>
+  shop({
+    items: [
+      item('coffee', 25_000, { modifiers: [{ id: 'shot', name: 'Shot', price: 5_000 }] }),
+      item('cake', 30_000),
+      item('pie', 30_000),
+      set('break', 45_000, ['coffee', 'cake']),
+      set('treat', 50_000, ['coffee', 'pie']),
+    ],
+  })
+
+test('records once what a ticket loses after the stations received it', () => {
+  const shots = { modifierIds: ['shot'] }
+  const sent = run(cafe(), save([line('coffee', 3, shots), line('cake', 1)]), send('kitchen'), send('bar'))
+  const fewer = [line('coffee', 1, shots), line('cake', 1)]
+  expect(refusal(() => run(sent, save(fewer)))).toBe('REASON_REQUIRED: data.voidReason: a void reason is required')
+  const reduced = run(sent, save(fewer, { voidReason }))
+  expect(reduced.voids).toMatchObject([
+    {
+      kind: 'line',
+      ticketName: 'Table 4',
+      sent: true,
+      amount: 60_000,
+      lines: [{ itemId: 'coffee', name: 'coffee', quantity: 2, amount: 60_000 }],
+      ...voidReason,
+    },
+  ])
+  expect(run(reduced, save(fewer)).voids).toHaveLength(1)
+
+  const payments = [{ methodId: 'cash', amount: 30_000 }]
+  const sale = command('sale.complete', { ticketId: 't1', lines: [line('cake', 1)], payments, voidReason })
+  expect(run(reduced, sale).voids[1]).toMatchObject({ kind: 'line', amount: 30_000, lines: [{ quantity: 1 }] })
+})
+
+test.each<[string, BasketLine[], BasketLine[], BasketLine[], Array<[string, number, number]>]>([
+  [
+    'sent and taken off',
+    [line('break', 1, { note: 'Warm' })],
+    [line('break', 1, { note: 'Warm' })],
+    [],
+    [['break', 1, 45_000]],
+  ],
+  ['never sent', [line('pie', 1)], [line('pie', 1), line('break', 1)], [line('pie', 1)], []],
+  [
+    'never sent, beside another with the same coffee',
+    [line('break', 1)],
+    [line('break', 1), line('treat', 1)],
+    [line('break', 1)],
+    [],
+  ],
+  [
+    'never sent, beside its dishes',
+    [line('coffee', 1)],
+    [line('coffee', 1), line('break', 1)],
+    [line('coffee', 1)],
+    [],
+  ],
+  [
+    'raised from 2 to 5 after the slip, then 1',
+    [line('break', 2)],
+    [line('break', 5)],
+    [line('break', 1)],
+    [['break', 1, 45_000]],
+  ],
+])('a set menu %s', (_name, first, stored, next, lost) => {
+  const state = run(cafe(), save(first), send(), save(stored))
+  const voids = kitchenVoids(state, state.tickets[0]!, next)
+  expect(voids.map((row) => [row.itemId, row.quantity, row.amount])).toEqual(lost)
+})
+
+test('a deleted ticket names a reason and all its lines, sent or not', () => {
+  const open = run(cafe(), save([line('coffee', 1), line('cake', 2), line('coffee', 1, { note: 'Hot' })]))
+  expect(refusal(() => run(open, command('ticket.delete', { id: 't1' })))).toContain('REASON_REQUIRED')
+  const after = run(open, command('ticket.delete', { id: 't1', voidReason }))
+  expect(after.tickets).toEqual([])
+  expect(after.voids).toMatchObject([
+    { kind: 'ticket', sent: false, amount: 110_000, lines: [{ quantity: 2 }, { quantity: 2 }], shiftId: null },
+  ])
+})
+
+test.each<[string, State['shifts'], string | null]>([
+  ['the only open shift', [openShift('a', 'till-9')], 'a'],
+  ['the one this operator opened on this till', [openShift('a', 'till-1'), openShift('b', 'till-1', 'owner')], 'b'],
+  ['the first of this till', [openShift('a', 'till-9'), openShift('b', 'till-1')], 'b'],
+  ['none when two others are open', [openShift('a', 'till-8'), openShift('b', 'till-9')], null],
+])('a void belongs to %s', (_name, shifts, shiftId) => {
+  const open = run({ ...cafe(), shifts }, save([line('coffee', 1)]))
+  expect(run(open, command('ticket.delete', { id: 't1', voidReason })).voids[0]?.shiftId).toBe(shiftId)
+})

@@ -1,0 +1,134 @@
+import { approvalVerdict } from '../../shared/access/approvals.ts'
+import { decide, storeView } from '../../shared/access/decision.ts'
+import { clone } from '../../shared/core/json.ts'
+import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
+import type { Envelope } from '../device/envelope.ts'
+import type { SyncEngine } from '../device/sync.ts'
+import { MAX_COMMAND_BYTES, utf8Size } from '../device/sync.ts'
+import { type TextKey, t } from '../i18n.ts'
+import type { CommandOptions, PageMemory } from './client.ts'
+import type { Identity } from './identity.ts'
+
+/** The types that end a basket: its saved copy goes in the same write that queues them. */
+const BASKET_ENDS: readonly string[] = ['sale.complete', 'ticket.save', 'ticket.lines.add']
+
+/** A refusal in words the operator can act on; `needs` tells what a manager may approve. */
+export class Refusal extends Error {
+  readonly code: string | undefined
+  readonly needs: unknown
+
+  constructor(key: string, code?: string, needs?: unknown) {
+    super(t(key as TextKey))
+    this.code = code
+    this.needs = needs
+  }
+}
+
+export interface DispatchDeps {
+  page: PageMemory
+  envelope(): Envelope | null
+  identity: Identity
+  enqueue: SyncEngine['enqueue']
+  /** Asks a manager's PIN for what passes the operator's ceilings. */
+  askApproval(needs: unknown): Promise<Approval>
+  /** Stops or allows saving the basket while a command that ends it runs. */
+  freezeCart(frozen: boolean): void
+  receiptPrefix(): string
+  sync(manual: boolean): Promise<void>
+  online(): boolean
+  uid(): string
+  now(): string
+}
+
+export function createDispatcher(deps: DispatchDeps) {
+  const { page, identity } = deps
+  const refuse = (key: TextKey): never => {
+    throw new Refusal(key)
+  }
+
+  /** The client half of the access rules: early, before anything is written. The server decides again. */
+  function authorizeCommand(type: string, entity: string | undefined, data: object, approval?: Approval): void {
+    const { state } = deps.envelope() as Envelope
+    const input = { role: identity.roleId(), type, entity, data, actorId: identity.actor() }
+    const decision = decide({ ...input, side: 'client', boundStoreId: identity.boundStore(), state })
+    if (!decision.ok) throw new Refusal(decision.key)
+    const priced = type === 'sale.complete' ? page.basketCatalog : null
+    const verdict = approvalVerdict({
+      ...input,
+      state: storeView(state, page.activeStore),
+      catalog: priced,
+      approval,
+    })
+    if (!verdict.ok) throw new Refusal(verdict.key, verdict.code, verdict.needs)
+  }
+
+  function signer(options: CommandOptions) {
+    if (options.as) return options.as.grant ? options.as : null
+    return page.currentGrant?.staffId === identity.actor() ? page.currentGrant : null
+  }
+
+  async function approved(record: ClientCommand, entity: string | undefined, options: CommandOptions): Promise<void> {
+    try {
+      authorizeCommand(record.type, entity, record.data)
+    } catch (error) {
+      if ((error as Refusal).code !== 'APPROVAL_REQUIRED' || options.as) throw error
+      record.approval = await deps.askApproval((error as Refusal).needs)
+      authorizeCommand(record.type, entity, record.data, record.approval)
+    }
+  }
+
+  async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
+    const envelope = deps.envelope()
+    if (!envelope) return refuse('app.pinRequired')
+    const { entity } = options
+    const catalogVersion = page.basketCatalogVersion ?? envelope.catalogVersion
+    const record: ClientCommand = {
+      id: deps.uid(),
+      type,
+      data: clone(data) as ClientCommand['data'],
+      ...(entity && { entity }),
+      actor: options.as?.staffId ?? identity.actor(),
+      deviceId: envelope.deviceId,
+      at: deps.now(),
+      ...(type === 'sale.complete' && catalogVersion && { catalogVersion }),
+    }
+    const grant = signer(options)
+    if (grant && Number(grant.expiresAt) <= Date.parse(deps.now())) refuse('app.grantExpired')
+    if (grant?.grant) record.grant = grant.grant
+    else if (!envelope.demo && envelope.principal?.kind === 'device') refuse('app.pinRequired')
+
+    await approved(record, entity, options)
+    if (options.approval) record.approval = options.approval
+    if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
+    if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
+
+    const numbered = type === 'sale.complete' && record.data.number !== undefined
+    await deps.enqueue(record, {
+      snapshot: type === 'sale.complete' ? page.basketCatalog : null,
+      serverApplied: options.serverApplied === true,
+      clearCart: BASKET_ENDS.includes(type),
+      draftKey: options.clearStaffDraft ?? null,
+      receiptPrefix: numbered ? deps.receiptPrefix() : null,
+    })
+    if (!envelope.demo) void deps.sync(false)
+    return record
+  }
+
+  /** One change of business data at a time; nothing is written when it is refused. */
+  async function command(type: string, data: object, options: CommandOptions = {}): Promise<ClientCommand> {
+    if (page.busy) refuse('app.busy')
+    page.busy = true
+    const endsBasket = BASKET_ENDS.includes(type)
+    if (endsBasket) deps.freezeCart(true)
+    try {
+      return await send(type, data, options)
+    } catch (error) {
+      if (endsBasket) deps.freezeCart(false)
+      throw error
+    } finally {
+      page.busy = false
+    }
+  }
+
+  return { command, authorizeCommand }
+}

@@ -1,0 +1,48 @@
+import type { State } from '../../shared/engine/model.ts'
+import { hasKey, type TextKey, t } from '../i18n.ts'
+
+/** What any error of the client may carry, whoever raised it. */
+export interface ClientError extends Error {
+  code?: string
+  detail?: string
+  /** Only an answer of the server has one; without it, no answer came. */
+  status?: number
+  body?: unknown
+}
+
+const STOCK_REFUSAL = /"(.*)"(?: \(([^)]*)\))? at \S+ has (-?[\d.]+), needs ([\d.]+)/
+const LEADING_CODE = /^[A-Z][A-Z0-9_]*: /
+
+export interface ErrorTextDeps {
+  state(): State | null
+  /** Whether the operator could change the setting that the text speaks of. */
+  maySetUp(): boolean
+}
+
+export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
+  function stockRefusal(detail: string): string | null {
+    const match = STOCK_REFUSAL.exec(detail)
+    if (!match) return maySetUp() ? null : t('till.soldOutRefusedShort')
+    const [, name = '', variantId, stock = '', needed = ''] = match
+    const variants = state()?.items.flatMap((item) => item.variants ?? []) ?? []
+    const variant = variantId && variants.find((row) => row.id === variantId)
+    const item = variant ? `${name} / ${variant.name}` : name
+    return t(maySetUp() ? 'error.insufficientStockDetail' : 'till.soldOutRefused', { item, stock, needed })
+  }
+
+  /** The sentence that screens, sheets and notices show for an error. */
+  return function errorText(error: unknown): string {
+    if (!(error instanceof Error)) return String(error)
+    const { code, status, name, message } = error as ClientError
+    const detail = (error as ClientError).detail ?? message.replace(LEADING_CODE, '')
+    if (code === 'INVALID_SURCHARGE' && detail.includes('PBI 23/6/PBI/2021')) return t('error.surchargeRegulated')
+    if (code === 'INSUFFICIENT_STOCK') {
+      const text = stockRefusal(detail)
+      if (text) return text
+    }
+    const key = `error.${code}`
+    if (code && (name === 'EngineError' || status) && hasKey(key)) return t(key as TextKey, { detail })
+    if (status && /^HTTP \d+$/.test(message)) return t('error.http', { status })
+    return message
+  }
+}

@@ -1,0 +1,132 @@
+import type { PermissionId } from '../../shared/access/permissions.ts'
+import { roleBase, roleCan, staffRole, staffStoreIds } from '../../shared/access/roles.ts'
+import type { Shift } from '../../shared/cash/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
+import type { PageMemory } from './client.ts'
+
+/** Who acts on this device, with which role, in which shop, and which pages that opens. */
+
+/** Acts for a business signed in with its key, when no member has opened a PIN grant. */
+export const OWNER_KEY = 'owner'
+const STORE_KEY = 'tobrena-store'
+
+export interface IdentityDeps {
+  page: PageMemory
+  envelope(): Envelope | null
+  host: Host
+  /** The device's small store of preferences; a page without one works all the same. */
+  preferences?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+}
+
+export function createIdentity({ page, envelope, host, preferences }: IdentityDeps) {
+  const principal = () => (envelope()?.demo ? undefined : envelope()?.principal)
+
+  function actor(): string {
+    const staff = envelope()?.state.staff ?? []
+    const kind = principal()?.kind
+    if (kind === 'staff') return principal()?.staffId ?? OWNER_KEY
+    if (envelope() && !envelope()?.demo && kind !== 'device') {
+      const proven = page.currentGrant && page.currentGrant.staffId === page.currentStaff
+      return proven ? page.currentStaff : OWNER_KEY
+    }
+    return page.currentStaff || staff[0]?.id || OWNER_KEY
+  }
+
+  function roleId(): string {
+    const state = envelope()?.state
+    return (state && staffRole(state, findById(state.staff, actor()), page.activeStore)) ?? 'owner'
+  }
+
+  const role = (): string => roleBase(envelope()?.state ?? {}, roleId()) ?? roleId()
+  const can = (permission: PermissionId): boolean => roleCan(envelope()?.state ?? {}, roleId(), permission)
+
+  function canView(key: string): boolean {
+    return canOpen(envelope()?.state ?? null, roleId(), key) && surfaceAllows(pageEntry(key), host)
+  }
+
+  function fallbackView(): string {
+    const usual = role() === 'stock' ? 'staff-activity' : 'pos'
+    return canView(usual) ? usual : (navigationKeys().find(canView) ?? 'timeclock')
+  }
+
+  function homeView(): string {
+    const home = homeOf(role()) ?? 'pos'
+    return canView(home) ? home : fallbackView()
+  }
+
+  /** The shop that an enrolled till belongs to. */
+  function boundStore(): string | null {
+    const storeId = principal()?.kind === 'device' ? principal()?.storeId : undefined
+    return findById(envelope()?.state.stores, storeId)?.id ?? null
+  }
+
+  /** An account works in its member's own shops; any other session in every shop. */
+  function storeAllowed(storeId: string): boolean {
+    if (principal()?.kind !== 'staff') return true
+    const member = findById(envelope()?.state.staff, principal()?.staffId)
+    const shops = staffStoreIds(member)
+    return !shops.length || shops.includes(storeId) || roleBase(envelope()?.state ?? {}, member?.role) === 'owner'
+  }
+
+  function chooseStore(storeId: string): void {
+    page.activeStore = storeId
+    try {
+      preferences?.setItem(STORE_KEY, storeId)
+    } catch {
+      // The choice lasts as long as the page.
+    }
+  }
+
+  function savedStore(): string | null {
+    try {
+      return preferences?.getItem(STORE_KEY) ?? null
+    } catch {
+      return null
+    }
+  }
+
+  /** Keeps the page in a shop that this session may work in. */
+  function applyBoundStore(): void {
+    const stores = envelope()?.state.stores ?? []
+    const allowed = storeAllowed(page.activeStore) ? undefined : stores.find((store) => storeAllowed(store.id))?.id
+    const target = boundStore() ?? allowed
+    if (target && target !== page.activeStore) chooseStore(target)
+  }
+
+  /** The open shift that sales go into: a cashier sees only their own. */
+  function currentShift(): Shift | undefined {
+    const state = envelope()?.state
+    const own = role() === 'cashier' || state?.settings.personalShifts === true
+    return state?.shifts.find(
+      (shift) =>
+        shift.storeId === page.activeStore &&
+        shift.status !== 'closed' &&
+        !shift.closedAt &&
+        (!own || shift.staffId === actor()),
+    )
+  }
+
+  /** An enrolled till on which nobody has typed their PIN yet. */
+  const locked = (): boolean => principal()?.kind === 'device' && !page.currentGrant
+
+  return {
+    actor,
+    roleId,
+    role,
+    can,
+    canView,
+    fallbackView,
+    homeView,
+    boundStore,
+    storeAllowed,
+    chooseStore,
+    savedStore,
+    applyBoundStore,
+    currentShift,
+    locked,
+  }
+}
+
+export type Identity = ReturnType<typeof createIdentity>

@@ -1,0 +1,60 @@
+import { zonedDay } from '../../shared/core/time.ts'
+import type { PageMemory } from './client.ts'
+
+/** Rows a long list draws at once: more make every tap slower on a till. */
+export const PAGE_SIZE = 120
+export const DAY_MS = 86_400_000
+const BUSINESS_ZONE = 'Asia/Makassar'
+
+/** The calendar day of an instant where the business is, whatever the device's own zone. */
+export function dayOf(instant: string): string {
+  return zonedDay(instant, BUSINESS_ZONE)
+}
+
+const emptyBasket = () => ({
+  basket: [],
+  customerId: '',
+  basketDiscount: 0,
+  diningOption: '',
+  basketNote: '',
+  redeemedPoints: 0,
+  basketExt: null,
+  basketVoidReason: null,
+  basketCatalog: null,
+  basketCatalogVersion: null,
+  currentTicket: null,
+  ticketRevision: null,
+  ticketLines: null,
+  pendingTicketName: '',
+  touchedLine: null,
+  basketExpanded: false,
+})
+
+export function createPageMemory(today: string): PageMemory {
+  return {
+    view: 'pos',
+    tab: '',
+    search: '',
+    category: 'all',
+    listLimit: PAGE_SIZE,
+    filters: { from: today, to: today },
+    ...emptyBasket(),
+    activeStore: 'main',
+    currentStaff: '',
+    currentGrant: null,
+    busy: false,
+    syncRunning: false,
+    lastError: '',
+    serverUnreachable: false,
+    navOpen: false,
+    summaryOpen: false,
+    operatorMenu: false,
+    kitchenStation: 'all',
+    kitchenHistory: false,
+  }
+}
+
+/** A new customer: nothing of the last one stays. */
+export function resetBasket(page: PageMemory): void {
+  Object.assign(page, emptyBasket())
+}

@@ -1,0 +1,193 @@
+import type { RoleBase } from '../../shared/access/permissions.ts'
+import { roleList } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { Client } from '../app/client.ts'
+import type { Identity } from '../app/identity.ts'
+import { pendingCount } from '../device/sync.ts'
+import { formatDate, hasKey, type TextKey, t } from '../i18n.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { type IconName, icon, uiIcon } from '../ui/icons.ts'
+import { avatar, dataAttr, iconButton } from '../ui/kit.ts'
+import { navFamilies, navGroups, pageEntry, tabBars } from './pages.ts'
+import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.ts'
+
+/** The frame around every page: navigation, the state of the device, and who is at work. */
+
+const FAMILIES = navFamilies()
+const GROUPS = navGroups()
+const TABS = tabBars()
+
+interface Family {
+  id: string
+  pages: string[]
+  label: string
+}
+
+export type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'> & { identity: Identity }
+
+export function roleName(state: State, id: string): string {
+  const role = findById(roleList(state), id)
+  const key = `common.role.${id}`
+  return role?.name || (hasKey(key) ? t(key as TextKey) : id)
+}
+
+const current = (on: boolean) => on && html`aria-current="page"`
+const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
+
+export function createChrome(client: ChromeClient) {
+  const { identity } = client
+
+  function families(): Family[] {
+    return FAMILIES.flatMap(([id, keys]) => {
+      const pages = keys.filter(identity.canView)
+      const [first] = pages
+      if (!first) return []
+      const label = pages.length > 1 ? t(`nav.family.${id}` as TextKey) : t(`nav.${first}` as TextKey)
+      return [{ id, pages, label }]
+    })
+  }
+
+  const groupOf = (family: string) => [...GROUPS].find(([, ids]) => ids.includes(family))?.[0] ?? 'management'
+
+  function familyCount(family: string): number {
+    return family === 'tickets' ? client.state.tickets.length : 0
+  }
+
+  function familyButton({ id, pages, label }: Family): Markup {
+    const on = pages.includes(client.page.view)
+    const picture = id as IconName
+    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', pages[0] ?? '')} data-family="${id}" data-pages="${pages.join(' ')}" ${current(on)}>${icon(picture)}<span>${label}</span>${badge(familyCount(id))}</button>`
+  }
+
+  function operator() {
+    const member = findById(client.state.staff, identity.actor())
+    return { name: member?.name || t('common.operator'), role: roleName(client.state, identity.roleId()) }
+  }
+
+  function sidebar(sync: SyncState, storeName: string): Markup {
+    const { name, role } = operator()
+    const device = client.envelope?.principal?.kind === 'device' && !sync.demo
+    let group = ''
+    const entries = families().map((family) => {
+      const heading = groupOf(family.id)
+      const label = heading !== group && html`<div class="nav-label">${t(`nav.group.${heading}`)}</div>`
+      group = heading
+      return html`${label}${familyButton(family)}`
+    })
+    const place = client.page.view === 'pos' ? 'POINT OF SALE' : 'CONSOLE'
+    return html`<aside class="sidebar">
+      <div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>
+      <nav aria-label="${t('nav.aria')}">${entries}</nav>
+      <div class="sidebar-bottom drawer-head">
+        <span class="drawer-store">${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}</span>
+        ${syncStatusLine(sync)}
+        <button type="button" class="sidebar-operator" data-action="switch-staff">${avatar(name)}<span>${name}<small>${role} · ${t('shell.change')}</small></span></button>
+        ${device && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
+      </div>
+    </aside>`
+  }
+
+  function pageTitle(): Markup {
+    const page = pageEntry(client.page.view)
+    const title = page?.title ? t(page.title) : 'Tobrena'
+    const short = page?.short ? t(page.short) : title
+    if (short === title) return html`<h1>${title}</h1>`
+    return html`<h1 aria-label="${title}" title="${title}"><span class="title-full">${title}</span><span class="title-short" aria-hidden="true">${short}</span></h1>`
+  }
+
+  function menuItem(picture: IconName, text: string, action: string): Markup {
+    return html`<button type="button" role="menuitem" data-action="${action}">${uiIcon(picture)}${text}</button>`
+  }
+
+  function operatorPill(device: boolean): Markup {
+    const { name, role } = operator()
+    const open = client.page.operatorMenu
+    return html`<div class="operator">
+      <button type="button" class="operator-pill" data-action="operator-menu" aria-haspopup="menu" aria-expanded="${String(open)}" aria-label="${t('shell.operatorMenu', { name })}">${avatar(name)}<span class="operator-name">${name}</span>${uiIcon('expand', 'operator-caret')}</button>
+      <div class="operator-menu" role="menu" ${!open && html`hidden`}>
+        <div class="operator-menu-head" aria-hidden="true">${avatar(name)}<span>${name}<small>${role}</small></span></div>
+        ${menuItem('switch-user', t('lock.switchTitle'), 'switch-staff')}
+        ${device && menuItem('lock', t('shell.lock'), 'lock-device')}
+        ${!device && menuItem('logout', t('consoleLogin.signOut'), 'logout')}
+      </div>
+      ${device && iconButton('lock', t('shell.lock'), 'lock-device', { className: 'operator-lock' })}
+    </div>`
+  }
+
+  function topbar(sync: SyncState, storeName: string): Markup {
+    const device = client.envelope?.principal?.kind === 'device' && !sync.demo
+    const store = identity.boundStore()
+      ? html`<span class="pill store-pill" title="${t('shell.boundTitle')}" data-bound-store="${client.page.activeStore}">${uiIcon('store')}${storeName} · ${t('shell.bound')}</span>`
+      : html`<button type="button" class="pill store-pill" data-action="select-store">${uiIcon('store')}${storeName}</button>`
+    const clock = formatDate(Date.now(), { hour: '2-digit', minute: '2-digit' })
+    return html`<header class="topbar">
+      <button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>
+      ${pageTitle()}
+      <div class="top-actions">
+        <span data-hw-chip-slot></span><span data-pay-chip-slot></span><span data-relay-chip-slot></span>
+        ${sync.demo && html`<span class="pill demo-badge">${t('shell.demoBadge')}</span>`}
+        ${store}
+        ${syncStatusButton(sync)}
+        ${!sync.demo && iconButton('cloud-sync', t('shell.sync'), 'sync', { className: 'sync-button' })}
+        <span class="clock">${clock}</span>
+        ${operatorPill(device)}
+      </div>
+    </header>`
+  }
+
+  function subnav(): Markup | false {
+    const { view } = client.page
+    const family = families().find(({ pages }) => pages.includes(view))
+    if (!family || family.pages.length < 2) return false
+    const tabs = family.pages.map(
+      (key) =>
+        html`<button type="button" class="tab${key === view && ' active'}" ${dataAttr('navigate', key)} ${current(key === view)}>${t(`nav.${key}` as TextKey)}</button>`,
+    )
+    return html`<nav class="subnav" aria-label="${family.label}" data-subnav="${family.id}"><div class="subnav-tabs tabs">${tabs}</div></nav>`
+  }
+
+  function tabBar(): Markup | false {
+    const { view, navOpen } = client.page
+    if (view === 'pos') return false
+    const bar = TABS[identity.role() as RoleBase]?.length ? TABS[identity.role() as RoleBase] : TABS.cashier
+    const entries = bar.flatMap((key) => {
+      const entry = pageEntry(key)
+      const opens = entry?.opens ?? key
+      const label = entry?.tabLabel ?? entry?.title
+      if (!label || !identity.canView(opens)) return []
+      const on = opens === view
+      const action = key === 'review' ? 'tab-review' : 'tab-nav'
+      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(key as IconName)}${t(label)}</button>`
+    })
+    return html`<nav class="tab-bar" aria-label="${t('nav.tabBar')}">${entries}<button type="button" class="tab-button" data-action="tab-more" aria-expanded="${String(navOpen)}">${icon('more')}${t('nav.more')}</button></nav>`
+  }
+
+  function syncState(): SyncState {
+    const { envelope, page } = client
+    return {
+      demo: envelope?.demo === true,
+      offline: client.networkDown(),
+      pending: envelope?.demo ? 0 : pendingCount(envelope?.outbox ?? []),
+      running: page.syncRunning,
+      failed: Boolean(page.lastError),
+    }
+  }
+
+  /** The whole screen of an open workspace, around one page's content. */
+  return function chrome(content: Content): Markup {
+    const { page, state } = client
+    const sync = syncState()
+    const store = findById(state.stores, page.activeStore) ?? state.stores[0]
+    const storeName = store?.name ?? t('common.store')
+    const marks = ['layout', page.navOpen && 'nav-open', sync.offline && 'is-offline']
+    const offlineBar =
+      sync.offline &&
+      html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
+    return html`<div class="${marks.filter(Boolean).join(' ')}">
+      <div class="mobile-nav-shade" data-action="toggle-nav"></div>
+      ${sidebar(sync, storeName)}
+      <div class="workspace">${topbar(sync, storeName)}${offlineBar}${subnav()}${content}${tabBar()}</div>
+    </div>`
+  }
+}

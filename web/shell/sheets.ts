@@ -1,0 +1,90 @@
+import type { Client, SheetOptions, SubmitHandler } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { type Content, fill, html } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+
+/** The one layer for every dialog, from a picker to the payment screen. */
+
+/** Time for the sheet to come in before it takes the focus. */
+const FOCUS_DELAY = 80
+const FIRST_FIELD = 'input:not([type=checkbox]):not([type=hidden]), select, textarea'
+
+export interface Sheets {
+  showModal(title: string, body: Content, submit: SubmitHandler | null, options?: SheetOptions): void
+  closeModal(): void
+  /** The handler of the open sheet, for the form that is being submitted. */
+  submitHandler(): SubmitHandler | null
+  modalName(): string
+  modalOpen(): boolean
+}
+
+export function createSheets(page: Document, onClose: () => void = () => {}): Sheets {
+  let handler: SubmitHandler | null = null
+  let name = ''
+  const layer = () => page.getElementById('modal-root') as HTMLElement
+
+  function takeFocus(autofocus: SheetOptions['autofocus']): void {
+    const modal = layer().querySelector<HTMLElement>('.modal')
+    const typing = modal?.contains(page.activeElement)
+    const keyboardWouldCover = page.defaultView?.matchMedia('(pointer: coarse)').matches && !autofocus
+    if (!modal || typing || keyboardWouldCover) return
+    const first = typeof autofocus === 'string' ? autofocus : FIRST_FIELD
+    modal.querySelector<HTMLElement>(first)?.focus()
+  }
+
+  function showModal(title: string, body: Content, submit: SubmitHandler | null, options: SheetOptions = {}): void {
+    const { kind = 'page', cta, danger, wide, footer } = options
+    handler = submit
+    name = options.name ?? ''
+    const replaces = layer().hasChildNodes()
+    const barAction = kind !== 'dialog' && !cta && footer !== false
+    const classes = [
+      'modal',
+      `is-${kind}`,
+      wide && 'wide',
+      cta && 'cta',
+      barAction && 'bar-action',
+      replaces && 'replaces',
+    ]
+    const foot =
+      footer !== false &&
+      html`<div class="modal-footer">
+        <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>
+        <button type="submit" class="primary${danger && ' danger'}">${options.submit ?? t('common.save')}</button>
+      </div>`
+    fill(
+      layer(),
+      html`<div class="modal-backdrop is-${kind}">
+        <section class="${classes.filter(Boolean).join(' ')}" role="dialog" aria-modal="true" aria-label="${title}">
+          <span class="sheet-handle" aria-hidden="true"></span>
+          <header class="modal-head">
+            <button type="button" class="icon-button" data-action="close-modal" aria-label="${t('common.close')}">${uiIcon('back', 'back-icon')}${uiIcon('close', 'close-icon')}</button>
+            <h2>${title}</h2>
+          </header>
+          <form id="modal-form" novalidate>
+            <div class="modal-body"><p id="modal-error" class="modal-error" role="alert" hidden></p>${body}</div>
+            ${foot}
+          </form>
+        </section>
+      </div>`,
+    )
+    setTimeout(() => takeFocus(options.autofocus), FOCUS_DELAY)
+  }
+
+  function closeModal(): void {
+    handler = null
+    name = ''
+    layer().replaceChildren()
+    onClose()
+  }
+
+  return {
+    showModal,
+    closeModal,
+    submitHandler: () => handler,
+    modalName: () => name,
+    modalOpen: () => layer().childElementCount > 0,
+  }
+}
+
+export type SheetClient = Pick<Client, 'showModal' | 'closeModal'>

@@ -1,0 +1,57 @@
+import { t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { statusLine } from '../ui/kit.ts'
+
+/** What the chrome says of the connection: in words, in colour and in a picture, always the same ones. */
+export interface SyncState {
+  demo: boolean
+  offline: boolean
+  /** Commands that still wait for the server. */
+  pending: number
+  running: boolean
+  failed: boolean
+}
+
+const MOST_SHOWN = 99
+
+function buttonText({ demo, offline, pending, running, failed }: SyncState): string {
+  if (demo) return t('shell.demoLocal')
+  if (offline) return pending ? t('shell.offlinePending', { count: pending }) : t('shell.offline')
+  if (running) return t('shell.syncing')
+  if (pending) return t('shell.pending', { count: pending })
+  return failed ? t('shell.check') : t('shell.synced')
+}
+
+function buttonKind({ demo, offline, pending, failed }: SyncState): string {
+  if (demo || !(failed || pending || offline)) return 'is-ok'
+  if (offline) return 'is-off'
+  return failed ? 'is-error' : 'is-warn'
+}
+
+function buttonIcon({ demo, offline, pending, running, failed }: SyncState): IconName {
+  if (offline) return 'cloud-off'
+  if (!demo && failed && !pending) return 'cloud-alert'
+  if (running || pending) return 'cloud-sync'
+  return demo ? 'cloud' : 'cloud-done'
+}
+
+export function syncStatusButton(state: SyncState): Markup {
+  const { demo, offline, pending, running } = state
+  const text = buttonText(state)
+  const kind = [buttonKind(state), offline && 'offline-pill', running && 'is-syncing'].filter(Boolean).join(' ')
+  const marks = html`${demo && html`data-demo-sync`} ${offline && html`data-offline="${pending}"`}`
+  const count =
+    pending > 0 &&
+    !demo &&
+    html`<span class="sync-count" aria-hidden="true">${pending > MOST_SHOWN ? '99+' : pending}</span>`
+  return html`<button type="button" class="sync-status icon-button ${kind}" data-action="sync-status" title="${text}" ${marks}>${uiIcon(buttonIcon(state))}<span class="sync-label">${text}</span>${count}</button>`
+}
+
+export function syncStatusLine({ demo, offline, pending, failed }: SyncState): Markup {
+  const line = (text: string, kind: 'ok' | 'off' | 'error' | 'warn') => statusLine(text, kind, 'online-offline')
+  if (demo) return line(t('shell.demoSpace'), 'ok')
+  if (offline) return line(pending ? t('shell.offlinePending', { count: pending }) : t('shell.offlineSaved'), 'off')
+  if (failed) return line(t('shell.syncCheck'), 'error')
+  return pending ? line(t('shell.pending', { count: pending }), 'warn') : line(t('shell.onlineSaved'), 'ok')
+}
