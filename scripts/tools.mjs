@@ -19,7 +19,9 @@ export function tool(name, ...args) {
   return new Promise((resolve) => {
     const manifest = JSON.parse(readFileSync(`node_modules/${name}/package.json`, 'utf8'))
     const bin = typeof manifest.bin === 'string' ? manifest.bin : Object.values(manifest.bin)[0]
-    const child = spawn(process.execPath, [`node_modules/${name}/${bin}`, ...args], { env: { ...process.env, FORCE_COLOR: '0' } })
+    const child = spawn(process.execPath, [`node_modules/${name}/${bin}`, ...args], {
+      env: { ...process.env, NO_COLOR: '1' },
+    })
     const output = []
     child.stdout.on('data', (data) => output.push(data))
     child.stderr.on('data', (data) => output.push(data))

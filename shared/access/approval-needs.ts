@@ -1,5 +1,6 @@
 import { shiftExpected } from '../cash/expected.ts'
 import { type CatalogSnapshot, pricingState } from '../catalogue/snapshot.ts'
+import { unavailable } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { ApprovedNeed } from '../engine/command.ts'
@@ -8,7 +9,6 @@ import { computeBasket } from '../sale/basket.ts'
 import { refundPreview } from '../sale/refunds.ts'
 import type { BasketLine, DiscountDetail, PricedBasket } from '../sale/rows.ts'
 import { kitchenVoids } from '../tickets/voids.ts'
-import { heldDeposits } from '../value/balances.ts'
 import { ceilingState, discountLimit, type RoleCaps, roleLimits } from './ceilings.ts'
 import { commandPermissions } from './command-permissions.ts'
 import type { RoleBase } from './permissions.ts'
@@ -53,8 +53,7 @@ function largestDiscount(basket: PricedBasket, pointsValue: number): number {
 function discountNeeds(state: State, request: NeedsRequest, data: PlainObject, base: RoleBase): ApprovedNeed[] {
   const lines = Array.isArray(data.lines) ? data.lines.filter(isPlainObject) : []
   if (!data.discount && !lines.some((line) => line.discount)) return []
-  const priced = pricingState(state, request.catalog)
-  const basket = measured(() => computeBasket(priced, data, { value: true }))
+  const basket = measured(() => computeBasket(state, data, { value: true }))
   if (!basket) return []
 
   const details = [...basket.lines.map((line) => line.discountDetail), basket.ticketDiscountDetail].filter(isManual)
@@ -62,10 +61,10 @@ function discountNeeds(state: State, request: NeedsRequest, data: PlainObject, b
   const comp = sum(details, (detail) => (detail.comp ? detail.amount : 0))
   if (comp) needs.push({ action: 'comp', amount: comp })
   const limit = discountLimit(state, request.role, basket.storeId)
-  const percent = largestDiscount(basket, priced.settings.pointsValue ?? 0)
+  const percent = largestDiscount(basket, state.settings.pointsValue ?? 0)
   if (limit !== null && percent > limit) needs.push({ action: 'discount', percent, limit })
   if (base === 'cashier' || base === 'waiter') {
-    const restricted = details.filter((detail) => findById(priced.discounts, detail.id)?.restricted === true)
+    const restricted = details.filter((detail) => findById(state.discounts, detail.id)?.restricted === true)
     const discountIds = [...new Set(restricted.map((detail) => detail.id))]
     if (discountIds.length) needs.push({ action: 'restricted', discountIds })
   }
@@ -107,10 +106,17 @@ function refundNeeds(state: State, role: string, base: RoleBase, amountBack: () 
   return amount !== null && amount > limit ? [{ action: 'refund', amount, limit }] : []
 }
 
+/** What the deposits of an order still hold. Orders cannot be taken yet, and the engine refuses to cancel one. */
+function engagementHeld(_state: State, _id: unknown): number {
+  return unavailable('engagementHeld')
+}
+
 function ceilingNeeds(state: State, request: NeedsRequest, data: PlainObject, base: RoleBase): ApprovedNeed[] {
   switch (request.type) {
-    case 'sale.complete':
-      return [...discountNeeds(state, request, data, base), ...voidNeeds(state, data.ticketId, data.lines)]
+    case 'sale.complete': {
+      const priced = pricingState(state, request.catalog)
+      return [...discountNeeds(priced, request, data, base), ...voidNeeds(priced, data.ticketId, data.lines)]
+    }
     case 'ticket.save':
       return voidNeeds(state, data.id, data.lines)
     case 'ticket.delete': {
@@ -124,9 +130,7 @@ function ceilingNeeds(state: State, request: NeedsRequest, data: PlainObject, ba
     case 'sale.setCustomer':
       return base === 'cashier' ? [{ action: 'customer' }] : []
     case 'engagement.cancel':
-      return data.outcome === 'keep'
-        ? []
-        : refundNeeds(state, request.role, base, () => heldDeposits(state, String(data.id)))
+      return data.outcome === 'keep' ? [] : refundNeeds(state, request.role, base, () => engagementHeld(state, data.id))
     default:
       return []
   }

@@ -132,12 +132,16 @@ export function staffRole(state: Rows, staff: Member | null | undefined, storeId
   return staffStoreRoles(staff).find(([store]) => store === storeId)?.[1] ?? own
 }
 
-const DASHBOARD_BASES: ReadonlyArray<RoleBase | null> = ['owner', 'manager']
+/** The bases that read the dashboard. */
+export const DASHBOARD_BASES: readonly RoleBase[] = ['owner', 'manager']
 
 /** The shops whose figures a member reads on the dashboard; null means every shop. */
 export function dashboardShops(state: Rows, staff: Member | null | undefined): string[] | null {
   if (!staff) return []
-  const reads = (storeId?: string) => DASHBOARD_BASES.includes(roleBase(state, staffRole(state, staff, storeId)))
+  const reads = (storeId?: string) => {
+    const base = roleBase(state, staffRole(state, staff, storeId))
+    return base !== null && DASHBOARD_BASES.includes(base)
+  }
   const shops = staffStoreIds(staff)
   if (roleBase(state, staff.role) === 'owner') return null
   if (!shops.length && reads() && staffStoreRoles(staff).every(([store]) => reads(store))) return null

@@ -15,10 +15,14 @@ export interface Viewer {
   actorId?: string | null
 }
 
-export function saleVisible(state: Rows, { role, actorId }: Viewer, sale: ReceiptRow): boolean {
+export function saleVisible(
+  state: Rows,
+  { role, actorId }: Viewer,
+  sale: ReceiptRow & { createdBy?: string },
+): boolean {
   if (roleCan(state, role, 'sales.viewAll')) return true
   if (!roleBase(state, role) || !actorId) return false
-  if (sale.staffId === actorId || sale.actor === actorId) return true
+  if ([sale.staffId, sale.actor, sale.createdBy].includes(actorId)) return true
   const shift = findById(rowsOf<Shift>(state, 'shifts'), sale.shiftId)
   return isOpenShift(shift) && (shift?.staffId || shift?.actor) === actorId
 }

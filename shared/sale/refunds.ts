@@ -1,17 +1,294 @@
-import { unavailable } from '../core/errors.ts'
+import { creditVoidAvailability } from '../catalogue/availability.ts'
+import { EngineError, fail } from '../core/errors.ts'
+import { prorate, sum } from '../core/money.ts'
+import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertId,
+  assertISODate,
+  assertPlainObject,
+  assertString,
+  findById,
+  type PlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
+import { runHooks } from '../engine/hooks.ts'
 import type { State } from '../engine/model.ts'
-import type { PaymentRow, RefundRow } from './rows.ts'
+import { parseReason } from '../tickets/reasons.ts'
+import { returnDeposits, returnPrepaid } from '../value/payments.ts'
+import { assertSaleIdFree } from './complete.ts'
+import { effectiveSale, summarizeTaxes } from './records.ts'
+import { type RefundedLines, refundedLines } from './refund-lines.ts'
+import {
+  impliedRefundPayments,
+  isQris,
+  refundPayments,
+  refundRoundings,
+  refundSurcharges,
+  returnValueMoney,
+} from './refund-payments.ts'
+import { refundedSoFar } from './refund-status.ts'
+import { restock } from './refund-stock.ts'
+import type { EffectiveSale, PaymentRow, RefundLine, RefundRow, RefundValueLine } from './rows.ts'
+import { resolveShift } from './shift.ts'
+import { refundTip } from './tips.ts'
 
+export const REFUND_KEYS = [
+  'id',
+  'saleId',
+  'lines',
+  'payments',
+  'reason',
+  'reasonId',
+  'void',
+  'shiftId',
+  'note',
+  'refundTip',
+]
+
+/** What a refund would give back, worked out without writing anything. */
 export interface RefundPreview {
+  saleId: string
+  lines: RefundLine[]
   total: number
+  subtotal: number
+  discount: number
+  tax: number
+  serviceCharge: number
+  /** The payments of a refund that names none; null when it has to name them. */
   asPaid: PaymentRow[] | null
+  valueLines?: RefundValueLine[]
+  valueTotal?: number
 }
 
-export function refundSale(_state: State, _command: Command): RefundRow {
-  return unavailable('refundSale')
+/** The sale as it reads now: its money goes back by the payments, and its points from the customer, that it has today. */
+export function refundableSale(state: State, value: unknown): EffectiveSale {
+  const saleId = assertId(value, 'data.saleId')
+  const row = findById(state.sales, saleId)
+  if (!row) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
+  const sale = effectiveSale(state, row)
+  return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${saleId}" is a refund, not a sale`)
 }
 
-export function refundPreview(_state: State, _data: unknown): RefundPreview {
-  return unavailable('refundPreview')
+function asPaid(state: State, sale: EffectiveSale, due: number): PaymentRow[] | null {
+  try {
+    const rows = impliedRefundPayments(state, sale, due)
+    return rows.some((row) => isQris(state, row)) ? null : rows
+  } catch (error) {
+    if (error instanceof EngineError) return null
+    throw error
+  }
+}
+
+export function refundPreview(state: State, value: unknown): RefundPreview {
+  const data = assertPlainObject(value, 'data')
+  const sale = refundableSale(state, data.saleId)
+  const entries = assertArray(data.lines, 'data.lines', { min: 1 })
+  const at = data.at == null ? new Date().toISOString() : assertISODate(data.at, 'data.at')
+  const { lines, total, valueLines, valueTotal } = refundedLines(
+    state,
+    sale,
+    refundedSoFar(state, sale.id),
+    entries,
+    at,
+  )
+  return {
+    saleId: sale.id,
+    lines,
+    total,
+    subtotal: sum(lines, (line) => line.subtotal),
+    discount: sum(lines, (line) => line.discount + line.ticketDiscount),
+    tax: sum(lines, (line) => line.tax),
+    serviceCharge: sum(lines, (line) => line.serviceCharge),
+    asPaid: asPaid(state, sale, total + valueTotal),
+    ...(valueLines.length && { valueLines, valueTotal }),
+  }
+}
+
+function refundReason(state: State, data: PlainObject, voided: boolean): { reason: string; reasonId: string | null } {
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
+  if (data.reasonId == null) return { reason, reasonId: null }
+  const listed = { reasonId: data.reasonId, reason }
+  return {
+    reason,
+    reasonId: parseReason(state, listed, voided ? 'void' : 'refund', 'data', { note: false })?.reasonId ?? null,
+  }
+}
+
+/** A void undoes a sale as if it had never been: nothing may have happened to it yet. */
+function assertUntouched(sale: EffectiveSale, refunds: readonly RefundRow[]): void {
+  if (sale.archived) fail('VOID_NOT_ALLOWED', 'an archived receipt cannot be voided')
+  if (refunds.length) fail('VOID_NOT_ALLOWED', 'this sale was already refunded in part; refund the rest instead')
+}
+
+/** Only a whole sale is voided, and only while its money still lies in the drawer that took it. */
+function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }: RefundedLines, at: string): void {
+  const isWhole = (quantity: number, lineId: number) =>
+    lines.some((line) => line.lineId === lineId && line.quantity === quantity)
+  const whole = sale.lines.every((line) => isWhole(line.quantity, line.id))
+  if (!whole || valueLines.length !== (sale.valueLines?.length ?? 0)) {
+    fail('VOID_NOT_FULL', 'a void cancels every line of the sale in full')
+  }
+  if (sale.shiftId) {
+    if (findById(state.shifts, sale.shiftId)?.status === 'open') return
+    fail('VOID_SHIFT_CLOSED', 'the shift of this sale is closed; refund it instead')
+  }
+  const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
+  if (zonedDay(sale.at, timeZone) !== zonedDay(at, timeZone)) {
+    fail('VOID_SHIFT_CLOSED', 'only a sale of today can be voided; refund it instead')
+  }
+}
+
+type Returned = Pick<RefundRow, 'total' | 'subtotal'>
+type ShareOfSale = (
+  amount: number,
+  by: keyof Returned,
+  taken: 'channelCommission' | 'loyaltyReversed' | 'redeemedPointsRestored',
+) => number
+
+/** Shares of what the whole sale carries, by how much of it is refunded by now, less what earlier refunds took. */
+function sharesOfSale(sale: EffectiveSale, refunds: readonly RefundRow[], now: Returned): ShareOfSale {
+  return (amount, by, taken) => {
+    if (!amount || sale[by] <= 0) return 0
+    const refunded = sum(refunds, (refund) => refund[by]) + now[by]
+    return prorate(amount, refunded, sale[by]) - sum(refunds, (refund) => refund[taken])
+  }
+}
+
+/** Takes back the points and the spending of the customer, and returns the points they had paid with. */
+function settleCustomer(
+  state: State,
+  sale: EffectiveSale,
+  total: number,
+  share: ShareOfSale,
+): Pick<RefundRow, 'loyaltyReversed' | 'redeemedPointsRestored'> {
+  if (!sale.customerId) return { loyaltyReversed: 0, redeemedPointsRestored: 0 }
+  const loyaltyReversed = share(sale.loyaltyEarned, 'total', 'loyaltyReversed')
+  const redeemedPointsRestored = share(sale.redeemedPoints, 'subtotal', 'redeemedPointsRestored')
+  const customer = findById(state.customers, sale.customerId)
+  if (customer) {
+    customer.points = Math.max(0, (customer.points ?? 0) - loyaltyReversed) + redeemedPointsRestored
+    customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
+  }
+  return { loyaltyReversed, redeemedPointsRestored }
+}
+
+/** The figures of the refunded goods and, of the charges of the sale, those that go with them. */
+function refundFigures(sale: EffectiveSale, lines: readonly RefundLine[]) {
+  const total = (figure: (line: RefundLine) => number | undefined) => sum(lines, figure)
+  const lineDiscount = total((line) => line.discount)
+  const ticketDiscount = total((line) => line.ticketDiscount)
+  return {
+    itemCount: roundQuantity(total((line) => line.quantity)),
+    subtotal: total((line) => line.subtotal),
+    lineDiscount,
+    ticketDiscount,
+    discount: lineDiscount + ticketDiscount,
+    taxable: total((line) => line.taxable),
+    tax: total((line) => line.tax),
+    taxExclusive: total((line) => line.taxExclusive),
+    taxInclusive: total((line) => line.taxInclusive),
+    taxSummary: summarizeTaxes(lines),
+    serviceCharge: total((line) => line.serviceCharge),
+    serviceChargeRate: sale.serviceChargeRate ?? 0,
+    serviceChargeName: sale.serviceChargeName ?? '',
+    ...(sale.pricesInclude && { pricesInclude: sale.pricesInclude }),
+    ...(sale.orderTypeId !== undefined && { orderTypeId: sale.orderTypeId }),
+    ...(sale.orderFee !== undefined && {
+      orderFee: total((line) => line.orderFee),
+      orderFeeName: sale.orderFeeName ?? '',
+    }),
+  }
+}
+
+/** Store credit put on new bearer cards, which keeps a piece of its own as every card does. */
+function issueCards(state: State, refund: RefundRow): void {
+  for (const { issue, newLot, account } of refund.payments) {
+    if (!issue || !newLot) continue
+    state.valueReceipts ??= []
+    state.valueReceipts.push({
+      id: newLot.lotId,
+      type: 'CARD_CREDIT',
+      refundId: refund.id,
+      saleId: refund.originalSaleId,
+      account,
+      amount: newLot.amount,
+      storeId: refund.storeId,
+      at: refund.at,
+    })
+  }
+}
+
+/** `sale.refund`: gives back part or all of a sale. A void is a refund of the whole, through the shift that took it. */
+export function refundSale(state: State, command: Command): RefundRow {
+  const data = allowKeys(command.data, REFUND_KEYS, 'data')
+  const { at, actor, deviceId } = command
+  const sale = refundableSale(state, data.saleId)
+  const { storeId, storeName } = sale
+  const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
+  const { reason, reasonId } = refundReason(state, data, voided)
+  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 })
+  const entries = assertArray(data.lines, 'data.lines', { min: 1 })
+  const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
+
+  const refunds = refundedSoFar(state, sale.id)
+  if (voided) assertUntouched(sale, refunds)
+  const goods = refundedLines(state, sale, refunds, entries, at)
+  const { lines, total, valueLines, valueTotal } = goods
+  if (voided) assertVoidable(state, sale, goods, at)
+  const shift = resolveShift(state, (voided && sale.shiftId) || data.shiftId, storeId, deviceId)
+
+  const payments = refundPayments(state, sale, data.payments, total + valueTotal)
+  returnValueMoney(sale, payments, valueTotal)
+  returnDeposits(state, sale, payments)
+  returnPrepaid(state, sale, payments, id, at)
+  runHooks('refund.validate', state, { original: sale, lines, total, payments }, { storeId, command, voided })
+  const surcharge = refundSurcharges(state, sale, payments)
+  const rounding = refundRoundings(state, sale, payments)
+  const full = sum(refunds, (refund) => refund.total) + total >= sale.total
+  const tip = refundTip(state, sale, payments, data, { voided, full })
+
+  restock(state, { id, originalSaleId: sale.id, storeId, lines }, command)
+  const figures = refundFigures(sale, lines)
+  const share = sharesOfSale(sale, refunds, { total, subtotal: figures.subtotal })
+  const points = settleCustomer(state, sale, total, share)
+  const refund: RefundRow = {
+    id,
+    type: 'REFUND',
+    originalSaleId: sale.id,
+    storeId,
+    storeName,
+    customerId: sale.customerId ?? null,
+    customerName: sale.customerName ?? null,
+    lines,
+    ...figures,
+    ...(sale.channelCommission !== undefined && {
+      channelCommission: share(sale.channelCommission, 'total', 'channelCommission'),
+    }),
+    total,
+    costTotal: sum(lines, (line) => line.costTotal),
+    ...(valueLines.length && { valueLines, valueTotal }),
+    payments,
+    ...(surcharge && { surcharge }),
+    ...(rounding && { rounding }),
+    ...tip,
+    ...points,
+    reason,
+    ...(reasonId !== null && { reasonId }),
+    ...(voided && { void: true }),
+    note,
+    shiftId: shift?.id ?? null,
+    staffId: shift?.staffId ?? actor,
+    actor,
+    deviceId,
+    at,
+  }
+  issueCards(state, refund)
+  if (voided) creditVoidAvailability(state, sale, command)
+  state.sales.push(refund)
+  runHooks('refund.afterApply', state, refund, { storeId, command })
+  return refund
 }

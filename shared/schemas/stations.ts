@@ -28,7 +28,7 @@ function validatePrinter(value: unknown, path: string): StationPrinter {
   const printer: StationPrinter = { type: assertEnum(data.type, ['tcp', 'bluetooth', 'usb'], `${path}.type`) }
   if (data.host != null) {
     const host = assertString(data.host, `${path}.host`, { min: 1, max: 253 }).trim()
-    if (!/^[A-Za-z0-9.:-]+$/.test(host)) fail('INVALID_STRING', `${path}.host must be a host name or an address`)
+    if (!/^[A-Za-z0-9.:-]+$/.test(host)) fail('INVALID_STRING', `${path}.host must be a host name or an IP address`)
     printer.host = host
   }
   if (data.port != null) printer.port = assertInteger(data.port, `${path}.port`, { min: 1, max: 65535 })
@@ -38,7 +38,9 @@ function validatePrinter(value: unknown, path: string): StationPrinter {
     printer.widthDots = assertInteger(data.widthDots, `${path}.widthDots`, { min: 128, max: 1024 })
   }
   if (data.cut != null) printer.cut = assertBoolean(data.cut, `${path}.cut`)
-  if (printer.type === 'tcp' && !printer.host) fail('REQUIRED_FIELD', `${path}.host`)
+  if (printer.type === 'tcp' && !printer.host) {
+    fail('STATION_PRINTER_INVALID', `${path}.host: a network printer needs its address`)
+  }
   return printer
 }
 

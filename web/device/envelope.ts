@@ -12,23 +12,53 @@ export interface Principal {
   [member: string]: unknown
 }
 
-/** Money that a refused command had already taken or given back, so that nobody loses track of it. */
+/** What a refused sale had taken. */
+export interface SaleFacts {
+  total: number
+  cash: number
+  storeId: string | null
+  shiftId: string | null
+}
+
+/** What a refused payment on an open ticket had taken. */
+export interface PartFacts {
+  ticketId: string | null
+  amount: number
+  cash: number
+  methodId: string | null
+  type: string | null
+  reference: string | null
+  shiftId: string | null
+  storeId: string | null
+  payer: string | null
+}
+
+/** Money that a refused command had already taken, so that nobody loses track of it. */
 export interface MoneyFacts {
-  [fact: string]: unknown
+  sale?: SaleFacts
+  part?: PartFacts
+}
+
+export interface MoneyResolution {
+  /** Given back to the customer, or taken again on another receipt. */
+  how: 'returned' | 'repaid'
+  actor: string | null
+  at: string
 }
 
 /** A command the server refused. It leaves the list only when it is sent again. */
-export interface RejectedRow {
+export interface RejectedRow extends MoneyFacts {
   id: string
-  command: ClientCommand
   code: string
   message: string
-  status?: number
+  status: number | null
   at: string
-  kept?: boolean
-  exported?: boolean
-  facts?: MoneyFacts | null
-  [member: string]: unknown
+  command: ClientCommand
+  /** Left to the manager: it stays listed and no longer counts as open. */
+  kept?: true
+  /** A backup holds it. */
+  exported?: true
+  resolution?: MoneyResolution
 }
 
 export interface Conflict {
@@ -83,5 +113,6 @@ export interface Envelope {
   training?: unknown
   trainingOf?: unknown
   trainingStop?: unknown
+  /** Of the write that stored this copy: another window's write shows by it. */
   writeId?: string
 }

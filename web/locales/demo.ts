@@ -3,9 +3,9 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** The demo shop: its names are copied into the workspace when it opens, and stay in that language. */
 export const demo = {
   'demo.ready': {
-    en: 'The local demo is ready. Staff PIN: 8062.',
-    id: 'Demo lokal siap. PIN karyawan: 8062.',
-    fr: 'La démo locale est prête. Code PIN de l’équipe : 8062.',
+    en: 'The local demo is ready. Staff PIN: {pin}.',
+    id: 'Demo lokal siap. PIN karyawan: {pin}.',
+    fr: 'La démo locale est prête. Code PIN de l’équipe : {pin}.',
   },
   'demo.disconnectFirst': {
     en: 'Sign out of your workspace before opening the demo.',

@@ -65,6 +65,11 @@ export const device = {
         'Préfixe des reçus de cette caisse : {prefix}. {count} ventes en attente renumérotées et renvoyées, rien à faire.',
     },
   },
+  'sync.workspaceClosed': {
+    en: 'This workspace was closed in another window. Nothing was saved.',
+    id: 'Ruang kerja ini ditutup di jendela lain. Tidak ada yang disimpan.',
+    fr: 'Cet espace a été fermé dans une autre fenêtre. Rien n’a été enregistré.',
+  },
 
   // Money taken by a sale that the server refused
   'money.taken': {

@@ -24,13 +24,45 @@ import { reports } from './reports.ts'
 import { settings } from './settings.ts'
 import { setup } from './setup.ts'
 import { shell } from './shell.ts'
+import { staff } from './staff.ts'
 import { stock } from './stock.ts'
 import { team } from './team.ts'
 import { tickets } from './tickets.ts'
 import { till } from './till.ts'
 
 /** The files of rows, a subject each; a new one is added here and nowhere else. */
-export const SUBJECTS = [common, errors, shell, device, demo, access, cash, kitchen, till, checkout, tickets, documents, payments, stock, reports, prepaid, orders, accounts, customers, team, setup, catalogue, settings, localisationPlugin, productionPlugin, pspPlugin, restaurantPlugin, teamPlugin, tradePlugin] as const
+export const SUBJECTS = [
+  common,
+  errors,
+  shell,
+  device,
+  demo,
+  staff,
+  access,
+  cash,
+  kitchen,
+  till,
+  checkout,
+  tickets,
+  documents,
+  payments,
+  stock,
+  reports,
+  prepaid,
+  orders,
+  accounts,
+  customers,
+  team,
+  setup,
+  catalogue,
+  settings,
+  localisationPlugin,
+  productionPlugin,
+  pspPlugin,
+  restaurantPlugin,
+  teamPlugin,
+  tradePlugin,
+] as const
 
 /** Taken as a union of each file's keys: merging the files' types would make every check of a key slow. */
 type KeysOf<Rows> = Rows extends unknown ? Extract<keyof Rows, string> : never
@@ -47,5 +79,5 @@ function dictionary(language: keyof TextRow): Dictionary {
   return texts
 }
 
-/** Written to once more after this: plugins add their own keys when they load, before any text is shown. */
+/** Stays writable for plugins that add keys of their own while they load, before any text is shown. */
 export const DICTIONARIES = { id: dictionary('id'), en: dictionary('en'), fr: dictionary('fr') }

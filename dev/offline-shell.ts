@@ -1,0 +1,37 @@
+import { createHash } from 'node:crypto'
+import { build, type Plugin } from 'vite'
+
+const WORKER = 'web/device/sw.ts'
+
+interface Built {
+  output: ReadonlyArray<{ type: string; code?: string }>
+}
+
+/** Adds the offline worker to the build, with the list of everything that was built: none can be forgotten. */
+export function offlineShell(): Plugin {
+  return {
+    name: 'offline-shell',
+    apply: 'build',
+    enforce: 'post',
+    async generateBundle(_options, bundle) {
+      const hash = createHash('sha256')
+      const names = Object.keys(bundle).sort()
+      for (const name of names) {
+        const file = bundle[name]
+        hash.update(name).update((file?.type === 'chunk' ? file.code : file?.source) ?? '')
+      }
+      const release = {
+        version: hash.digest('hex').slice(0, 12),
+        files: names.map((name) => (name === 'index.html' ? '' : name)),
+      }
+      const worker = (await build({
+        configFile: false,
+        logLevel: 'silent',
+        define: { RELEASE: JSON.stringify(release) },
+        build: { write: false, rollupOptions: { input: WORKER, output: { format: 'iife' } } },
+      })) as Built
+      const [chunk] = worker.output
+      this.emitFile({ type: 'asset', fileName: 'sw.js', source: chunk?.code ?? '' })
+    },
+  }
+}

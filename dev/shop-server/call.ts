@@ -1,0 +1,66 @@
+import type { PlainObject } from '../../shared/core/validate.ts'
+import type { Principal } from '../../web/device/envelope.ts'
+
+/** One request as the routes see it: who asks, and what. */
+export interface Call {
+  path: string
+  query: URLSearchParams
+  body: PlainObject
+  principal: Principal
+  /** The key or cookie it came with. */
+  token: string
+  /** Tag of the last answer that the caller holds. */
+  tag: string
+}
+
+export interface Answer {
+  status: number
+  /** JSON text, or the bytes of a photo. */
+  content: string | Buffer
+  headers?: Record<string, string>
+}
+
+export type Who = Principal['kind'] | 'anyone' | 'display'
+export type Route = (call: Call) => unknown
+export type Routes = Readonly<Record<string, readonly [who: readonly Who[], route: Route]>>
+
+export class Refused extends Error {
+  readonly status: number
+  readonly code: string
+
+  constructor(status: number, code: string, message: string) {
+    super(message)
+    this.status = status
+    this.code = code
+  }
+}
+
+export function refuse(status: number, code: string, message: string): never {
+  throw new Refused(status, code, message)
+}
+
+export const answer = (status: number, body: unknown, headers: Record<string, string> = {}): Answer => ({
+  status,
+  content: JSON.stringify(body),
+  headers,
+})
+
+export const isAnswer = (value: unknown): value is Answer =>
+  value !== null && typeof value === 'object' && 'content' in value && 'status' in value
+
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
+/** Slows guessing down: after some failures for one name, it waits. */
+export function createAttempts(now: () => number, most = 10, forMs = 10 * 60_000) {
+  const failures = new Map<string, { count: number; until: number }>()
+
+  return function guarded<T>(name: string, work: () => T | null): T | null {
+    const known = failures.get(name)
+    const open = known && known.until > now() ? known : { count: 0, until: now() + forMs }
+    if (open.count >= most) refuse(429, 'RATE_LIMITED', 'Too many attempts. Wait a moment and try again.')
+    const result = work()
+    if (result === null) failures.set(name, { ...open, count: open.count + 1 })
+    else failures.delete(name)
+    return result
+  }
+}

@@ -1,0 +1,137 @@
+import { pricingState } from '../../shared/catalogue/snapshot.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { computeBasket } from '../../shared/sale/basket.ts'
+import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
+import type { Principal } from '../../web/device/envelope.ts'
+import type { Refusal } from '../../web/device/quarantine.ts'
+import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
+import { claimPrefix, prefixOf } from './devices.ts'
+import { assertAllowed } from './judge.ts'
+import { applied, catalogueOf, keep, type Shop } from './shop.ts'
+
+const MOST_COMMANDS = 100
+
+/** Grants prove who acted; nothing of them is kept. */
+function withoutGrants({ grant: _grant, approval, ...command }: ClientCommand): ClientCommand {
+  if (!approval) return command
+  const { grant: _approver, ...kept } = approval
+  return { ...command, approval: kept }
+}
+
+const prefixIn = ({ type, data }: ClientCommand) =>
+  type === 'sale.complete' && typeof data.number === 'string' ? data.number.replace(/-[^-]*$/, '') : ''
+
+function assertPrefix(shop: Shop, command: ClientCommand): void {
+  const owner = shop.prefixes.get(prefixIn(command)) ?? command.deviceId
+  if (owner !== command.deviceId) refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
+}
+
+function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal {
+  const { message, code } = error as { message: string; code?: string }
+  if (!code) console.error(`The command ${command.type} ${command.id} failed`, error)
+  const own = code === 'RECEIPT_PREFIX_TAKEN' && { receiptPrefix: prefixOf(shop, command.deviceId) }
+  const status = error instanceof Refused ? error.status : code ? 409 : 500
+  return { id: command.id, code: code ?? 'INTERNAL_ERROR', message, status, ...own }
+}
+
+/** What a refused sale or part had taken, as far as it can still be priced. */
+function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
+  const { type, data, at } = command
+  if (type === 'ticket.pay') return { amount: Number(data.amount) || 0, cash: null }
+  if (type !== 'sale.complete') return { amount: null, cash: null }
+  try {
+    const amount = computeBasket(pricingState(shop.state, catalogueOf(shop, command)?.snapshot), data, { at }).total
+    return { amount, cash: null }
+  } catch {
+    return { amount: null, cash: null }
+  }
+}
+
+function keepRefusal(shop: Shop, command: ClientCommand, { code = '', message = '', status }: Refusal): void {
+  const row = {
+    commandId: command.id,
+    type: command.type,
+    code,
+    message,
+    status: status ?? null,
+    deviceId: command.deviceId,
+    deviceName: shop.devices.get(command.deviceId)?.name ?? '',
+    number: textOf(command.data.number),
+    ...moneyOf(shop, command),
+    at: command.at,
+    rejectedAt: new Date(shop.now()).toISOString(),
+    accepted: false,
+    storeId: textOf(command.data.storeId) || shop.devices.get(command.deviceId)?.storeId || 'main',
+  }
+  keep(shop, { kind: 'refused', row })
+}
+
+type Verdict = { state: State } | { refusal: Refusal }
+
+/** The state with the command in it, or why it is refused. */
+function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdict {
+  try {
+    if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
+    assertAllowed(shop, command, principal)
+    assertPrefix(shop, command)
+    assertRefundAdmissible(shop.state, command)
+    return { state: applied(shop, command) }
+  } catch (error) {
+    return { refusal: refusalOf(shop, command, error) }
+  }
+}
+
+/** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
+function accept(shop: Shop, command: ClientCommand, principal: Principal): Refusal | null {
+  // Its answer was lost, and the device sent it again.
+  if (shop.accepted.get(command.id) === command.deviceId) return null
+  const verdict = judged(shop, command, principal)
+  if ('refusal' in verdict) {
+    keepRefusal(shop, command, verdict.refusal)
+    return verdict.refusal
+  }
+  keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+  const prefix = prefixIn(command)
+  if (prefix) claimPrefix(shop, prefix, command.deviceId)
+  return null
+}
+
+const isCommand = (value: unknown): value is ClientCommand =>
+  isPlainObject(value) && typeof value.id === 'string' && typeof value.type === 'string' && isPlainObject(value.data)
+
+export function commandRoutes(shop: Shop): Routes {
+  function push({ body, principal }: Call) {
+    const { commands, carried } = body
+    if (carried !== undefined) refuse(501, 'NOT_AVAILABLE', 'Commands of other tills are not taken in this version')
+    if (!Array.isArray(commands) || commands.length > MOST_COMMANDS || !commands.every(isCommand)) {
+      return refuse(400, 'INVALID_COMMANDS', 'commands must be a list of at most 100 commands')
+    }
+    const accepted: string[] = []
+    const rejected: Refusal[] = []
+    for (const command of commands) {
+      const refusal = accept(shop, command, principal)
+      if (refusal) rejected.push(refusal)
+      else accepted.push(command.id)
+    }
+    // Nobody hears that a command is accepted before it is on the disk.
+    shop.journal.flush()
+    return answer(rejected.length ? 409 : 200, {
+      accepted,
+      rejected,
+      ...(rejected.length && { error: rejected[0]?.message, code: rejected[0]?.code }),
+    })
+  }
+
+  function rejections({ query }: Call) {
+    const storeId = query.get('storeId')
+    const rows = [...shop.refusals.values()].filter((row) => !storeId || row.storeId === storeId)
+    return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }
+  }
+
+  return {
+    'POST /api/commands': [['owner', 'device', 'staff'], push],
+    'GET /api/rejections': [['owner'], rejections],
+  }
+}

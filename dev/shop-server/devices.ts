@@ -1,0 +1,115 @@
+import { randomInt } from 'node:crypto'
+import { assertId, findById, type PlainObject } from '../../shared/core/validate.ts'
+import { receiptPrefix } from '../../web/device/numbering.ts'
+import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
+import type { Device } from './records.ts'
+import { issue } from './secrets.ts'
+import { keep, type Shop } from './shop.ts'
+
+const CODE_SIGNS = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
+const CODE_LENGTH = 10
+const CODE_MS = 10 * 60_000
+const STALE_MS = 3 * 86_400_000
+
+/** The prefix that a device numbers its receipts with: never another's. */
+export function prefixOf(shop: Shop, deviceId: string): string {
+  const own = [...shop.prefixes].findLast(([, owner]) => owner === deviceId)?.[0]
+  if (own) return own
+  for (let turn = 0; ; turn++) {
+    const prefix = receiptPrefix(null, turn ? `${deviceId}#${turn}` : deviceId)
+    if (shop.prefixes.has(prefix)) continue
+    keep(shop, { kind: 'prefix', prefix, deviceId })
+    return prefix
+  }
+}
+
+/** A prefix that nobody used yet belongs to the device that sold with it first. */
+export function claimPrefix(shop: Shop, prefix: string, deviceId: string): void {
+  if (!shop.prefixes.has(prefix)) keep(shop, { kind: 'prefix', prefix, deviceId })
+}
+
+interface SetupCode {
+  storeId: string
+  expiresAt: number
+  used: boolean
+}
+
+export function deviceRoutes(shop: Shop): Routes {
+  const codes = new Map<string, SetupCode>()
+  const seen = new Map<string, { at: number; report: PlainObject }>()
+  const guarded = createAttempts(shop.now)
+
+  function storeId(value: unknown): string {
+    return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
+  }
+
+  function makeCode({ body }: Call) {
+    const code = Array.from({ length: CODE_LENGTH }, () => CODE_SIGNS[randomInt(CODE_SIGNS.length)]).join('')
+    const expiresAt = shop.now() + CODE_MS
+    codes.set(code, { storeId: storeId(body.storeId), expiresAt, used: false })
+    return { code, expiresAt: new Date(expiresAt).toISOString() }
+  }
+
+  function storeOfCode(typed: string, deviceId: string): string {
+    const code = guarded('code', () => codes.get(typed.toUpperCase().replace(/[\s-]/g, '')) ?? null)
+    if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
+    if (code.used) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
+    if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
+    if (shop.devices.get(deviceId)?.active) {
+      refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
+    }
+    code.used = true
+    return code.storeId
+  }
+
+  /** A device becomes a till: by a code made for a shop, or by the owner who stands at it. */
+  function enroll({ body, principal }: Call) {
+    const id = assertId(body.deviceId, 'deviceId', { command: true })
+    const code = textOf(body.code)
+    if (!code && principal.kind !== 'owner') refuse(403, 'FORBIDDEN', 'Owner access required')
+    const store = code ? storeOfCode(code, id) : storeId(body.storeId)
+    const name = textOf(body.name).slice(0, 120) || id
+    // What a device may do is never its own choice: here each one becomes a till.
+    const device: Device = { id, name, storeId: store, profile: 'till', active: true }
+    keep(shop, { kind: 'device', device })
+    prefixOf(shop, id)
+    const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId: store } })
+    return { token, deviceId: id, storeId: store }
+  }
+
+  function fleet() {
+    const devices = [...shop.devices.values()].map(({ id, name, active }) => {
+      const last = seen.get(id)
+      const quarantined = [...shop.refusals.values()].filter(
+        (row) => row.deviceId === id && !shop.accepted.has(row.commandId),
+      ).length
+      return {
+        id,
+        name,
+        active,
+        lastSeenAt: last ? new Date(last.at).toISOString() : null,
+        report: last?.report ?? null,
+        stale: last !== undefined && shop.now() - last.at > STALE_MS,
+        toRecover: !active && quarantined > 0,
+        pending: { quarantined, printToCheck: 0 },
+      }
+    })
+    const rejected = devices.reduce((count, device) => count + device.pending.quarantined, 0)
+    const incidents = { counters: { print: 0, payment: 0, rejected }, rows: [] }
+    return { devices, incidents, totals: { devices: devices.length } }
+  }
+
+  function report({ principal, body }: Call) {
+    if (principal.deviceId) seen.set(principal.deviceId, { at: shop.now(), report: body })
+    return { ok: true }
+  }
+
+  return {
+    'POST /api/devices/enroll-code': [['owner'], makeCode],
+    'POST /api/devices/enroll': [['anyone'], enroll],
+    'POST /api/fleet/report': [['device'], report],
+    'GET /api/fleet': [['owner'], fleet],
+    'GET /api/notices': [['owner', 'device', 'staff'], () => ({ client: {} })],
+    'GET /api/app/latest': [['owner', 'device', 'staff'], () => ({ releases: [] })],
+  }
+}

@@ -1,0 +1,158 @@
+import { randomInt, randomUUID } from 'node:crypto'
+import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
+import { issue } from './secrets.ts'
+import { keep, type Shop } from './shop.ts'
+
+const CODE_SIGNS = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
+const CODE_LENGTH = 6
+const CODE_MS = 10 * 60_000
+/** A till publishes every 15 seconds; a display asks again as soon as it was answered. */
+const ALIVE_MS = 40_000
+const WAIT_MS = 20_000
+
+interface Display {
+  id: string
+  name: string
+  lastSeen: number
+}
+
+/** What a till shows its customers now, and who looks at it. It lives in memory: the till sends it again. */
+interface Stage {
+  seq: number
+  publishedAt: number
+  snapshot?: unknown
+  pairing?: { code: string; expiresAt: number }
+  displays: Map<string, Display>
+  signatures: Map<string, string>
+  waiting: Set<() => void>
+}
+
+export function displayRoutes(shop: Shop): Routes {
+  const stages = new Map<string, Stage>()
+  const guarded = createAttempts(shop.now)
+
+  function stageOf(tillId: string): Stage {
+    const known = stages.get(tillId)
+    if (known) return known
+    const displays = new Map<string, Display>()
+    const stage: Stage = { seq: 0, publishedAt: 0, displays, signatures: new Map(), waiting: new Set() }
+    for (const [id, secret] of shop.secrets) {
+      if (secret.tillId === tillId) displays.set(id, { id, name: 'Customer display', lastSeen: 0 })
+    }
+    stages.set(tillId, stage)
+    return stage
+  }
+
+  /** An enrolled till speaks for itself only. */
+  function tillOf({ principal, body, query }: Call): Stage {
+    const tillId = textOf(body.tillId) || query.get('tillId') || ''
+    if (!tillId || (principal.kind === 'device' && principal.deviceId !== tillId)) {
+      refuse(403, 'FORBIDDEN', 'This display belongs to another till')
+    }
+    return stageOf(tillId)
+  }
+
+  const isPending = ({ pairing }: Stage) => pairing !== undefined && pairing.expiresAt > shop.now()
+  const summary = (stage: Stage) => ({ displays: stage.displays.size > 0, pending: isPending(stage) })
+
+  function pair(call: Call) {
+    const code = Array.from({ length: CODE_LENGTH }, () => CODE_SIGNS[randomInt(CODE_SIGNS.length)]).join('')
+    const expiresAt = shop.now() + CODE_MS
+    tillOf(call).pairing = { code, expiresAt }
+    return { code, expiresAt: new Date(expiresAt).toISOString() }
+  }
+
+  function list(call: Call) {
+    const stage = tillOf(call)
+    const items = [...stage.displays.values()].map(({ id, name, lastSeen }) => ({
+      id,
+      name,
+      lastSeen: lastSeen ? new Date(lastSeen).toISOString() : '',
+      online: shop.now() - lastSeen < ALIVE_MS,
+    }))
+    return { items, ...summary(stage) }
+  }
+
+  function disconnect({ path, principal }: Call) {
+    const id = decodeURIComponent(path.split('/').at(-1) ?? '')
+    const tillId = shop.secrets.get(id)?.tillId
+    if (!tillId || (principal.kind === 'device' && principal.deviceId !== tillId)) refuse(404, 'NOT_FOUND', 'Not found')
+    keep(shop, { kind: 'secret', name: id, secret: null })
+    stageOf(tillId ?? '').displays.delete(id)
+    return { ok: true }
+  }
+
+  function publish(call: Call) {
+    const stage = tillOf(call)
+    const changed = JSON.stringify(stage.snapshot) !== JSON.stringify(call.body.snapshot)
+    Object.assign(stage, { snapshot: call.body.snapshot, publishedAt: shop.now() })
+    if (changed) {
+      stage.seq += 1
+      for (const wake of stage.waiting) wake()
+    }
+    return summary(stage)
+  }
+
+  function signature(call: Call) {
+    const image = tillOf(call).signatures.get(call.query.get('id') ?? '')
+    return image ? { status: 'signed', image } : { status: 'waiting' }
+  }
+
+  function claim({ body }: Call) {
+    const typed = textOf(body.code).toUpperCase()
+    const found = guarded('display', () => {
+      return [...stages].find(([, stage]) => isPending(stage) && stage.pairing?.code === typed) ?? null
+    })
+    if (!found) return refuse(404, 'NOT_FOUND', 'Unknown or expired code')
+    const [tillId, stage] = found
+    const id = randomUUID()
+    delete stage.pairing
+    stage.displays.set(id, { id, name: textOf(body.name).slice(0, 60) || 'Customer display', lastSeen: shop.now() })
+    return { token: issue(shop, { kind: 'display', tillId }, id) }
+  }
+
+  /** The display's own stage: its token names it. */
+  function ownStage({ token }: Call): Stage {
+    const id = token.slice(0, token.lastIndexOf('.'))
+    const stage = stageOf(shop.secrets.get(id)?.tillId ?? '')
+    const display = stage.displays.get(id)
+    if (display) display.lastSeen = shop.now()
+    return stage
+  }
+
+  async function feed(call: Call) {
+    const stage = ownStage(call)
+    const since = Number(call.query.get('since')) || 0
+    if (stage.seq === since) {
+      await new Promise<void>((resolve) => {
+        const wake = () => {
+          clearTimeout(timer)
+          stage.waiting.delete(wake)
+          resolve()
+        }
+        const timer = setTimeout(wake, WAIT_MS)
+        stage.waiting.add(wake)
+      })
+    }
+    const { seq, snapshot, publishedAt } = stage
+    return { seq, online: shop.now() - publishedAt < ALIVE_MS, ...(seq !== since && { snapshot }) }
+  }
+
+  function sign(call: Call) {
+    const image = textOf(call.body.image)
+    if (!image.startsWith('data:image/png;base64,')) refuse(400, 'INVALID_MEDIA', 'A signature is a PNG image')
+    ownStage(call).signatures.set(textOf(call.body.id), image)
+    return { ok: true }
+  }
+
+  return {
+    'POST /api/display/pair': [['owner', 'device', 'staff'], pair],
+    'GET /api/display/list': [['owner', 'device', 'staff'], list],
+    'POST /api/display/publish': [['owner', 'device', 'staff'], publish],
+    'GET /api/display/signature': [['owner', 'device', 'staff'], signature],
+    'DELETE /api/display/': [['owner', 'device', 'staff'], disconnect],
+    'POST /api/display/claim': [['anyone'], claim],
+    'GET /api/display/feed': [['display'], feed],
+    'POST /api/display/sign': [['display'], sign],
+  }
+}

@@ -1,0 +1,93 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Connect, Plugin } from 'vite'
+import { answer, Refused, refuse } from './call.ts'
+import { fileJournal } from './journal.ts'
+import { createShopServer, type ShopServer } from './server.ts'
+
+const JOURNAL = '.data/shop.jsonl'
+const MOST_BYTES = 2_500_000
+const THIS_MACHINE: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
+const LOOPBACK = /^(::1|(::ffff:)?127\.)/
+
+const hostOf = (url: string) => (URL.canParse(url) ? new URL(url) : null)
+
+/** Only pages that this machine serves to itself: a name on the internet may point here, and another site may ask. */
+function assertLocal({ headers, socket, method }: IncomingMessage): void {
+  const host = hostOf(`http://${headers.host}`)
+  if (!host || !THIS_MACHINE.includes(host.hostname) || !LOOPBACK.test(socket.remoteAddress ?? '')) {
+    refuse(403, 'ORIGIN_DENIED', 'This server answers this machine only')
+  }
+  if (method !== 'GET' && headers.origin && hostOf(headers.origin)?.host !== host?.host) {
+    refuse(403, 'ORIGIN_DENIED', 'This address may not use the server')
+  }
+}
+
+async function readText(request: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of request) {
+    size += part.length
+    if (size > MOST_BYTES) refuse(413, 'BODY_TOO_LARGE', 'The data sent is too large')
+    parts.push(part)
+  }
+  return Buffer.concat(parts).toString()
+}
+
+async function respond(server: ShopServer, request: IncomingMessage, url: string) {
+  try {
+    assertLocal(request)
+    const body = await readText(request)
+    return await server.handle({ method: request.method ?? 'GET', url, headers: request.headers, body })
+  } catch (error) {
+    if (error instanceof Refused) return answer(error.status, { error: error.message, code: error.code })
+    throw error
+  }
+}
+
+async function serve(server: ShopServer, request: IncomingMessage, response: ServerResponse, url: string) {
+  const { status, content, headers } = await respond(server, request, url)
+  response.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store', ...headers })
+  response.end(status === 304 ? undefined : content)
+}
+
+/** Short addresses that people type or scan; a link's fragment stays with the browser. */
+const SHORT_CUTS: Readonly<Record<string, string>> = { console: 'mode=console', enroll: 'enroll=1' }
+
+function shortCut(url: string): string | null {
+  const [path = '', query = ''] = url.split('?')
+  const name = /\/([a-z]+)\/?$/.exec(path)?.[1] ?? ''
+  const parameter = SHORT_CUTS[name]
+  if (!parameter) return null
+  const folder = path.replace(/[a-z]+\/?$/, '')
+  return `${folder}?${[parameter, query].filter(Boolean).join('&')}`
+}
+
+function middleware(server: ShopServer): Connect.NextHandleFunction {
+  return (request, response, next) => {
+    const url = request.url ?? '/'
+    // The application may stand in a folder of its own, with the calls of its pages under it.
+    const at = url.split('?')[0]?.indexOf('/api/') ?? -1
+    if (at >= 0) return void serve(server, request, response, url.slice(at)).catch(next)
+    const target = request.method === 'GET' ? shortCut(url) : null
+    if (!target) return next()
+    response.writeHead(302, { location: target }).end()
+  }
+}
+
+function openServer(): ShopServer {
+  const server = createShopServer({ journal: fileJournal(JOURNAL) })
+  if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
+    console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
+    console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')
+  }
+  return server
+}
+
+/** A shop server of its own for `vite` and `vite preview`, on this machine only. */
+export function shopServer(): Plugin {
+  return {
+    name: 'shop-server',
+    configureServer: ({ middlewares }) => void middlewares.use(middleware(openServer())),
+    configurePreviewServer: ({ middlewares }) => void middlewares.use(middleware(openServer())),
+  }
+}

@@ -1,0 +1,87 @@
+import { approvalVerdict } from '../../shared/access/approvals.ts'
+import { decide, storeView } from '../../shared/access/decision.ts'
+import { DENIALS } from '../../shared/access/denials.ts'
+import { profileDecision } from '../../shared/access/device-profile.ts'
+import { rightsVersion, staffRole } from '../../shared/access/roles.ts'
+import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { Principal } from '../../web/device/envelope.ts'
+import { Refused, refuse } from './call.ts'
+import { open } from './secrets.ts'
+import { catalogueOf, type Shop } from './shop.ts'
+
+/** Whether a command may be applied for whoever sent it. It refuses by throwing, with the code that the till shows. */
+
+/** Acts for the business when no member has proved their PIN. */
+const OWNER_KEY = 'owner'
+
+function deny(reason: keyof typeof DENIALS): never {
+  const { status, code, message } = DENIALS[reason]
+  return refuse(status, code, message)
+}
+
+/** A grant holds for one member on one device, as long as their rights are those it was given for. */
+function assertGrant(shop: Shop, text: unknown, staffId: string, command: ClientCommand): void {
+  const grant = open(shop, text, ['grant'])?.grant
+  if (!grant || grant.deviceId !== command.deviceId) {
+    throw new Refused(403, 'STAFF_GRANT_INVALID', 'This staff grant was not given for this device')
+  }
+  if (grant.staffId !== staffId) refuse(403, 'STAFF_ACTOR_MISMATCH', 'This operation was signed by another member')
+  // What was done offline counts from when it was done.
+  if (grant.expiresAt <= Date.parse(command.at)) refuse(403, 'STAFF_GRANT_EXPIRED', 'This staff grant had expired')
+  const member = findById(shop.state.staff, staffId)
+  if (member?.active === false || grant.rightsVersion !== rightsVersion(shop.state, member)) deny('grantRevoked')
+  const shopOfDevice = shop.devices.get(command.deviceId)?.storeId ?? null
+  if (grant.storeId !== shopOfDevice) deny('grantStore')
+}
+
+function assertActor(shop: Shop, command: ClientCommand, principal: Principal): void {
+  const { actor, grant, deviceId } = command
+  if (principal.kind === 'device' && principal.deviceId !== deviceId) {
+    refuse(403, 'FORBIDDEN', 'This operation belongs to another device')
+  }
+  if (principal.kind === 'staff' && principal.staffId === actor) {
+    if (!staffStoresAllow(shop.state, findById(shop.state.staff, actor), command.type, command.data)) deny('otherShop')
+    return
+  }
+  if (principal.kind === 'owner' && actor === OWNER_KEY && !grant) return
+  if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
+  assertGrant(shop, grant, actor, command)
+}
+
+function assertApprover(shop: Shop, command: ClientCommand): void {
+  const { approval, actor } = command
+  // An owner approves their own operation with the proof that the operation itself carries.
+  if (!approval || (approval.self === true && approval.staffId === actor)) return
+  try {
+    assertGrant(shop, approval.grant, approval.staffId, command)
+  } catch {
+    refuse(403, 'APPROVAL_GRANT_INVALID', 'The approver has no valid grant on this device')
+  }
+}
+
+export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal): void {
+  const { type, entity, data, actor, deviceId, approval } = command
+  assertActor(shop, command, principal)
+  assertApprover(shop, command)
+
+  const { state } = shop
+  const bound = principal.kind === 'device' ? (shop.devices.get(deviceId)?.storeId ?? null) : null
+  const storeId = bound ?? writeStores(type, data, state)[0] ?? null
+  const member = findById(state.staff, actor)
+  if (!staffInStore(state, member, bound)) deny('staffStore')
+  const role = staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
+
+  const access = { role, type, entity, data, state, actorId: actor }
+  const decision = decide({ ...access, side: 'server', boundStoreId: bound, deviceId })
+  if (!decision.ok) refuse(decision.status, decision.code, decision.message)
+  const fits = profileDecision(shop.devices.get(deviceId)?.profile, access)
+  if (!fits.ok) refuse(fits.status, fits.code, fits.message)
+
+  const catalogue = catalogueOf(shop, command)
+  const seen = storeView(state, storeId)
+  const priced = { catalog: catalogue?.snapshot ?? null, caps: catalogue?.caps ?? null }
+  const verdict = approvalVerdict({ ...access, ...priced, state: seen, approval })
+  if (!verdict.ok) refuse(verdict.status, verdict.code, verdict.message)
+}

@@ -1,0 +1,32 @@
+import { createHash, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
+import type { Secret } from './records.ts'
+import { keep, type Shop } from './shop.ts'
+
+const hashOf = (text: string) => createHash('sha256').update(text).digest()
+
+export function sameText(one: string, other: string): boolean {
+  return timingSafeEqual(hashOf(one), hashOf(other))
+}
+
+/** Makes a secret, `<name>.<random text>`: the name finds it, the rest proves it. */
+export function issue(shop: Shop, facts: Omit<Secret, 'hash'>, name: string = randomUUID()): string {
+  const proof = randomBytes(24).toString('base64url')
+  keep(shop, { kind: 'secret', name, secret: { ...facts, hash: hashOf(proof).toString('hex') } })
+  return `${name}.${proof}`
+}
+
+export function revoke(shop: Shop, text: string): void {
+  const name = text.slice(0, text.lastIndexOf('.'))
+  if (open(shop, text)) keep(shop, { kind: 'secret', name, secret: null })
+}
+
+/** What the text opens, if it was issued here and still holds. */
+export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][]): Secret | null {
+  if (typeof text !== 'string') return null
+  const at = text.lastIndexOf('.')
+  const secret = shop.secrets.get(text.slice(0, Math.max(0, at)))
+  const proven = timingSafeEqual(hashOf(text.slice(at + 1)), Buffer.from(secret?.hash ?? '0'.repeat(64), 'hex'))
+  return secret && proven && (!kinds || kinds.includes(secret.kind)) ? secret : null
+}
+
+export const encodedFacts = (facts: object): string => Buffer.from(JSON.stringify(facts)).toString('base64url')

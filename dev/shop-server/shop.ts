@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto'
+import { roleList } from '../../shared/access/roles.ts'
+import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { createState } from '../../shared/engine/state.ts'
+import { changesCatalog } from '../../web/device/enqueue.ts'
+import type { Journal } from './journal.ts'
+import { type Photos, withReferences } from './media.ts'
+import type { Device, JournalRow, LoggedRefusal, Password, Secret } from './records.ts'
+
+/** The catalogue as it stood at one moment, with the ceilings that the tills then had. */
+interface Catalogue {
+  snapshot: CatalogSnapshot
+  caps: ReturnType<typeof roleList>
+}
+
+/** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */
+export interface Shop {
+  journal: Journal
+  now(): number
+  id: string
+  state: State
+  /** Device of each accepted command, so that one sent twice counts once. */
+  accepted: Map<string, string>
+  refusals: Map<string, LoggedRefusal>
+  /** By the id of the command that made them. */
+  catalogues: Map<string, Catalogue>
+  catalogVersion: string
+  devices: Map<string, Device>
+  prefixes: Map<string, string>
+  secrets: Map<string, Secret>
+  passwords: Map<string, Password>
+  photos: Photos
+  /** Rows that a device can see in the state it gets. */
+  changes: number
+}
+
+export interface ShopOptions {
+  journal: Journal
+  /** What a new shop starts from; the same at every start, for the journal holds changes only. */
+  firstState?: () => State
+  now?: () => number
+}
+
+const FIRST_CATALOGUE = 'start'
+
+/** Lets rows that did not change stand once in memory, however many catalogues hold them. */
+function sharedRows(snapshot: CatalogSnapshot, previous: CatalogSnapshot | undefined): CatalogSnapshot {
+  const known = new Map((previous?.items ?? []).map((item) => [item.id, item]))
+  const items = (snapshot.items ?? []).map((item) => {
+    const before = known.get(item.id)
+    return before && JSON.stringify(before) === JSON.stringify(item) ? before : item
+  })
+  return { ...snapshot, items }
+}
+
+function freezeCatalogue(shop: Shop, version: string): void {
+  const previous = shop.catalogues.get(shop.catalogVersion)?.snapshot
+  const snapshot = sharedRows(buildCatalogSnapshot(shop.state), previous)
+  shop.catalogues.set(version, { snapshot, caps: roleList(shop.state) })
+  shop.catalogVersion = version
+}
+
+/** A till names the catalogue after its own change `command:<id>`, until the server's name for it arrives. */
+export function catalogueOf(shop: Shop, { type, catalogVersion = '' }: ClientCommand): Catalogue | undefined {
+  return type === 'sale.complete' ? shop.catalogues.get(catalogVersion.replace(/^(command|shop):/, '')) : undefined
+}
+
+/** The state with one command more; it raises the engine's refusal. */
+export function applied(shop: Shop, command: ClientCommand): State {
+  return applyWithCatalog(shop.state, command, catalogueOf(shop, command)?.snapshot, applyCommand)
+}
+
+/** What the shop is after a row. The state of a command is given when it was computed already. */
+function take(shop: Shop, row: JournalRow, state?: State): void {
+  if (row.kind === 'shop') shop.id = row.id
+  if (row.kind === 'refused') shop.refusals.set(row.row.commandId, row.row)
+  if (row.kind === 'prefix') shop.prefixes.set(row.prefix, row.deviceId)
+  if (row.kind === 'device') shop.devices.set(row.device.id, row.device)
+  if (row.kind === 'password') shop.passwords.set(row.staffId, row)
+  if (row.kind === 'secret' && row.secret) shop.secrets.set(row.name, row.secret)
+  if (row.kind === 'secret' && !row.secret) shop.secrets.delete(row.name)
+  if (row.kind === 'command') {
+    const { command } = row
+    shop.state = state ?? applied(shop, command)
+    shop.accepted.set(command.id, command.deviceId)
+    // A till sends an item back with the reference of its photo: the photo itself must stay.
+    withReferences(shop.photos, JSON.stringify(command.data))
+    if (changesCatalog(command) || command.entity === 'roles') freezeCatalogue(shop, command.id)
+  }
+  if (row.kind === 'command' || row.kind === 'device' || row.kind === 'prefix') shop.changes += 1
+}
+
+/** Writes a row down before anything else knows of it. */
+export function keep(shop: Shop, row: JournalRow, state?: State): void {
+  shop.journal.append(row)
+  take(shop, row, state)
+}
+
+export function openShop({ journal, firstState = createState, now = Date.now }: ShopOptions): Shop {
+  const shop: Shop = {
+    journal,
+    now,
+    id: '',
+    state: firstState(),
+    accepted: new Map(),
+    refusals: new Map(),
+    catalogues: new Map(),
+    catalogVersion: FIRST_CATALOGUE,
+    devices: new Map(),
+    prefixes: new Map(),
+    secrets: new Map(),
+    passwords: new Map(),
+    photos: new Map(),
+    changes: 0,
+  }
+  freezeCatalogue(shop, FIRST_CATALOGUE)
+  for (const [index, row] of journal.rows.entries()) {
+    try {
+      take(shop, row)
+    } catch (error) {
+      const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
+      throw new Error(
+        `Row ${index + 1} of the shop's journal${command} no longer applies: ${(error as Error).message}. ` +
+          'Nothing was changed. Move the journal away to start a new shop.',
+      )
+    }
+  }
+  if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
+  return shop
+}

@@ -1,0 +1,196 @@
+import { expect, test } from 'vitest'
+import { buildCatalogSnapshot } from '../catalogue/snapshot.ts'
+import type { PlainObject } from '../core/validate.ts'
+import type { Approval } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { Role } from '../schemas/roles.ts'
+import { item, shop } from '../testing/shop.ts'
+import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
+import { approvalVerdict } from './approvals.ts'
+import type { PermissionId } from './permissions.ts'
+import { DEFAULT_ROLES } from './roles.ts'
+
+const COMP = { comp: true, name: 'Guest' }
+const percent = (value: number) => ({ type: 'percent', value, name: 'Regular' })
+const line = (itemId: string, discount?: unknown, quantity = 1) => ({
+  itemId,
+  quantity,
+  ...(discount ? { discount } : {}),
+})
+const sale = (...lines: unknown[]) => ({ lines, payments: [] })
+
+const SHIFT = { id: 'shift', storeId: 'main', staffId: 'ana', actor: 'ana', deviceId: 'd', note: '', openedAt: '' }
+const TICKET = { id: 'T', storeId: 'main', lines: [{ id: '1', itemId: 'coffee', quantity: 3 }] }
+const SLIP = {
+  id: 'k',
+  ticketId: 'T',
+  stationId: 'bar',
+  snapshot: [{ itemId: 'coffee', variantId: null, quantity: 3 }],
+}
+
+function business(more: Partial<State> = {}): State {
+  return shop({
+    staff: [
+      { id: 'owner', name: 'Owner', role: 'owner' },
+      { id: 'mia', name: 'Mia', role: 'manager' },
+      { id: 'max', name: 'Max', role: 'manager', active: false },
+      { id: 'ana', name: 'Ana', role: 'cashier' },
+    ],
+    items: [item('coffee', 10_000), item('tea', 5_000), item('odd', 4_999), item('feast', 200_000)],
+    discounts: [{ id: 'family', name: 'Family', type: 'percent', value: 5, active: true, restricted: true }],
+    customers: [{ id: 'c', name: 'Budi', points: 20_000 }],
+    settings: { ...shop().settings, pointsValue: 1 },
+    tickets: [TICKET],
+    kitchenOrders: [SLIP] as unknown as State['kitchenOrders'],
+    shifts: [{ ...SHIFT, startingCash: 100_000, status: 'open' }],
+    ...more,
+  })
+}
+
+function withRole(id: string, more: Partial<Role>): Role[] {
+  return DEFAULT_ROLES.map((role) => (role.id === id ? { ...role, ...more } : role))
+}
+
+function withStore(more: Partial<State['stores'][number]>): Partial<State> {
+  return { stores: [{ id: 'main', name: 'Main', ...more }] }
+}
+
+function needs(
+  role: string,
+  type: string,
+  data: PlainObject,
+  more: Partial<State> = {},
+  input: Partial<NeedsRequest> = {},
+) {
+  return approvalNeeds(business(more), { role, type, data, ...input })
+}
+
+const points = { ...sale(line('feast')), customerId: 'c', discount: 50_000, redeemedPoints: 20_000 }
+
+test.each<[string, ReturnType<typeof needs>, unknown[]]>([
+  ['a discount at the ceiling', needs('cashier', 'sale.complete', sale(line('coffee', percent(20)))), []],
+  [
+    'a discount just above it',
+    needs('cashier', 'sale.complete', sale(line('coffee', percent(20.01), 100))),
+    [{ action: 'discount', percent: 20.01, limit: 20 }],
+  ],
+  ['20.004 %, which is 20 %', needs('cashier', 'sale.complete', sale(line('odd', 1_000))), []],
+  [
+    'the lower of the shop’s ceiling and the role’s',
+    needs('cashier', 'sale.complete', sale(line('coffee', percent(12))), {
+      ...withStore({ maxDiscountPercent: 15 }),
+      roles: withRole('cashier', { limits: { discountPercent: 10 } }),
+    }),
+    [{ action: 'discount', percent: 12, limit: 10 }],
+  ],
+  [
+    'a discount without what points paid of it',
+    needs('cashier', 'sale.complete', points, withStore({ maxDiscountPercent: 14 })),
+    [{ action: 'discount', percent: 15, limit: 14 }],
+  ],
+  ['any discount of a manager', needs('manager', 'sale.complete', sale(line('coffee', percent(90)))), []],
+  [
+    'every comp, together',
+    needs('manager', 'sale.complete', sale(line('coffee', COMP), line('tea', COMP))),
+    [{ action: 'comp', amount: 15_000 }],
+  ],
+  [
+    'a restricted preset',
+    needs('cashier', 'sale.complete', sale(line('coffee', { id: 'family' }), line('tea', { id: 'family' }))),
+    [{ action: 'restricted', discountIds: ['family'] }],
+  ],
+  [
+    'dishes taken off after the kitchen had them',
+    needs('waiter', 'ticket.save', { id: 'T', lines: [line('coffee')] }),
+    [{ action: 'void', amount: 20_000 }],
+  ],
+  [
+    'dishes never sent',
+    needs('waiter', 'ticket.save', { id: 'T', lines: [line('coffee')] }, { kitchenOrders: [] }),
+    [],
+  ],
+  [
+    'a ticket deleted with its lines',
+    needs('owner', 'ticket.delete', { id: 'T' }),
+    [{ action: 'ticket.delete', lines: 1 }],
+  ],
+  [
+    'a drawer at the tolerance',
+    needs('cashier', 'shift.close', { id: 'shift', actualCash: 90_000 }, withStore({ maxCashDifference: 10_000 })),
+    [],
+  ],
+  [
+    'a drawer beyond it',
+    needs(
+      'cashier',
+      'shift.close',
+      { id: 'shift', denominations: [{ value: 89_999, count: 1 }] },
+      withStore({ maxCashDifference: 10_000 }),
+    ),
+    [{ action: 'cash.difference', amount: -10_001, limit: 10_000 }],
+  ],
+  ['a drawer where nothing is tolerated or asked', needs('cashier', 'shift.close', { id: 'shift', actualCash: 0 }), []],
+  ['a refund by a cashier', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
+  ['another customer on a paid sale', needs('cashier', 'sale.setCustomer', {}), [{ action: 'customer' }]],
+  [
+    'what the role holds under a PIN',
+    needs('waiter', 'kitchen.send', {}, { roles: withRole('waiter', { approvals: ['kitchen.send'] }) }),
+    [{ action: 'permission', permissions: ['kitchen.send'] }],
+  ],
+])('measures %s', (_name, measured, expected) => {
+  expect(measured).toEqual(expected)
+})
+
+test('a sale is measured on the catalogue its basket is priced with', () => {
+  const catalog = buildCatalogSnapshot(business(withStore({ maxDiscountPercent: 50 })))
+  const changed = {
+    ...withStore({ maxDiscountPercent: 5 }),
+    items: [item('coffee', 99_000, { active: false })],
+  }
+  const paid = { ...sale(line('coffee', percent(30)), line('coffee', COMP)), ticketId: 'T' }
+  expect(needs('cashier', 'sale.complete', paid, changed, { catalog })).toEqual([
+    { action: 'comp', amount: 10_000 },
+    { action: 'void', amount: 10_000 },
+  ])
+  expect(needs('cashier', 'sale.complete', paid, changed)).toEqual([{ action: 'void', amount: 99_000 }])
+})
+
+test('role ceilings frozen with the sale hold over the present ones', () => {
+  const caps = [{ id: 'cashier', base: 'cashier', limits: { discountPercent: 3 } }]
+  expect(needs('cashier', 'sale.complete', sale(line('coffee', percent(5))), {}, { caps })).toEqual([
+    { action: 'discount', percent: 5, limit: 3 },
+  ])
+})
+
+function verdict(approval: Partial<Approval> | null, actorId = 'ana', more: Partial<State> = {}): string {
+  const state = business(more)
+  const role = state.staff.find((member) => member.id === actorId)?.role ?? ''
+  const data = sale(line('coffee', COMP))
+  const full = approval && { staffId: 'mia', actions: ['comp' as const], ...approval }
+  const result = approvalVerdict({ state, role, type: 'sale.complete', data, actorId, approval: full })
+  return result.ok ? 'approved' : result.reason
+}
+
+const without = (id: PermissionId) => DEFAULT_ROLES[1]?.permissions?.filter((held) => held !== id) ?? []
+
+test.each([
+  ['nobody', verdict(null), 'approvalRequired'],
+  ['a manager', verdict({}), 'approved'],
+  ['a manager who approved something else', verdict({ actions: ['discount'] }), 'approvalRequired'],
+  ['a manager for themselves', verdict({}, 'mia'), 'approvalSelf'],
+  ['the owner for themselves', verdict({ staffId: 'owner' }, 'owner'), 'approved'],
+  ['a colleague', verdict({ staffId: 'ana' }, 'owner'), 'approvalInvalid'],
+  ['a manager who left', verdict({ staffId: 'max' }), 'approvalInvalid'],
+  [
+    'a manager who may not sell',
+    verdict({}, 'ana', { roles: withRole('manager', { permissions: without('sale.complete') }) }),
+    'approvalInvalid',
+  ],
+  [
+    'a manager with a lower ceiling',
+    verdict({}, 'ana', { roles: withRole('manager', { limits: { compAmount: 9_999 } }) }),
+    'approverLimit',
+  ],
+])('a comp approved by %s', (_name, result, expected) => {
+  expect(result).toBe(expected)
+})

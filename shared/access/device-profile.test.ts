@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import type { State } from '../engine/model.ts'
+import { DEVICE_PROFILES, profileDecision, profilePageAllowed, profileProjection } from './device-profile.ts'
+
+const TYPED = { lines: [{ itemId: 'coffee', quantity: 1, price: 5 }] }
+const state = { tickets: [{ id: 'T', lines: [{ itemId: 'coffee', quantity: 1 }] }] }
+
+test.each([
+  ['sale.complete', {}, 'till'],
+  ['ticket.save', TYPED, 'till waiter'],
+  ['ticket.delete', { id: 'T' }, 'till waiter'],
+  ['ticket.bill', {}, 'till waiter'],
+  ['kitchen.status', {}, 'till waiter kitchen'],
+  ['staff.clock.in', {}, 'till waiter kitchen'],
+  ['task.complete', {}, 'till'],
+  ['production.reprint', {}, 'till'],
+])('%s passes on the right devices', (type, data, expected) => {
+  const allowed = DEVICE_PROFILES.filter((profile) => profileDecision(profile, { type, data, state }).ok)
+  expect(allowed.join(' ')).toBe(expected)
+})
+
+test('an unknown profile is a till', () => {
+  expect(profileDecision('tablet', { type: 'sale.complete' }).ok).toBe(true)
+  expect(profilePageAllowed(undefined, 'settings')).toBe(true)
+  expect(profilePageAllowed('kitchen', 'settings')).toBe(false)
+  expect(profileProjection(state as State, 'tablet')).toBe(state)
+})
+
+test('a phone for orders receives the open work and none of the history', () => {
+  const slip = (id: string, ticketId: string, status: string) => ({ id, ticketId, status })
+  const full = {
+    ...state,
+    items: [{ id: 'coffee' }],
+    sales: [{ id: 's' }],
+    shifts: [
+      { id: '1', status: 'open', staffId: 'ana', startingCash: 500 },
+      { id: '2', status: 'closed' },
+    ],
+    kitchenOrders: [slip('a', 'paid', 'preparing'), slip('b', 'paid', 'served'), slip('c', 'T', 'served')],
+    history: { from: '2026-01-01', days: 60, totalSales: 9 },
+  } as unknown as State
+  const seen = profileProjection(full, 'waiter')
+  expect(seen).toMatchObject({ items: full.items, tickets: full.tickets, sales: [] })
+  expect(seen.shifts).toEqual([{ id: '1', status: 'open', staffId: 'ana' }])
+  expect(seen.kitchenOrders.map((row) => row.id)).toEqual(['a', 'c'])
+  expect(seen.history).toMatchObject({ from: '2026-01-01', days: 60, partial: true, totalSales: 0, profile: 'waiter' })
+  expect(seen).not.toHaveProperty('bills')
+})

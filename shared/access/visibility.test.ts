@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { ReceiptRow } from '../sale/rows.ts'
+import type { Ticket } from '../tickets/rows.ts'
+import { billCopyRefused, receiptAddressAllowed, typedPrice } from './predicates.ts'
+import { saleVisible, ticketVisible } from './visibility.ts'
+
+test('a cashier sees their own sales, and a colleague’s while their shift is open', () => {
+  const sees = (row: object, status = 'open', role = 'cashier') => {
+    const shifts = [{ id: 'mine', staffId: 'ana', status }]
+    return saleVisible({ shifts }, { role, actorId: 'ana' }, row as ReceiptRow)
+  }
+  expect(sees({ staffId: 'ana', shiftId: 'mine' }, 'closed')).toBe(true)
+  expect(sees({ createdBy: 'ana' })).toBe(true)
+  expect(sees({ staffId: 'bob', shiftId: 'mine' })).toBe(true)
+  expect(sees({ staffId: 'bob', shiftId: 'mine' }, 'closed')).toBe(false)
+  expect(sees({ staffId: 'bob' }, 'closed', 'manager')).toBe(true)
+})
+
+test('a waiter sees the tickets they touched, or all where the shop shares them', () => {
+  const sees = (row: object, shared = false) =>
+    ticketVisible(
+      { stores: [{ id: 'main', ticketsVisibleToAll: shared }] },
+      { role: 'waiter', actorId: 'ana' },
+      row as Ticket,
+    )
+  expect(sees({ createdBy: 'ana', updatedBy: 'bob' })).toBe(true)
+  expect(sees({ createdBy: 'bob', updatedBy: 'bob' })).toBe(false)
+  expect(sees({ createdBy: 'bob' }, true)).toBe(true)
+})
+
+test('a copy of a bill is for managers where the shop says so', () => {
+  const state = {
+    stores: [{ id: 'main', billReprintRole: 'manager' }],
+    bills: [{ id: 'b', ticketId: 'T', storeId: 'main', revision: 3 }],
+  }
+  const refused = (base: 'cashier' | 'manager', revision: number) =>
+    billCopyRefused(base, 'ticket.bill', { ticketId: 'T', revision }, state)
+  expect([refused('cashier', 3), refused('cashier', 4), refused('manager', 3)]).toEqual([true, false, false])
+})
+
+test('receipts and statements of a named customer go to their own address', () => {
+  const state = {
+    customers: [{ id: 'c', email: 'Budi@Shop.id ' }],
+    accounts: [{ id: 'firm', customerId: 'c' }],
+    sales: [{ id: 's', customerId: 'c' }, { id: 'walk-in' }],
+  }
+  const receipt = (saleId: string, to: string) => receiptAddressAllowed({ saleId, to }, state)
+  const statement = (accountId: string, recipient: string) =>
+    receiptAddressAllowed({ accountId, recipient }, state, 'statement.email')
+  expect([receipt('s', 'budi@shop.id'), receipt('s', 'else@shop.id'), receipt('walk-in', 'else@shop.id')]).toEqual([
+    true,
+    false,
+    true,
+  ])
+  for (const account of ['firm', 'cust:c']) {
+    expect([statement(account, 'budi@shop.id'), statement(account, 'else@shop.id')]).toEqual([true, false])
+  }
+})
+
+test('only a new or changed price counts as typed', () => {
+  const state = { tickets: [{ id: 'T', lines: [{ id: '1', itemId: 'coffee', price: 500 }] }] }
+  const typed = (line: object) => typedPrice('ticket.save', { id: 'T', lines: [line] }, state)
+  expect([typed({ id: '1', price: 500 }), typed({ id: '1', price: 400 }), typed({ price: 500 }), typed({})]).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ])
+})

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { sum } from '../core/money.ts'
+import type { ReceiptRow } from '../sale/rows.ts'
+import { deepFreeze } from '../testing/shop.ts'
+import { demoSeedLabels } from './demo.ts'
+import { drawsOf } from './demo-draws.ts'
+import { demoHistory } from './demo-history.ts'
+import type { State } from './model.ts'
+import { createState } from './state.ts'
+
+const demo = deepFreeze(createState({ demo: true }))
+const evening = Date.parse('2024-05-10T15:00:00Z')
+const history = demoHistory(demo, { now: evening })
+const ids = (rows: readonly ReceiptRow[]) => rows.map((row) => row.id)
+
+test('the demo speaks the device’s language, and falls back where a name is missing', () => {
+  const labels = { ...demoSeedLabels((key) => key.toUpperCase()), 'item.cake': '' }
+  const state = createState({ demo: true, labels })
+  expect(state.stores.map((store) => store.name)).toEqual(['DEMO.SEED.STORE.MAIN', 'DEMO.SEED.STORE.WAREHOUSE'])
+  expect(state.items.find((item) => item.id === 'cake')?.name).toBe('Gâteau maison')
+  expect(Object.keys(state)).toEqual(Object.keys(createState()))
+  expect(state.staff.map((member) => member.pin)).toEqual(['8062', '8062', '8062'])
+})
+
+test('a day draws the same numbers everywhere', () => {
+  const draw = drawsOf('tobrena-demo:2024-05-10')
+  expect([draw(), draw()]).toEqual([0.43982064235024154, 0.6141115063801408])
+})
+
+test('thirty days of trade come out, and no receipt is lost on the way', () => {
+  const sales = ids(history.filter((row) => row.type === 'SALE'))
+  const days = [...new Set(sales.map((id) => id.slice(0, -3)))]
+  expect(days).toHaveLength(30)
+  for (const day of days) {
+    const made = sales.filter((id) => id.startsWith(day))
+    expect(made.length).toBeGreaterThanOrEqual(11)
+    expect(made).toEqual(made.map((_, index) => `${day}-${String(index + 1).padStart(2, '0')}`))
+  }
+  // 11 on a Friday, 0.44 × 6 more by chance, and 3 for a shop that has grown for thirty days.
+  expect(sales.filter((id) => id.startsWith('demo-2024-05-10'))).toHaveLength(17)
+})
+
+test('every receipt is whole, and money goes back the day it came', () => {
+  const times = history.map((row) => row.at)
+  expect(times).toEqual([...times].sort())
+  expect(times.every((at) => Date.parse(at) <= evening)).toBe(true)
+  for (const row of history) {
+    const paid = sum(row.payments, (payment) => payment.amount)
+    expect(paid).toBe(row.total)
+    if (row.type === 'SALE' && row.payments[0]?.type !== 'cash') expect(row.tendered).toBe(row.total)
+  }
+  const refunds = history.filter((row) => row.type === 'REFUND')
+  expect(refunds.length).toBeGreaterThan(5)
+  for (const refund of refunds) {
+    expect(new Date(Date.parse(refund.at) + 8 * 3_600_000).toISOString()).toContain(refund.id.slice(5, 15))
+  }
+})
+
+test('later in the day every earlier receipt is still there', () => {
+  const morning = demoHistory(demo, { now: Date.parse('2024-05-10T02:00:00Z') })
+  const later = demoHistory(demo, { now: Date.parse('2024-05-10T09:00:00Z') })
+  expect(later.length).toBeGreaterThan(morning.length)
+  expect(morning.every((row) => later.some((other) => JSON.stringify(other) === JSON.stringify(row)))).toBe(true)
+})
+
+test.each<[name: string, change: Partial<State>]>([
+  ['items', { items: demo.items.map((item) => ({ ...item, active: false })) }],
+  ['sellers', { staff: demo.staff.slice(2) }],
+  ['cash', { paymentMethods: demo.paymentMethods.slice(1) }],
+])('a shop without %s has no history', (_name, change) => {
+  expect(demoHistory({ ...demo, ...change })).toEqual([])
+})

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import { upsert } from '../testing/entities.ts'
+import { command, item, NOON, run, shop } from '../testing/shop.ts'
+import type { Command } from './command.ts'
+import { eventsFor } from './events.ts'
+import type { State } from './model.ts'
+
+const counted = { trackStock: true, stockByStore: { main: 10 } }
+const start = shop({
+  items: [
+    item('beans', 0, counted),
+    item('latte', 30_000, { components: [{ itemId: 'beans', quantity: 0.1 }] }),
+    item('mug', 80_000, counted),
+  ],
+  customers: [
+    { id: 'budi', name: 'Budi' },
+    { id: 'ana', name: 'Ana' },
+  ],
+})
+const lines = [
+  { itemId: 'latte', quantity: 1 },
+  { itemId: 'latte', quantity: 2, note: 'hot' },
+  { itemId: 'mug', quantity: 1 },
+]
+
+/** The events of the last of some commands. */
+function eventsOf(state: State, ...records: Command[]) {
+  const last = records.pop() as Command
+  const before = run(state, ...records)
+  return eventsFor(before, run(before, last), last)
+}
+const names = (events: ReturnType<typeof eventsFor>) => events.map((event) => `${event.type} ${event.resourceId}`)
+
+const ticket = command('ticket.save', { id: 't1', name: 'Table 1', lines })
+const sale = command('sale.complete', {
+  id: 's1',
+  ticketId: 't1',
+  customerId: 'budi',
+  lines,
+  payments: [{ methodId: 'cash', amount: 170_000 }],
+})
+
+test('paying a ticket tells of the receipt, each stock level, the ticket and its customer', () => {
+  const events = eventsOf(start, ticket, sale)
+  expect(names(events)).toEqual([
+    'sale.completed s1',
+    'stock.changed beans',
+    'stock.changed mug',
+    'ticket.closed t1',
+    'customer.updated budi',
+  ])
+  expect(events[0]).toMatchObject({ storeId: 'main', occurredAt: NOON, payload: { id: 's1', total: 170_000 } })
+  expect(events[1]?.payload).toEqual({
+    itemId: 'beans',
+    variantId: null,
+    storeId: 'main',
+    quantity: -0.3,
+    after: 9.7,
+    updatedAt: NOON,
+  })
+  expect(events[3]?.payload).toMatchObject({ closedBy: 'sale.complete', saleId: 's1' })
+})
+
+const all = lines.map((line, index) => ({ lineId: index + 1, quantity: line.quantity }))
+const refund = (data: object) => command('sale.refund', { id: 'r1', saleId: 's1', reason: 'Wrong', ...data })
+const pay = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 20_000 })
+const giveBack = command('ticket.refundPayment', { paymentId: 'p1', reason: 'Changed their mind' })
+const open = command('shift.open', { id: 'one', startingCash: 0 })
+
+test.each<[name: string, records: Command[], events: string[]]>([
+  ['a ticket opened', [ticket], ['ticket.opened t1']],
+  ['a part paid', [ticket, pay], ['ticket.paid t1']],
+  ['a part given back', [ticket, pay, giveBack], ['ticket.paymentRefunded t1']],
+  [
+    'a part refund',
+    [ticket, sale, refund({ lines: all.slice(2) })],
+    ['sale.refunded r1', 'stock.changed mug', 'customer.updated budi'],
+  ],
+  [
+    'a void',
+    [ticket, sale, refund({ lines: all, void: true })],
+    ['sale.voided r1', 'stock.changed beans', 'stock.changed mug', 'customer.updated budi'],
+  ],
+  ['a new item', [upsert('items', { id: 'tea', name: 'Tea', price: 1 })], ['item.updated tea']],
+  ['an item deleted', [command('entity.delete', { id: 'latte' }, { entity: 'items' })], ['item.deleted latte']],
+  ['a customer deleted', [command('entity.delete', { id: 'ana' }, { entity: 'customers' })], ['customer.deleted ana']],
+  ['a tax', [upsert('taxes', { id: 'vat', name: 'VAT', rate: 11 })], []],
+  ['a setting', [command('settings.update', { businessName: 'Warung' })], []],
+  ['a stock count', [command('stock.adjust', { itemId: 'mug', quantity: 2, reason: 'Count' })], ['stock.changed mug']],
+  ['a shift opened', [open], ['shift.opened one']],
+  ['a shift closed', [open, command('shift.close', { id: 'one', actualCash: 0 })], ['shift.closed one']],
+])('%s', (_name, records, events) => {
+  expect(names(eventsOf(start, ...records))).toEqual(events)
+})

@@ -1,0 +1,209 @@
+import { ENTITY_COMMANDS } from '../access/command-lists.ts'
+import type { Shift } from '../cash/rows.ts'
+import { isPlainObject, roundQuantity } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/rows.ts'
+import type { StockMovement } from '../stock/rows.ts'
+import type { Ticket, TicketPayment } from '../tickets/rows.ts'
+import type { Command } from './command.ts'
+import type { State } from './model.ts'
+
+/**
+ * What outside applications learn of an accepted command, told from the state before and after it. A record that never
+ * changes again travels whole; of any other only its id, and the application reads its current value back.
+ */
+
+/** Each event with the right that an integration key needs to receive it. */
+export const EVENT_SCOPES = Object.freeze({
+  'sale.completed': 'sales:read',
+  'sale.refunded': 'sales:read',
+  'sale.voided': 'sales:read',
+  'ticket.opened': 'sales:read',
+  'ticket.updated': 'sales:read',
+  'ticket.closed': 'sales:read',
+  'ticket.paid': 'sales:read',
+  'ticket.paymentRefunded': 'sales:read',
+  'stock.changed': 'stock:read',
+  'item.updated': 'catalog:read',
+  'item.deleted': 'catalog:read',
+  'customer.updated': 'customers:read',
+  'customer.deleted': 'customers:read',
+  'shift.opened': 'shifts:read',
+  'shift.closed': 'shifts:read',
+} as const)
+
+export type EventType = keyof typeof EVENT_SCOPES
+export const EVENT_TYPES = Object.freeze(Object.keys(EVENT_SCOPES) as EventType[])
+
+export interface IntegrationEvent {
+  type: EventType
+  storeId: string | null
+  resourceId: string | null
+  /** The business time: a till's clock when it was offline, never the server's. */
+  occurredAt: string | null
+  payload: object
+}
+
+/** Their commands leave the catalogue alone, so nothing of it is compared. */
+const KEEPS_ITEMS = [
+  'sale.complete',
+  'sale.refund',
+  'sale.repay',
+  'ticket.',
+  'kitchen.',
+  'receipt.',
+  'print.',
+  'drawer.',
+  'shift.',
+  'cash.move',
+  'stock.adjust',
+  'stock.transfer',
+  'staff.',
+]
+/** A sale moves an item's stock without changing the item. */
+const STOCK_KEYS = ['stock', 'stockByStore']
+
+interface Identified {
+  id?: string
+}
+
+interface Change<T> {
+  id: string
+  row: T
+  kind: 'created' | 'changed' | 'deleted'
+}
+
+function event(
+  type: EventType,
+  storeId: string | null | undefined,
+  resourceId: string | null | undefined,
+  occurredAt: string | null | undefined,
+  payload: object,
+): IntegrationEvent {
+  const text = (value: unknown) => (value === undefined || value === null ? null : String(value))
+  return { type, storeId: text(storeId), resourceId: text(resourceId), occurredAt: occurredAt ?? null, payload }
+}
+
+/** The rows a command appended: the tail of a list that only grows, found without comparing its rows. */
+function addedRows<T extends Identified>(before: readonly T[] = [], after: readonly T[] = []): T[] {
+  const last = before.length - 1
+  if (after.length > last && (last < 0 || after[last] === before[last])) return after.slice(last + 1)
+  const known = new Set(before.map((row) => row.id))
+  return after.filter((row) => row.id !== undefined && !known.has(row.id))
+}
+
+function byId<T extends Identified>(rows: readonly T[] = [], only: ReadonlySet<string> | null): Map<string, T> {
+  const index = new Map<string, T>()
+  for (const row of rows) {
+    if (row?.id !== undefined && (!only || only.has(String(row.id)))) index.set(String(row.id), row)
+  }
+  return index
+}
+
+function changedRows<T extends Identified>(
+  before: readonly T[] | undefined,
+  after: readonly T[] | undefined,
+  { only = null, ignore = [] }: { only?: ReadonlySet<string> | null; ignore?: readonly string[] } = {},
+): Change<T>[] {
+  const text = (row: T) => JSON.stringify(row, (key, value) => (ignore.includes(key) ? undefined : value))
+  const old = byId(before, only)
+  const current = byId(after, only)
+  const changes: Change<T>[] = []
+  for (const [id, row] of current) {
+    const previous = old.get(id)
+    if (!previous) changes.push({ id, row, kind: 'created' })
+    else if (previous !== row && text(previous) !== text(row)) changes.push({ id, row, kind: 'changed' })
+  }
+  for (const [id, row] of old) if (!current.has(id)) changes.push({ id, row, kind: 'deleted' })
+  return changes
+}
+
+function receiptEvent(row: ReceiptRow): IntegrationEvent {
+  const returned = row.type === 'REFUND' && row.void === true ? 'sale.voided' : 'sale.refunded'
+  return event(row.type === 'REFUND' ? returned : 'sale.completed', row.storeId, row.id, row.at, row)
+}
+
+function partEvent(part: TicketPayment): IntegrationEvent {
+  const { id, ticketId, kind = 'payment', methodId, amount, storeId = null } = part
+  const type = kind === 'refund' ? 'ticket.paymentRefunded' : 'ticket.paid'
+  return event(type, storeId, ticketId, part.at, { id, ticketId, kind, methodId, amount, storeId })
+}
+
+/** One event for each item, variant and store, whatever the number of its movements. */
+function stockEvents(movements: readonly StockMovement[], at: string): IntegrationEvent[] {
+  const slots = new Map<string, StockMovement[]>()
+  for (const movement of movements) {
+    const slot = JSON.stringify([movement.itemId, movement.variantId ?? null, movement.storeId])
+    slots.set(slot, [...(slots.get(slot) ?? []), movement])
+  }
+  return [...slots.values()].map((rows) => {
+    const { itemId, variantId = null, storeId, at: moved } = rows[0] as StockMovement
+    const quantity = rows.reduce((total, row) => roundQuantity(total + (Number(row.quantity) || 0)), 0)
+    const after = rows.at(-1)?.after ?? null
+    const updatedAt = moved ?? at
+    return event('stock.changed', storeId, itemId, updatedAt, {
+      itemId,
+      variantId,
+      storeId,
+      quantity,
+      after,
+      updatedAt,
+    })
+  })
+}
+
+function ticketEvent({ id, row, kind }: Change<Ticket>, command: Command, sale?: ReceiptRow): IntegrationEvent {
+  const { type, at, data } = command
+  const { storeId = null, revision = null } = row
+  const thin = { id, storeId, revision, updatedAt: at }
+  if (kind !== 'deleted') return event(kind === 'created' ? 'ticket.opened' : 'ticket.updated', storeId, id, at, thin)
+  const paid = type === 'sale.complete' && data.ticketId === id && sale
+  return event('ticket.closed', storeId, id, at, { ...thin, closedBy: type, ...(paid && { saleId: sale.id }) })
+}
+
+function shiftEvents(shift: Shift, previous: Shift | undefined, at: string): IntegrationEvent[] {
+  const { id, storeId = null, staffId = null, openedAt = at, closedAt } = shift
+  const opened = event('shift.opened', storeId, id, openedAt, { id, storeId, staffId, openedAt })
+  const closed = closedAt && !previous?.closedAt ? [event('shift.closed', storeId, id, closedAt, shift)] : []
+  return previous ? closed : [opened, ...closed]
+}
+
+/** The rows that an entity command writes, when they are of this collection; null for any other command. */
+function entityTargets(command: Command, collection: string): Set<string> | null {
+  if (!ENTITY_COMMANDS.includes(command.type)) return null
+  const { data } = command
+  if ((command.entity ?? data.entity) !== collection) return new Set()
+  const rows: unknown[] = command.type !== 'entity.import' ? [data] : Array.isArray(data.rows) ? data.rows : []
+  const ids = rows.map((row) => (isPlainObject(row) ? row.id : undefined))
+  return new Set(ids.filter((id) => id !== undefined && id !== null).map(String))
+}
+
+/** The customers a command may have changed; null for all of them. */
+function customerTargets(command: Command, sales: readonly ReceiptRow[], keepsItems: boolean): Set<string> | null {
+  const targets = entityTargets(command, 'customers')
+  if (targets || !keepsItems) return targets
+  return new Set(sales.flatMap((sale) => (sale.customerId ? [String(sale.customerId)] : [])))
+}
+
+export function eventsFor(before: State, after: State, command: Command): IntegrationEvent[] {
+  const { at, type } = command
+  const sales = addedRows(before.sales, after.sales)
+  const keepsItems = KEEPS_ITEMS.some((prefix) => type.startsWith(prefix))
+  const items = keepsItems ? new Set<string>() : entityTargets(command, 'items')
+  const customers = customerTargets(command, sales, keepsItems)
+
+  const thin = (kind: 'item' | 'customer', change: Change<Identified>) =>
+    event(`${kind}.${change.kind === 'deleted' ? 'deleted' : 'updated'}`, null, change.id, at, {
+      id: change.id,
+      updatedAt: at,
+    })
+  const shifts = byId(before.shifts, null)
+  return [
+    ...sales.map(receiptEvent),
+    ...addedRows(before.ticketPayments, after.ticketPayments).map(partEvent),
+    ...stockEvents(addedRows(before.stockMovements, after.stockMovements), at),
+    ...changedRows(before.tickets, after.tickets).map((change) => ticketEvent(change, command, sales[0])),
+    ...changedRows(before.items, after.items, { only: items, ignore: STOCK_KEYS }).map((row) => thin('item', row)),
+    ...changedRows(before.customers, after.customers, { only: customers }).map((row) => thin('customer', row)),
+    ...[...byId(after.shifts, null)].flatMap(([id, shift]) => shiftEvents(shift, shifts.get(id), at)),
+  ]
+}

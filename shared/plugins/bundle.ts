@@ -1,0 +1,102 @@
+import type { PluginPermission } from '../access/command-permissions.ts'
+import type { PermissionId, RoleBase } from '../access/permissions.ts'
+import type { Text, TextRow } from '../core/texts.ts'
+import type { PluginInput } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import type { CommandTable } from '../engine/registry.ts'
+
+/** What a plugin is made of: a manifest of plain data, rules that run on every till and server, and its texts. */
+
+interface SettingScope {
+  /** `shop`: one value for every store. */
+  scope?: 'store' | 'shop'
+  /** Left out of a configuration export. */
+  secret?: boolean
+}
+
+export type SettingSpec = SettingScope &
+  (
+    | { kind: 'bool'; default: boolean }
+    | { kind: 'int'; default: number; min?: number; max?: number }
+    | { kind: 'str'; default: string; max?: number }
+    | { kind: 'enum'; default: string; values: readonly string[] }
+  )
+
+export interface CommandDeclaration {
+  roles: readonly RoleBase[]
+  /** Whether a till may record the command without a connection. */
+  offline: boolean
+  permission?: PermissionId
+}
+
+export type RouteScope = 'owner' | 'device' | 'public'
+
+export interface RouteRate {
+  limit: number
+  windowMs: number
+}
+
+/** What the plugin's part on the shop server serves; routes are keyed "METHOD /path". */
+export interface ServerDeclaration {
+  routes?: Readonly<Record<string, { scopes: readonly RouteScope[]; rate?: RouteRate }>>
+  afterCommit?: boolean
+  worker?: { everyMs?: number; maxAttempts?: number; idempotent?: boolean }
+  validate?: boolean
+}
+
+export interface PluginManifest {
+  id: string
+  version: string
+  engineApi: string
+  dataVersion: number
+  enabledByDefault?: boolean
+  scope?: 'store' | 'shop'
+  order?: number
+  requires?: Readonly<Record<string, string>>
+  settings?: Readonly<Record<string, SettingSpec>>
+  /** The members of the state that hold the plugin's data. */
+  data?: readonly string[]
+  /** Command namespaces outside the plugin's own that it took over. */
+  legacyCommands?: readonly string[]
+  commands?: Readonly<Record<string, CommandDeclaration>>
+  hooks?: readonly string[]
+  ui?: readonly string[]
+  native?: readonly string[]
+  bootstrapBudgetBytes?: number
+  collections?: unknown
+  ext?: unknown
+  server?: ServerDeclaration
+}
+
+export interface PluginEngine extends Pick<PluginInput, 'hooks' | 'ext' | 'itemKinds' | 'paymentProviders'> {
+  commands?: CommandTable
+  /** Brings data of an older version up to date, in the working state, when the plugin is turned on. */
+  migrate?: (state: State, fromVersion: number) => unknown
+}
+
+export const PLUGIN_LANGUAGES = ['id', 'en', 'fr'] as const
+export type PluginLanguage = (typeof PLUGIN_LANGUAGES)[number]
+export type PluginDictionary = Readonly<Record<string, Text>>
+export type PluginLocales = Readonly<Record<PluginLanguage, PluginDictionary>>
+
+export interface PluginBundle {
+  manifest: PluginManifest
+  engine?: PluginEngine
+  locales?: Partial<PluginLocales>
+}
+
+export interface LoadedPlugin {
+  readonly id: string
+  readonly manifest: PluginManifest
+  readonly engine: PluginEngine
+  readonly locales: PluginLocales
+  readonly registration: PluginInput
+  readonly permissions: readonly PluginPermission[]
+}
+
+/** One dictionary a language, from rows that hold the three side by side. */
+export function localesOf(texts: Readonly<Record<string, TextRow>>): PluginLocales {
+  const dictionary = (language: PluginLanguage): PluginDictionary =>
+    Object.fromEntries(Object.entries(texts).map(([key, row]) => [key, row[language]]))
+  return { id: dictionary('id'), en: dictionary('en'), fr: dictionary('fr') }
+}

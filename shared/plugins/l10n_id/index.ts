@@ -1,0 +1,5 @@
+import { localesOf, type PluginBundle } from '../bundle.ts'
+import { manifest } from './manifest.ts'
+import { texts } from './texts.ts'
+
+export const l10n_id: PluginBundle = { manifest, locales: localesOf(texts) }

@@ -1,0 +1,102 @@
+import { afterEach, expect, test } from 'vitest'
+import { pluginPermission } from '../access/command-permissions.ts'
+import { refusal } from '../testing/shop.ts'
+import type { CommandDeclaration, PluginBundle, PluginManifest } from './bundle.ts'
+import { PLUGINS, pluginCommandTables } from './index.ts'
+import { loadedPlugins, loadPlugins, pluginDictionary, usePlugins } from './loader.ts'
+import { satisfies } from './manifest.ts'
+
+const delivered = loadedPlugins()
+
+afterEach(() => {
+  usePlugins(delivered)
+})
+
+const bundle = (manifest: object, more: object = {}): PluginBundle => ({
+  manifest: { id: 'salon', version: '1.0.0', engineApi: '^1.0.0', dataVersion: 1, ...manifest } as PluginManifest,
+  ...more,
+})
+/** A plugin with the one command `salon.book`, declared as given. */
+const booking = (declaration: object) =>
+  bundle({ commands: { 'salon.book': declaration } }, { engine: { commands: [[['salon.book'], () => null]] } })
+const loading = (...bundles: PluginBundle[]) => refusal(() => loadPlugins(bundles))
+
+test('the delivered plugins load, each with the hooks and commands of its own', () => {
+  expect(PLUGINS.map((plugin) => plugin.id)).toEqual(['team', 'production', 'restaurant', 'psp', 'l10n_id', 'trade'])
+  expect(delivered).toBe(PLUGINS)
+  for (const { engine, manifest } of PLUGINS)
+    expect(manifest.hooks).toEqual(expect.arrayContaining(Object.keys(engine.hooks ?? {})))
+  expect(pluginCommandTables()[1]?.[0]?.[2]).toEqual({ plugin: 'production' })
+  expect(pluginDictionary('id')['plugin.trade.home']).toBe('Operasi')
+})
+
+test.each([
+  ['1.2.3', '^1.2.3', true],
+  ['1.2.10', '^1.2.3', true],
+  ['1.9.0', '^1.2.3', true],
+  ['1.2.2', '^1.2.3', false],
+  ['2.0.0', '^1.2.3', false],
+  ['0.2.9', '^0.2.3', true],
+  ['0.3.0', '^0.2.3', false],
+  ['1.0.0', '1.0.0', false],
+])('%s inside %s: %s', (version, range, inside) => {
+  expect(satisfies(version, range)).toBe(inside)
+})
+
+const text = { 'plugin.salon.name': 'Salon' }
+const cashier: Partial<CommandDeclaration> = { roles: ['cashier'], offline: true }
+
+test.each<[bundles: PluginBundle[], detail: string]>([
+  [[bundle({ id: 'Salon' })], 'Invalid plugin manifest: Salon'],
+  [[bundle({}), bundle({})], 'Plugin loaded twice: salon'],
+  [[bundle({ offers: [] })], 'Plugin salon: unknown manifest key offers'],
+  [[bundle({ engineApi: '1.0.0' })], 'Plugin salon: needs engine API 1.0.0, this engine is 1.0.0'],
+  [[bundle({ dataVersion: 0 })], 'Plugin salon: dataVersion must be a positive integer'],
+  [
+    [bundle({ settings: { size: { kind: 'enum', default: 'xl', values: ['s'] } } })],
+    'Plugin salon: invalid setting size',
+  ],
+  [[bundle({ legacyCommands: ['cut.hair'] })], 'Plugin salon: legacy command cut.hair must be a namespace'],
+  [
+    [bundle({}, { engine: { commands: [[['sale.book'], () => null]] } })],
+    'Plugin salon: command sale.book is outside its namespace',
+  ],
+  [
+    [bundle({}, { engine: { commands: [[['salon.book'], () => null]] } })],
+    'Plugin salon: command salon.book is not declared in its manifest',
+  ],
+  [[bundle({ commands: { 'salon.book': cashier } })], 'Plugin salon: declared command salon.book has no handler'],
+  [[booking({ roles: ['barber'], offline: true })], 'Plugin salon: command salon.book needs roles and offline'],
+  [[booking(cashier)], 'Plugin salon: command salon.book is open to cashier without a permission'],
+  [
+    [booking({ ...cashier, permission: 'reports.view' })],
+    'Plugin salon: command salon.book declares an unknown permission reports.view',
+  ],
+  [
+    [booking({ ...cashier, permission: 'stock.write' })],
+    'Plugin salon: command salon.book: the cashier base cannot hold stock.write',
+  ],
+  [
+    [bundle({}, { locales: { id: text, en: text } })],
+    'Plugin salon: its dictionaries do not have the same keys in id, en, fr',
+  ],
+  [
+    [bundle({}, { locales: { id: { name: '' }, en: { name: '' }, fr: { name: '' } } })],
+    'Plugin salon: string name must start with plugin.salon.',
+  ],
+  [[bundle({ requires: { spa: '^1.1.0' } }), bundle({ id: 'spa' })], 'Plugin salon: requires spa ^1.1.0'],
+])('%j stops the load', (bundles, detail) => {
+  expect(loading(...bundles)).toBe(detail)
+})
+
+test('a plugin’s command may be given a permission, which the access rules then read', () => {
+  usePlugins(loadPlugins([booking({ ...cashier, permission: 'sale.complete' })]))
+  expect(pluginPermission('salon.book')).toEqual({
+    type: 'salon.book',
+    permission: 'sale.complete',
+    roles: ['cashier'],
+    plugin: 'salon',
+  })
+  usePlugins(delivered)
+  expect(pluginPermission('salon.book')).toBeNull()
+})

@@ -1,0 +1,63 @@
+import { fail } from '../../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertId,
+  assertString,
+  MAX_QUANTITY,
+  type PlainObject,
+} from '../../core/validate.ts'
+import { optional } from '../../schemas/fields.ts'
+import { MAX_ROUTE_STATIONS } from './routes.ts'
+
+/** What the stations know of a ticket line. It travels with the line through saves, splits, merges and payment. */
+
+const MAX_PARTS = 50
+const MAX_KEY_LENGTH = 1000
+
+export interface SentPart {
+  key: string
+  quantity: number
+  stationIds: string[]
+}
+
+/** What a line already sent, and under which ticket, so that a split or a merge neither cancels nor repeats a dish. */
+export interface SentCounter {
+  quantity: number
+  ticketId: string
+  parts: SentPart[]
+}
+
+function sentQuantity(value: unknown, path: string): number {
+  const valid = typeof value === 'number' && value >= 0 && value <= MAX_QUANTITY
+  return valid ? value : fail('INVALID_QUANTITY', `${path} must be a quantity`)
+}
+
+function sentPart(value: unknown, path: string): SentPart {
+  const { key, quantity, stationIds } = allowKeys(value, ['key', 'quantity', 'stationIds'], path)
+  return {
+    key: assertString(key, `${path}.key`, { min: 1, max: MAX_KEY_LENGTH }),
+    quantity: sentQuantity(quantity, `${path}.quantity`),
+    stationIds: assertArray(stationIds, `${path}.stationIds`, { max: MAX_ROUTE_STATIONS }).map((id, index) =>
+      assertId(id, `${path}.stationIds[${index}]`),
+    ),
+  }
+}
+
+function validateSent(value: unknown, path: string): SentCounter {
+  const { quantity, ticketId, parts }: PlainObject = allowKeys(value, ['quantity', 'ticketId', 'parts'], path)
+  return {
+    quantity: sentQuantity(quantity, `${path}.quantity`),
+    ticketId: assertId(ticketId, `${path}.ticketId`),
+    parts: assertArray(parts, `${path}.parts`, { max: MAX_PARTS }).map((part, index) =>
+      sentPart(part, `${path}.parts[${index}]`),
+    ),
+  }
+}
+
+export const lineExtFields = {
+  /** The line waits on its ticket until somebody releases it. */
+  held: optional((value, path) => assertBoolean(value, path)),
+  sent: optional(validateSent),
+}

@@ -1,0 +1,33 @@
+import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
+
+const FLOOR: CommandDeclaration = { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: true }
+
+export const manifest: PluginManifest = {
+  id: 'production',
+  version: '1.0.0',
+  engineApi: '^1.0.0',
+  dataVersion: 1,
+  enabledByDefault: false,
+  scope: 'store',
+  order: 200,
+  requires: {},
+  settings: {
+    defaultStationId: { kind: 'str', default: 'kitchen', max: 64, scope: 'shop' },
+    autoSlips: { kind: 'bool', default: true, scope: 'shop' },
+    autoPrint: { kind: 'bool', default: true, scope: 'shop' },
+    sentCounters: { kind: 'bool', default: false, scope: 'shop' },
+    sendOnPayment: { kind: 'bool', default: false, scope: 'shop' },
+  },
+  data: ['kitchenOrders', 'stations'],
+  commands: {
+    'production.send': FLOOR,
+    'production.release': FLOOR,
+    'production.message': FLOOR,
+    'production.reprint': { roles: ['owner', 'manager', 'cashier'], offline: true },
+    'production.printed': FLOOR,
+  },
+  hooks: ['entity.beforeDelete'],
+  ui: ['settings.row:stations', 'item.editorSection', 'kitchen.send', 'ticket.afterSave'],
+  native: [],
+  bootstrapBudgetBytes: 60_000,
+}

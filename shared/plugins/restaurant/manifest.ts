@@ -1,0 +1,29 @@
+import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
+
+const OFFICE: CommandDeclaration = { roles: ['owner', 'manager'], offline: true }
+
+export const manifest: PluginManifest = {
+  id: 'restaurant',
+  version: '1.0.0',
+  engineApi: '^1.0.0',
+  dataVersion: 1,
+  enabledByDefault: false,
+  scope: 'store',
+  order: 300,
+  requires: {},
+  settings: {
+    claimMinutes: { kind: 'int', default: 10, min: 1, max: 240 },
+    askCovers: { kind: 'bool', default: true },
+  },
+  data: ['restaurantZones', 'restaurantTables'],
+  commands: {
+    'restaurant.zone.save': OFFICE,
+    'restaurant.table.save': OFFICE,
+    'restaurant.table.move': { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: true },
+    'restaurant.table.merge': { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: false },
+  },
+  hooks: [],
+  ui: ['page:floor', 'settings.row:restaurant'],
+  native: [],
+  bootstrapBudgetBytes: 50_000,
+}

@@ -1,0 +1,6 @@
+import { localesOf, type PluginBundle } from '../bundle.ts'
+import { engine } from './engine.ts'
+import { manifest } from './manifest.ts'
+import { texts } from './texts.ts'
+
+export const team: PluginBundle = { manifest, engine, locales: localesOf(texts) }

@@ -1,0 +1,48 @@
+import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
+
+const PUNCH: CommandDeclaration = { roles: ['owner', 'manager', 'cashier', 'stock'], offline: true }
+const OFFICE: CommandDeclaration = { roles: ['owner', 'manager'], offline: true }
+/** Computed on the server's whole history. */
+const OFFICE_ONLINE: CommandDeclaration = { roles: ['owner', 'manager'], offline: false }
+
+export const manifest: PluginManifest = {
+  id: 'team',
+  version: '1.0.0',
+  engineApi: '^1.0.0',
+  dataVersion: 1,
+  enabledByDefault: true,
+  scope: 'store',
+  order: 100,
+  requires: {},
+  settings: {
+    laborCosts: { kind: 'int', default: 0, min: 0, max: 100_000_000 },
+    shiftAttendance: { kind: 'bool', default: true },
+  },
+  data: ['timeEntries', 'timeclockConfig', 'commissionRules', 'commissionStatements', 'servicePools'],
+  // Tills of earlier versions queue their punches under these names.
+  legacyCommands: ['staff.clock.*'],
+  commands: {
+    'staff.clock.in': PUNCH,
+    'staff.clock.breakStart': PUNCH,
+    'staff.clock.breakEnd': PUNCH,
+    'staff.clock.out': PUNCH,
+    'staff.clock.correct': OFFICE,
+    'staff.clock.config': OFFICE,
+    'team.commission.rule': { roles: ['owner'], offline: true },
+    'team.commission.validate': OFFICE_ONLINE,
+    'team.commission.void': OFFICE_ONLINE,
+    'team.commission.pay': OFFICE_ONLINE,
+    'team.pool.validate': OFFICE_ONLINE,
+    'team.pool.void': OFFICE_ONLINE,
+  },
+  hooks: ['report.section', 'projection.device'],
+  ui: [
+    'console.page:timeclock',
+    'lock.punch',
+    'shift.attendance',
+    'console.page:team-commissions',
+    'console.page:service-pool',
+  ],
+  native: [],
+  bootstrapBudgetBytes: 200_000,
+}

@@ -1,0 +1,226 @@
+import { refundAccountRows } from '../accounts/charges.ts'
+import { fail } from '../core/errors.ts'
+import { allocate, prorate, sum } from '../core/money.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertId,
+  assertMoney,
+  assertString,
+  findById,
+} from '../core/validate.ts'
+import { paymentProvider } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { paymentProof } from '../payments/proofs.ts'
+import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
+import { refundedSoFar } from './refund-status.ts'
+import type { EffectiveSale, PaymentInput, PaymentRow } from './rows.ts'
+import { MAX_PAYMENTS, PAYMENT_KEYS } from './settlement.ts'
+import { assertValueKeys } from './value-rows.ts'
+
+/** The way the money of a refund goes back, and what goes back with it beside the total. */
+
+export const REFUND_PAYMENT_KEYS = [...PAYMENT_KEYS, 'accountId', 'issue']
+
+const MAX_CODE = 200
+const NOT_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
+
+type RefundPaymentInput = PaymentInput & { issue?: boolean }
+
+const amountOf = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount)
+
+function returnedRows(state: State, sale: EffectiveSale): PaymentRow[] {
+  return refundedSoFar(state, sale.id).flatMap((refund) => refund.payments)
+}
+
+/** A static QRIS code only takes money. */
+export function refuseQris(methodId: string, path: string): never {
+  return fail(
+    'REFUND_METHOD_NOT_REFUNDABLE',
+    `${path}.methodId "${methodId}" is a QRIS method, which cannot return money`,
+  )
+}
+
+export function isQris(state: State, row: PaymentRow): boolean {
+  return (row.type || findById(state.paymentMethods, row.methodId)?.type) === 'qris'
+}
+
+function namedRow(state: State, value: unknown, path: string): PaymentRow {
+  const payment = allowKeys(value, REFUND_PAYMENT_KEYS, path) as unknown as RefundPaymentInput
+  const id = assertId(payment.methodId, `${path}.methodId`)
+  const method = findById(state.paymentMethods, id) ?? valueMethod(id)
+  if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `${path}.methodId references unknown payment method "${id}"`)
+  assertValueKeys(payment, method, path)
+  if (method.type === 'qris') refuseQris(id, path)
+
+  const { reference, verified, depositId, code, issue, accountId } = payment
+  const amount = assertMoney(payment.amount, `${path}.amount`, { min: 1 })
+  const note = reference === undefined ? '' : assertString(reference, `${path}.reference`, { max: 120 })
+  const confirmed = verified !== undefined && assertBoolean(verified, `${path}.verified`)
+  const newCard = issue !== undefined && assertBoolean(issue, `${path}.issue`)
+  if (newCard && (method.id !== PREPAID_METHOD_ID || code === undefined)) {
+    fail('INVALID_PAYMENT', `${path}.issue: a new card is a prepaid refund with its code`)
+  }
+  if (accountId !== undefined && method.type !== 'account') {
+    fail('INVALID_PAYMENT', `${path}.accountId is for an account charge`)
+  }
+  return {
+    methodId: method.id,
+    name: method.name,
+    type: method.type,
+    amount,
+    ...(note && { reference: note }),
+    ...(confirmed && { verified: true }),
+    ...(depositId !== undefined && { depositId }),
+    ...(code !== undefined && { code: assertString(code, `${path}.code`, { min: 1, max: MAX_CODE }) }),
+    ...(newCard && { issue: true }),
+    ...(accountId !== undefined && { accountId: assertId(accountId, `${path}.accountId`) }),
+    ...paymentProof(method, payment, path),
+  }
+}
+
+/** Money goes back to an account only as far as the sale was charged to one. */
+function assertAccountShare(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): void {
+  const onAccount = (list: readonly PaymentRow[]) => amountOf(list.filter((row) => row.type === 'account'))
+  const refunded = onAccount(rows)
+  if (refunded === 0 || refundAccountRows(state, sale, rows)) return
+  const charged = sale.customerId ? Math.max(0, onAccount(sale.payments) - onAccount(returnedRows(state, sale))) : 0
+  if (refunded > charged) {
+    fail(
+      'ACCOUNT_REFUND_EXCEEDS_CHARGE',
+      `refund to account ${refunded} exceeds the ${charged} charged to the customer account`,
+    )
+  }
+}
+
+function namedPayments(state: State, sale: EffectiveSale, payments: unknown, due: number): PaymentRow[] {
+  const path = 'data.payments'
+  const inputs = assertArray(payments, path, { max: MAX_PAYMENTS })
+  const rows = inputs.map((input, index) => namedRow(state, input, `${path}[${index}]`))
+  if (amountOf(rows) !== due) fail('REFUND_PAYMENT_MISMATCH', `refund payments must total exactly ${due}`)
+  assertAccountShare(state, sale, rows)
+  return rows
+}
+
+/** What each payment of the sale can still give back: a method's earlier refunds come off its rows in their order. */
+function remainingAmounts(state: State, sale: EffectiveSale): number[] {
+  const returned = new Map<string, number>()
+  for (const { methodId, amount } of returnedRows(state, sale)) {
+    returned.set(methodId, (returned.get(methodId) ?? 0) + amount)
+  }
+  return sale.payments.map(({ methodId, amount }) => {
+    const before = returned.get(methodId) ?? 0
+    const taken = Math.min(amount, before)
+    returned.set(methodId, before - taken)
+    return amount - taken
+  })
+}
+
+/** Exact shares of what is due, none above what is left of its payment; whole numbers keep the largest sums exact. */
+function spreadDue(due: number, remaining: readonly number[]): number[] {
+  const whole = sum(remaining)
+  if (due > whole) fail('REFUND_PAYMENT_MISMATCH', 'Refund exceeds remaining original payments')
+  if (due === 0) return remaining.map(() => 0)
+  const parts = remaining.map((room) => {
+    const product = BigInt(due) * BigInt(room)
+    return { room, share: Number(product / BigInt(whole)), rest: Number(product % BigInt(whole)) }
+  })
+  let left = due - sum(parts, (part) => part.share)
+  for (const part of [...parts].sort((one, other) => other.rest - one.rest)) {
+    if (left === 0) break
+    if (part.share === part.room) continue
+    part.share += 1
+    left -= 1
+  }
+  if (left > 0) fail('REFUND_PAYMENT_MISMATCH', 'Cannot allocate refund to original payments')
+  return parts.map((part) => part.share)
+}
+
+/** The payments of a refund "as paid": what is due goes back in the proportions in which the sale was paid. */
+export function impliedRefundPayments(state: State, sale: EffectiveSale, due: number): PaymentRow[] {
+  const shares = spreadDue(due, remainingAmounts(state, sale))
+  return sale.payments.flatMap(({ methodId, name, type, depositId, account, accountId }, index): PaymentRow[] => {
+    const amount = shares[index]
+    if (!amount) return []
+    const origin = {
+      ...(depositId !== undefined && { depositId }),
+      ...(account !== undefined && { account }),
+      ...(accountId !== undefined && { accountId }),
+    }
+    return [{ methodId, name, type, amount, ...origin }]
+  })
+}
+
+/** The payments that a refund names, or those that its sale implies. */
+export function refundPayments(state: State, sale: EffectiveSale, payments: unknown, due: number): PaymentRow[] {
+  if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due)
+  const rows = impliedRefundPayments(state, sale, due)
+  if (rows.some((row) => row.accountId)) refundAccountRows(state, sale, rows)
+  if (rows.some((row) => paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual')) {
+    fail('PAYMENT_ATTEMPT_REQUIRED', 'a refund of an integrated payment names its payments and their refund attempt')
+  }
+  return rows
+}
+
+/** Value goes back in money, never on credit or as other value; only a batch of cards was charged to an account. */
+export function returnValueMoney(sale: EffectiveSale, rows: readonly PaymentRow[], valueTotal: number): void {
+  if (valueTotal === 0) return
+  if (sale.batch && rows.some((row) => row.type !== 'account')) {
+    fail('VALUE_PAYMENT_METHOD', 'a card of a batch is refunded to the account it was charged to')
+  }
+  if (!sale.batch && rows.some((row) => NOT_MONEY.includes(row.type))) {
+    fail('VALUE_PAYMENT_METHOD', 'prepaid value is given back in money; name the payments')
+  }
+  const shares = allocate(
+    valueTotal,
+    rows.map((row) => row.amount),
+  )
+  for (const [index, row] of rows.entries()) {
+    const share = shares[index]
+    if (share) row.value = share
+  }
+}
+
+/**
+ * What the refunded rows of each method bring back of a figure that the sale collected by it beside the total, less what
+ * earlier refunds brought back. Another method than the sale's brings back none.
+ */
+function returnCollected(
+  state: State,
+  sale: EffectiveSale,
+  rows: readonly PaymentRow[],
+  figure: 'surcharge' | 'rounding',
+): number {
+  const returned = returnedRows(state, sale)
+  let total = 0
+  for (const methodId of new Set(rows.map((row) => row.methodId))) {
+    const ofMethod = (list: readonly PaymentRow[]) => list.filter((row) => row.methodId === methodId)
+    const [paid, before, now] = [ofMethod(sale.payments), ofMethod(returned), ofMethod(rows)]
+    const cumulative = amountOf(before) + amountOf(now)
+    const collected = sum(paid, (row) => row[figure])
+    const open = prorate(collected, cumulative, amountOf(paid)) - sum(before, (row) => row[figure])
+    const due = figure === 'surcharge' ? Math.max(0, open) : open
+    const shares = allocate(
+      due,
+      now.map((row) => row.amount),
+    )
+    const rate = paid.find((row) => row.surchargeRate !== undefined)?.surchargeRate
+    for (const [index, row] of now.entries()) {
+      const share = shares[index]
+      if (!share) continue
+      row[figure] = share
+      if (figure === 'surcharge' && rate !== undefined) row.surchargeRate = rate
+    }
+    total += due
+  }
+  return total
+}
+
+export function refundSurcharges(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
+  return returnCollected(state, sale, rows, 'surcharge')
+}
+
+export function refundRoundings(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
+  return returnCollected(state, sale, rows, 'rounding')
+}

@@ -1,0 +1,84 @@
+import { componentStockChanges } from '../catalogue/recipes.ts'
+import { findById } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import { runHooks } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { costRefundChanges, type RefundedCost } from '../stock/costing.ts'
+import { applyStockChanges, itemHasVariants, pooledAt } from '../stock/ledger.ts'
+import type { StockChange } from '../stock/rows.ts'
+import type { FrozenComponent, RefundLine, RefundRow } from './rows.ts'
+
+const INGREDIENT = 'refund_component'
+
+type Refund = Pick<RefundRow, 'id' | 'originalSaleId' | 'storeId' | 'lines'>
+
+function stillStocked(state: State, { itemId, variantId }: FrozenComponent): boolean {
+  const item = findById(state.items, itemId)
+  return item !== undefined && (variantId === null || findById(item.variants, variantId) !== undefined)
+}
+
+function goodsChange(state: State, line: RefundLine): Pick<StockChange, 'itemId' | 'variantId'> | null {
+  const { itemId, variantId } = line
+  const item = findById(state.items, itemId)
+  if (!item || item.trackStock === false) return null
+  return itemHasVariants(item) && !findById(item.variants, variantId) ? null : { itemId, variantId }
+}
+
+/** What one line puts back: its options' ingredients, then its recipe or, without one, the item itself. */
+function lineChanges(state: State, line: RefundLine, { id, originalSaleId, storeId }: Refund): StockChange[] {
+  const reason = `refund ${id} of sale ${originalSaleId}`
+  const returned = (components: readonly FrozenComponent[] = []) =>
+    componentStockChanges(components, storeId, 1, INGREDIENT, reason)
+  const options = returned(line.optionComponents?.filter((component) => stillStocked(state, component)))
+  if (line.stockComponents?.length) return [...options, ...returned(line.stockComponents)]
+  const goods = goodsChange(state, line)
+  const delta = line.baseQuantity ?? line.quantity
+  return goods ? [...options, { ...goods, storeId, delta, type: 'refund', reason }] : options
+}
+
+/** Costs are kept for each base unit, whatever unit the line was sold in. */
+function costPerBaseUnit(line: RefundLine): RefundedCost {
+  const { unitFactor, baseQuantity, optionComponents } = line
+  if (unitFactor === undefined || baseQuantity === undefined) return line
+  return {
+    ...line,
+    quantity: baseQuantity,
+    ...(optionComponents && {
+      optionComponents: optionComponents.map((part) => ({ ...part, quantity: part.quantity / unitFactor })),
+    }),
+  }
+}
+
+/** An item that got variants since the sale has no slot that its old stock could go back to. */
+function hasSlot(state: State, { itemId, storeId, variantId }: StockChange): boolean {
+  const item = findById(state.items, itemId)
+  return !item || pooledAt(item, storeId) || findById(item.variants, variantId) !== undefined
+}
+
+/** Ingredients that are no longer counted still take back what the sale took out of them. */
+function countingIngredients(state: State, changes: readonly StockChange[], apply: () => void): void {
+  const uncounted = state.items.filter(
+    (item) =>
+      item.trackStock === false && changes.some(({ type, itemId }) => type === INGREDIENT && itemId === item.id),
+  )
+  for (const item of uncounted) item.trackStock = true
+  apply()
+  for (const item of uncounted) item.trackStock = false
+}
+
+/** Puts the goods of a refund back on the shelf, but for the lines whose goods are lost. */
+export function restock(state: State, refund: Refund, command: Command): void {
+  const { id, storeId } = refund
+  const lines = refund.lines.filter((line) => line.restocked !== false)
+  const changes = lines.flatMap((line) => {
+    const valued = costRefundChanges(state, lineChanges(state, line, refund), costPerBaseUnit(line))
+    return runHooks('stock.lineEffect', state, valued, { storeId, line, kind: 'refund', command })
+  })
+  // A recipe goes back whole or not at all: only then does the ledger's refusal stand.
+  const recipes = refund.lines.some((line) => line.stockComponents?.length)
+  const fitting = recipes ? changes : changes.filter((change) => hasSlot(state, change))
+  if (!fitting.length) return
+  countingIngredients(state, fitting, () => {
+    applyStockChanges(state, fitting, command, { refId: id, refType: 'refund' })
+  })
+}

@@ -1,0 +1,287 @@
+import { roundQuantity } from '../core/validate.ts'
+import type { Command } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import { computeBasket } from '../sale/basket.ts'
+import { effectivePayments } from '../sale/records.ts'
+import { refundStatus } from '../sale/refund-status.ts'
+import { refundPreview } from '../sale/refunds.ts'
+import type { BasketLine, PaymentInput, SalePayload, SaleRow } from '../sale/rows.ts'
+import { saleTipTotal } from '../sale/tips.ts'
+import type { MenuChoice } from '../schemas/menus.ts'
+import { command, item, NOON, shop } from './shop.ts'
+
+/** A day at the till drawn from a seed: the same seed always gives the same commands. */
+
+export interface Dice {
+  /** A whole number from 0 up to, not including, the limit. */
+  below: (limit: number) => number
+  chance: (odds: number) => boolean
+  pick: <T>(list: readonly T[]) => T
+}
+
+export function dice(seed: number): Dice {
+  let state = seed
+  const below = (limit: number) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff
+    return Math.floor(((state >>> 8) / 0x800000) * limit)
+  }
+  return { below, chance: (odds) => below(1_000) < odds * 1_000, pick: (list) => list[below(list.length)]! }
+}
+
+const shift = (storeId: string) => ({
+  id: `shift-${storeId}`,
+  storeId,
+  staffId: 'ana',
+  deviceId: `till-${storeId}`,
+  startingCash: 500_000,
+  status: 'open' as const,
+  openedAt: NOON,
+  actor: 'ana',
+  note: '',
+})
+
+const stocked = { trackStock: true, stockByStore: { main: 9_999, annex: 9_999 } }
+const sizes = { s: 999, m: 999 }
+
+const choices = (usual: string, ...others: string[]): MenuChoice[] => [
+  { itemId: usual, supplement: 0, isDefault: true },
+  ...others.map((itemId) => ({ itemId, supplement: 2_500 })),
+]
+const MENU_STEPS = [
+  { id: 'drink', name: 'Drink', min: 1, max: 1, choices: choices('coffee') },
+  { id: 'bite', name: 'Bite', min: 1, max: 1, choices: choices('cake', 'water') },
+]
+
+/** A café whose charges come on top, and an annex whose prices hold them; both sell everything, in awkward amounts. */
+export function busyShop(costing: 'standard' | 'average'): State {
+  const start = shop()
+  return shop({
+    settings: { ...start.settings, requireShift: true, loyaltyRate: 1.5, pointsValue: 100, costing },
+    stores: [
+      { id: 'main', name: 'Main', serviceChargeRate: 5, cashRounding: 100, tipsEnabled: true },
+      {
+        id: 'annex',
+        name: 'Annex',
+        serviceChargeRate: 7.5,
+        pricesInclude: 'all',
+        cashRounding: 500,
+        cashRoundingMode: 'up',
+        tipsEnabled: true,
+      },
+    ],
+    shifts: [shift('main'), shift('annex')],
+    categories: [{ id: 'retail', name: 'Retail', serviceChargeExempt: true }],
+    taxes: [
+      { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' },
+      { id: 'ppn', name: 'PPN', rate: 11, included: true },
+      { id: 'levy', name: 'Levy', rate: 0.7 },
+    ],
+    promotions: [{ id: 'sale', name: 'Sale', type: 'percent', value: 12.5, itemIds: ['shirt'] }],
+    modifierGroups: [
+      {
+        id: 'extras',
+        name: 'Extras',
+        options: [
+          { id: 'shot', name: 'Shot', price: 4_550, ingredient: { itemId: 'beans', quantity: 0.009 } },
+          { id: 'oat', name: 'Oat milk', price: 6_333, ingredient: { itemId: 'milk', quantity: 0.167 } },
+        ],
+      },
+    ],
+    orderTypes: [
+      { id: 'table', name: 'Table', kind: 'dine_in' },
+      { id: 'box', name: 'Boxed', kind: 'takeaway', fee: { name: 'Packaging', amount: 1_999, pb1: true } },
+      { id: 'rider', name: 'Rider', kind: 'delivery', commission: { percent: 17.5, fixed: 1_000 } },
+    ],
+    items: [
+      item('beans', 0, { ...stocked, cost: 210_000 }),
+      item('milk', 0, { ...stocked, cost: 18_333 }),
+      item('coffee', 23_333, {
+        taxIds: ['pb1'],
+        modifierGroupIds: ['extras'],
+        components: [
+          { itemId: 'beans', quantity: 0.019 },
+          { itemId: 'milk', quantity: 0.151 },
+        ],
+      }),
+      item('cake', 17_777, { ...stocked, taxIds: ['pb1'], cost: 6_001 }),
+      item('rice', 14_999, { ...stocked, categoryId: 'retail', soldByWeight: true, taxIds: ['ppn'], cost: 11_111 }),
+      item('water', 3_501, {
+        ...stocked,
+        categoryId: 'retail',
+        taxIds: ['levy'],
+        cost: 2_003,
+        units: [
+          { id: 'crate', name: 'Crate', factor: 24, price: 79_990, sellable: true, purchasable: true, active: true },
+        ],
+      }),
+      item('shirt', 0, {
+        trackStock: true,
+        stockByStore: { main: sizes, annex: sizes },
+        categoryId: 'retail',
+        taxIds: ['ppn', 'levy'],
+        variants: [
+          { id: 's', name: 'S', price: 89_999, cost: 40_007 },
+          { id: 'm', name: 'M', price: 94_999, cost: 41_009 },
+        ],
+      }),
+      item('break', 37_001, { taxIds: ['pb1'], menu: { allocation: 'list', steps: MENU_STEPS } }),
+    ],
+    customers: [
+      { id: 'budi', name: 'Budi', points: 50_000 },
+      { id: 'citra', name: 'Citra', points: 50_000 },
+    ],
+    paymentMethods: [
+      { id: 'cash', name: 'Cash', type: 'cash', active: true },
+      { id: 'card', name: 'Card', type: 'card', active: true, surchargePercent: 2.3 },
+      { id: 'bank', name: 'Bank', type: 'transfer', active: true },
+      { id: 'tab', name: 'Tab', type: 'account', active: true },
+    ],
+  })
+}
+
+const WARES: ReadonlyArray<(draw: Dice) => BasketLine> = [
+  ({ below, pick }) => ({
+    itemId: 'coffee',
+    quantity: 1 + below(7),
+    modifierIds: pick([[], ['shot'], ['oat'], ['shot', 'oat']]),
+  }),
+  ({ below }) => ({ itemId: 'cake', quantity: 1 + below(3) }),
+  ({ below }) => ({ itemId: 'break', quantity: 1 + below(3) }),
+  ({ below }) => ({ itemId: 'rice', quantity: (250 + below(3_000)) / 1_000 }),
+  ({ below, chance }) => ({ itemId: 'water', quantity: 1 + below(6), ...(chance(0.4) && { unitId: 'crate' }) }),
+  ({ below, pick }) => ({ itemId: 'shirt', quantity: 1 + below(4), variantId: pick(['s', 'm']) }),
+]
+
+function basketLine(draw: Dice): BasketLine {
+  const line = draw.pick(WARES)(draw)
+  if (!draw.chance(0.25)) return line
+  const comp = { type: 'percent' as const, value: 100, name: 'On the house', comp: true }
+  const percent = { type: 'percent' as const, value: 7.5, name: 'Regular' }
+  return { ...line, discount: draw.pick([percent, { type: 'fixed' as const, value: 1_111, name: 'Dented' }, comp]) }
+}
+
+/** The smallest coin, to which cash is rounded in one store or the other. */
+const COIN = 500
+
+/** Some of it by card or bank, the rest in cash with change and perhaps a tip, or on the customer's tab. */
+function payFor(total: number, customerId: string | null, draw: Dice): PaymentInput[] {
+  const payments: PaymentInput[] = []
+  let left = total
+  const pay = (methodId: string, amount: number, tip = 0) => {
+    payments.push({ methodId, amount, ...(tip > 0 && { tip }) })
+    left -= amount
+  }
+  while (left > 20_000 && draw.chance(0.4)) {
+    const methodId = draw.pick(['card', 'bank', 'cash'])
+    const tip = methodId !== 'cash' && draw.chance(0.2) ? 1 + draw.below(2_000) : 0
+    const part = 1_000 + draw.below(left - 10_000)
+    pay(methodId, methodId === 'cash' ? part - (part % COIN) : part, tip)
+  }
+  if (left === 0) return payments
+  if (customerId && draw.chance(0.2)) pay('tab', left)
+  else if (draw.chance(0.3)) pay('card', left)
+  else pay('cash', left + 1_000 + draw.below(50_000), draw.chance(0.2) ? draw.below(500) : 0)
+  return payments
+}
+
+function sale(state: State, draw: Dice, at: string): Command {
+  const storeId = draw.pick(['main', 'annex'])
+  const customerId = draw.pick([null, 'budi', 'citra'])
+  const orderTypeId = draw.pick(storeId === 'main' ? ['table', 'box', 'rider'] : ['table', 'rider'])
+  const lines = Array.from({ length: 1 + draw.below(5) }, () => basketLine(draw))
+  const payload: SalePayload = { storeId, customerId, orderTypeId, lines }
+  const worth = computeBasket(state, payload, { at }).total
+  const points = customerId && worth > 20_000 && draw.chance(0.3) ? 1 + draw.below(90) : 0
+  if (points) Object.assign(payload, { redeemedPoints: points, discount: { type: 'fixed', value: points * 100 } })
+  else if (worth > 0 && draw.chance(0.3)) payload.discount = { type: 'percent', value: 8.25, name: 'Regular' }
+  payload.payments = payFor(computeBasket(state, payload, { at }).total, customerId, draw)
+  return command('sale.complete', { ...payload }, { at, deviceId: `till-${storeId}` })
+}
+
+const salesOf = (state: State) => state.sales.filter((row) => row.type === 'SALE') as SaleRow[]
+const untouched = (state: State) => {
+  const refunded = new Set(state.sales.map((row) => row.type === 'REFUND' && row.originalSaleId))
+  return salesOf(state).filter((row) => !refunded.has(row.id))
+}
+
+interface Terms {
+  voided?: boolean
+  tip?: boolean
+  cash?: boolean
+}
+
+/** A refund of the given entries, as paid or in cash. A tip goes back only together with money. */
+function refund(state: State, sold: SaleRow, lines: unknown[], terms: Terms, at: string): Command {
+  const { id, storeId } = sold
+  const { total, asPaid } = refundPreview(state, { saleId: id, lines })
+  const tipped = (terms.voided || terms.tip) && saleTipTotal(state, sold) > 0
+  const cash = terms.cash || (tipped && asPaid?.every((row) => row.type === 'account'))
+  const data = {
+    saleId: id,
+    lines,
+    reason: 'Unwanted',
+    ...(total > 0 && cash && { payments: [{ methodId: 'cash', amount: total }] }),
+    ...(terms.voided && { void: true }),
+    ...(total > 0 && terms.tip && { refundTip: true }),
+  }
+  return command('sale.refund', data, { at, deviceId: `till-${storeId}` })
+}
+
+const openLines = (state: State, saleId: string) =>
+  refundStatus(state, saleId)?.lines.filter((line) => line.remaining > 0) ?? []
+
+function partialRefund(state: State, draw: Dice, at: string): Command | null {
+  const open = salesOf(state).filter((row) => openLines(state, row.id).length)
+  if (!open.length) return null
+  const sold = draw.pick(open)
+  const lines = openLines(state, sold.id)
+    .filter((_line, index) => index === 0 || draw.chance(0.5))
+    .map(({ lineId, itemId, remaining }) => {
+      const part = itemId === 'rice' ? roundQuantity((remaining * (1 + draw.below(9))) / 10) : 1 + draw.below(remaining)
+      return { lineId, quantity: part || remaining, ...(draw.chance(0.15) && { restock: false }) }
+    })
+  return refund(state, sold, lines, { cash: draw.chance(0.3) }, at)
+}
+
+/** Gives back whatever a sale still holds, its tips included. */
+export function refundRest(state: State, sold: SaleRow, at: string): Command | null {
+  const lines = openLines(state, sold.id).map(({ lineId, remaining }) => ({ lineId, quantity: remaining }))
+  return lines.length ? refund(state, sold, lines, { tip: true }, at) : null
+}
+
+function voidSale(state: State, draw: Dice, at: string): Command | null {
+  const candidates = untouched(state)
+  if (!candidates.length) return null
+  const sold = draw.pick(candidates)
+  const lines = sold.lines.map(({ id, quantity }) => ({ lineId: id, quantity }))
+  return refund(state, sold, lines, { voided: true, cash: draw.chance(0.3) }, at)
+}
+
+/** What was put down as cash alone was partly a transfer, and anything else was cash. */
+function correction(state: State, draw: Dice, at: string): Command | null {
+  const candidates = untouched(state).filter((row) => row.total > 1 && !saleTipTotal(state, row))
+  if (!candidates.length) return null
+  const sold = draw.pick(candidates)
+  const { total } = sold
+  const onlyCash = effectivePayments(state, sold).every((row) => row.type === 'cash')
+  const half = onlyCash ? Math.floor(total / 2) : 0
+  const payments = [
+    ...(half ? [{ methodId: 'bank', amount: half }] : []),
+    { methodId: 'cash', amount: total - half + 7_000 },
+  ]
+  return command('sale.repay', { saleId: sold.id, payments, reason: 'Wrong button' }, { at })
+}
+
+function laterTip(state: State, draw: Dice, at: string): Command | null {
+  const candidates = untouched(state).filter((row) => row.total - saleTipTotal(state, row) > 5_000)
+  if (!candidates.length) return null
+  const { id } = draw.pick(candidates)
+  const methodId = draw.pick(['cash', 'card'])
+  return command('sale.tip', { saleId: id, methodId, amount: 1 + draw.below(5_000) }, { at })
+}
+
+const STEPS = [sale, sale, sale, partialRefund, partialRefund, voidSale, correction, laterTip]
+
+export function nextCommand(state: State, draw: Dice, at: string): Command {
+  return draw.pick(STEPS)(state, draw, at) ?? sale(state, draw, at)
+}

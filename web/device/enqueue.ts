@@ -1,0 +1,79 @@
+import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { collectionNames } from '../../shared/engine/registry.ts'
+import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
+import type { Envelope } from './envelope.ts'
+import { nextReceiptNumber } from './numbering.ts'
+
+/** The collections that a basket is priced with, in catalogue order. */
+export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')
+
+export interface EnqueueOptions {
+  /** The catalogue that a sale's basket was priced on. */
+  snapshot?: CatalogSnapshot | null
+  /** The server alone applies the command. */
+  serverApplied?: boolean
+  clearCart?: boolean
+  /** A staff draft that the command completes. */
+  draftKey?: string | null
+  /** Draws the sale's number, in the write that queues it. */
+  receiptPrefix?: string | null
+}
+
+export type Apply = (state: State, command: ClientCommand, snapshot?: CatalogSnapshot | null) => State
+
+export interface EngineRules {
+  apply: Apply
+  buildSnapshot(state: State): CatalogSnapshot
+}
+
+export function changesCatalog({ entity, type }: ClientCommand): boolean {
+  return CATALOG_ENTITIES.includes(entity as string) || type.startsWith('settings.')
+}
+
+/** A version of this device's own, until the server names the catalogue that holds the change. */
+export const commandVersion = (command: ClientCommand): string => `command:${command.id}`
+
+/** The frozen catalogues with one more. */
+export function withSnapshot(
+  held: Envelope['catalogSnapshots'],
+  version: string | undefined,
+  snapshot: CatalogSnapshot | null | undefined,
+): NonNullable<Envelope['catalogSnapshots']> {
+  return version && snapshot ? { ...held, [version]: snapshot } : (held ?? {})
+}
+
+/**
+ * The workspace with one more command, applied here at once. It runs inside the write that stores it, on the latest
+ * copy: a refusal leaves nothing behind, and two windows never draw the same receipt number.
+ */
+export function queued(
+  envelope: Envelope,
+  command: ClientCommand,
+  options: EnqueueOptions,
+  { apply, buildSnapshot }: EngineRules,
+): Envelope {
+  const { snapshot, serverApplied = false, clearCart = false, draftKey, receiptPrefix } = options
+  // The caller shows and prints the number, so it gets it on its own record.
+  if (receiptPrefix && command.type === 'sale.complete') {
+    command.data.number = nextReceiptNumber(envelope, receiptPrefix)
+  }
+  if (!serverApplied) assertRefundAdmissible(envelope.state, command)
+  const state = serverApplied ? envelope.state : apply(envelope.state, command, snapshot)
+
+  let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, snapshot)
+  const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, command] }
+  if (changesCatalog(command)) {
+    next.catalogVersion = commandVersion(command)
+    catalogSnapshots = withSnapshot(catalogSnapshots, next.catalogVersion, buildSnapshot(state))
+  }
+  next.catalogSnapshots = catalogSnapshots
+  if (serverApplied) next.serverApplied = [...(envelope.serverApplied ?? []), command.id]
+  if (clearCart) next.cart = null
+  if (draftKey && envelope.staffDrafts && draftKey in envelope.staffDrafts) {
+    const { [draftKey]: _sent, ...staffDrafts } = envelope.staffDrafts
+    next.staffDrafts = staffDrafts
+  }
+  return next
+}

@@ -1,0 +1,102 @@
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { Envelope, RejectedRow } from './envelope.ts'
+
+/** A till numbers its receipts itself, `<prefix>-<n>`, so that it never needs the network to print one. */
+
+export const RECEIPT_PREFIX = /^[A-Z][A-Z0-9]{0,7}$/
+
+/** Without I, O, 0 and 1, which look alike on paper; the letters come first. */
+const RECEIPT_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+const LETTERS = 24
+
+/** The prefix of a device that the server gave none: always the same one for the same device. */
+function derivedPrefix(deviceId: string): string {
+  let hash = 2166136261
+  for (const character of deviceId) hash = Math.imul(hash ^ (character.codePointAt(0) ?? 0), 16777619) >>> 0
+  const at = (index: number) => RECEIPT_ALPHABET[index]
+  return `${at(hash % LETTERS)}${at((hash >>> 5) % 32)}${at((hash >>> 10) % 32)}`
+}
+
+export function receiptPrefix(
+  envelope: Pick<Envelope, 'deviceId' | 'receiptPrefix'> | null,
+  deviceId: string = envelope?.deviceId ?? '',
+): string {
+  return (deviceId === envelope?.deviceId && envelope.receiptPrefix) || derivedPrefix(deviceId)
+}
+
+const rankIn = (number: string) => Number(number.slice(number.lastIndexOf('-') + 1)) || 0
+const prefixIn = (number: string) => number.slice(0, Math.max(0, number.lastIndexOf('-')))
+
+function saleNumber({ type, data }: ClientCommand): string | null {
+  return type === 'sale.complete' && typeof data.number === 'string' ? data.number : null
+}
+
+/** One more than the highest number known here: of a sale made, queued or refused, or held by the server. */
+export function nextReceiptNumber(envelope: Envelope, prefix: string): string {
+  const { state, outbox = [], rejected = [] } = envelope
+  const held = state.history?.receiptNumbers as Record<string, unknown> | undefined
+  let highest = Number(held?.[prefix]) || 0
+  const count = (number: unknown) => {
+    if (typeof number !== 'string' || !number.startsWith(`${prefix}-`)) return
+    highest = Math.max(highest, Number(number.slice(prefix.length + 1)) || 0)
+  }
+  for (const sale of state.sales ?? []) if ('number' in sale) count(sale.number)
+  for (const command of outbox) count(command.data?.number)
+  for (const row of rejected) count(row.command?.data?.number)
+  return `${prefix}-${highest + 1}`
+}
+
+export interface Renumbered {
+  envelope: Envelope
+  /** Refused sales that wait for the server again. */
+  moved: ClientCommand[]
+  count: number
+}
+
+function takenRows(envelope: Envelope, prefix: string): RejectedRow[] {
+  const number = (row: RejectedRow) => saleNumber(row.command) ?? ''
+  return (envelope.rejected ?? [])
+    .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && number(row) && prefixIn(number(row)) !== prefix)
+    .sort((one, other) => rankIn(number(one)) - rankIn(number(other)) || (one.at < other.at ? -1 : 1))
+}
+
+/**
+ * Gives this till the prefix that is its own: the sales refused for the old one come back ahead of the queue, and every
+ * sale that still waits gets the next number of the new one.
+ */
+export function renumberPrefix(envelope: Envelope, prefix: string, old: readonly string[] = []): Renumbered {
+  if (!envelope || !RECEIPT_PREFIX.test(prefix)) return { envelope, moved: [], count: 0 }
+  const taken = takenRows(envelope, prefix)
+  const ids = new Set(taken.map((row) => row.id))
+  const oldPrefixes = new Set([...old, ...taken.map((row) => prefixIn(saleNumber(row.command) ?? ''))])
+  oldPrefixes.delete('')
+  oldPrefixes.delete(prefix)
+  const stale = (command: ClientCommand) => {
+    const number = saleNumber(command)
+    return number !== null && (ids.has(command.id) || oldPrefixes.has(prefixIn(number)))
+  }
+  if (!taken.length && !envelope.outbox.some(stale)) {
+    const same = envelope.receiptPrefix === prefix
+    return { envelope: same ? envelope : { ...envelope, receiptPrefix: prefix }, moved: [], count: 0 }
+  }
+
+  const outbox = [...taken.map((row) => row.command), ...envelope.outbox.filter((command) => !ids.has(command.id))]
+  const rejected = (envelope.rejected ?? []).filter((row) => !ids.has(row.id))
+  const next: Envelope = { ...envelope, receiptPrefix: prefix, pullTag: null, outbox, rejected }
+  const numbers = new Map<unknown, string>()
+  for (const [index, command] of outbox.entries()) {
+    if (!stale(command)) continue
+    const number = nextReceiptNumber(next, prefix)
+    outbox[index] = { ...command, data: { ...command.data, number } }
+    numbers.set(command.data.id ?? command.id, number)
+  }
+  const sales = envelope.state.sales.map((sale) => {
+    const number = sale.type === 'SALE' ? numbers.get(sale.id) : undefined
+    return number ? { ...sale, number } : sale
+  })
+  return {
+    envelope: { ...next, state: { ...envelope.state, sales } },
+    moved: outbox.filter((command) => ids.has(command.id)),
+    count: numbers.size,
+  }
+}

@@ -1,0 +1,102 @@
+/** Keeps the application and its photos at hand, so that a till starts at once and without a network. */
+
+const SHELL_CACHES = 'tobrena-pos-shell-'
+export const MEDIA_CACHE = 'tobrena-pos-media'
+const MEDIA_PATH = /\/api\/media\/[0-9a-f]{64}$/
+/** The server's word that a photo is not, or no longer, the caller's to see. */
+const GONE = [401, 403, 404]
+
+/** What a release consists of; its version changes with any of its files. */
+export interface Release {
+  version: string
+  /** Paths under the application's folder; the page itself is the empty one. */
+  files: readonly string[]
+}
+
+export interface WorkerDeps {
+  root: URL
+  release: Release
+  caches: CacheStorage
+  fetch(request: Request | string): Promise<Response>
+}
+
+export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps) {
+  const shellCache = `${SHELL_CACHES}${release.version}`
+  const page = root.href
+  const shell = new Set(release.files.map((file) => new URL(file, root).pathname))
+  const pages = new Set([root.pathname, new URL('index.html', root).pathname])
+  const modules = new URL('assets/', root).pathname
+  let mediaEpoch = 0
+
+  /** All or nothing: when one file is missing, the release before keeps serving. */
+  async function install(): Promise<void> {
+    const cache = await caches.open(shellCache)
+    await cache.addAll(release.files.map((file) => new Request(new URL(file, root), { cache: 'reload' })))
+  }
+
+  async function activate(): Promise<void> {
+    const old = (await caches.keys()).filter((name) => name.startsWith(SHELL_CACHES) && name !== shellCache)
+    await Promise.all(old.map((name) => caches.delete(name)))
+  }
+
+  /** Files of a release never change, so a slow network never delays the start. */
+  async function fromShell(request: Request, key: string): Promise<Response> {
+    const cache = await caches.open(shellCache)
+    const stored = await cache.match(key)
+    if (stored) return stored
+    const response = await fetch(request)
+    if (response.ok && response.type === 'basic' && !response.redirected) await cache.put(key, response.clone())
+    return response
+  }
+
+  async function fromNetwork(request: Request, keepAlive: (work: Promise<unknown>) => void): Promise<Response> {
+    try {
+      const response = await fetch(request)
+      if (response.ok) {
+        const copy = response.clone()
+        keepAlive(caches.open(shellCache).then((cache) => cache.put(request, copy)))
+      }
+      return response
+    } catch {
+      const stored =
+        (await caches.match(request)) ?? (request.mode === 'navigate' ? await caches.match(page) : undefined)
+      return stored ?? Response.error()
+    }
+  }
+
+  async function photo(request: Request): Promise<Response> {
+    const epoch = mediaEpoch
+    let response: Response
+    try {
+      response = await fetch(request)
+    } catch {
+      const cache = await caches.open(MEDIA_CACHE)
+      return (await cache.match(request.url)) ?? Response.error()
+    }
+    const cache = response.ok || GONE.includes(response.status) ? await caches.open(MEDIA_CACHE) : null
+    // A clearing meanwhile means another party: the photo of the one before must not come back.
+    if (response.ok && epoch === mediaEpoch) await cache?.put(request.url, response.clone())
+    if (GONE.includes(response.status)) await cache?.delete(request.url)
+    return response
+  }
+
+  /** The answer to a request, or null when it goes to the network as if there were no worker. */
+  function answer(request: Request, keepAlive: (work: Promise<unknown>) => void): Promise<Response> | null {
+    const url = new URL(request.url)
+    const { pathname } = url
+    const navigation = request.mode === 'navigate'
+    const own = request.method === 'GET' && url.origin === root.origin
+    if (own && MEDIA_PATH.test(pathname)) return photo(request)
+    if (!own || pathname.includes('/api/')) return null
+    if (navigation && pages.has(pathname)) return fromShell(request, page)
+    if (!navigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
+    return navigation || pathname.startsWith(modules) ? fromNetwork(request, keepAlive) : null
+  }
+
+  async function clearMedia(): Promise<void> {
+    mediaEpoch += 1
+    await caches.delete(MEDIA_CACHE)
+  }
+
+  return { install, activate, answer, clearMedia }
+}

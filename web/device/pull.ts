@@ -1,0 +1,70 @@
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { type EngineRules, withSnapshot } from './enqueue.ts'
+import type { Envelope, Principal } from './envelope.ts'
+import { RECEIPT_PREFIX } from './numbering.ts'
+import { rebase } from './rebase.ts'
+
+/** The server's answer to a pull: unchanged, or the whole state that this device may see. */
+export interface PullAnswer {
+  notModified: boolean
+  state: State | null
+  principal?: Principal
+  catalogVersion?: string
+  etag?: string
+  receiptPrefix?: string
+}
+
+const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
+
+export function readPull(answer: unknown): PullAnswer {
+  const body: PlainObject = isPlainObject(answer) ? answer : {}
+  const state = isPlainObject(body.state) ? body.state : body
+  const principal = isPlainObject(body.principal) ? (body.principal as Principal) : undefined
+  const [catalogVersion, etag, prefix] = [text(body.catalogVersion), text(body.etag), text(body.receiptPrefix)]
+  return {
+    notModified: body.notModified === true,
+    state: Array.isArray(state.items) ? (state as State) : null,
+    ...(principal && { principal }),
+    ...(catalogVersion && { catalogVersion }),
+    ...(etag && { etag }),
+    ...(prefix && RECEIPT_PREFIX.test(prefix) && { receiptPrefix: prefix }),
+  }
+}
+
+/**
+ * What must not have changed while an answer was under way: it belongs to the workspace and the sign-in that asked for
+ * it, and it lacks whatever another window has pushed meanwhile.
+ */
+export function pullMark({ deviceId, demo, principal, lastSync }: Envelope): string {
+  return JSON.stringify([deviceId, demo === true, principal?.kind, principal?.staffId, lastSync])
+}
+
+export interface PullRules extends EngineRules {
+  /** Adds the older receipts that this device had fetched on its own. */
+  keepFetched(pulled: State, previous: State): State
+}
+
+/** The workspace rebuilt on the pulled state, which always wins. */
+export function rebuilt(
+  envelope: Envelope,
+  answer: PullAnswer & { state: State },
+  at: string,
+  rules: PullRules,
+): Envelope {
+  const { principal = envelope.principal, receiptPrefix = envelope.receiptPrefix } = answer
+  const pulled = rules.keepFetched(answer.state, envelope.state)
+  const started = answer.catalogVersion ?? envelope.catalogVersion
+  const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)
+  return {
+    ...envelope,
+    state,
+    lastSync: at,
+    conflicts,
+    pullTag: answer.etag ?? null,
+    ...(principal && { principal }),
+    ...(receiptPrefix && { receiptPrefix }),
+    ...(catalogVersion && { catalogVersion }),
+    catalogSnapshots: withSnapshot(envelope.catalogSnapshots, catalogVersion, rules.buildSnapshot(state)),
+  }
+}

@@ -1,0 +1,103 @@
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { Envelope, MoneyFacts, RejectedRow } from './envelope.ts'
+
+/** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
+
+/** They say which paper exists. They carry no money and no stock, and are issued again from their sale. */
+export const DOCUMENT_COMMANDS: readonly string[] = ['receipt.issue', 'print.reprint', 'ticket.bill']
+
+export interface Refusal {
+  id: string
+  code?: string
+  message?: string
+  error?: string
+  status?: number
+  /** This till's own prefix, when the refused sale was numbered with another's. */
+  receiptPrefix?: string
+}
+
+export type Describe = (state: State, command: ClientCommand) => MoneyFacts | null
+
+const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string>) =>
+  (ids ?? []).filter((id) => !gone.has(id))
+
+/** The queue without the commands that the server has judged. */
+export function settled(envelope: Envelope, ids: Iterable<string>): Envelope {
+  const gone = new Set(ids)
+  if (!gone.size) return envelope
+  return {
+    ...envelope,
+    outbox: envelope.outbox.filter((command) => !gone.has(command.id)),
+    ...(envelope.serverApplied && { serverApplied: withoutIds(envelope.serverApplied, gone) }),
+  }
+}
+
+function factsOf(describe: Describe, state: State, command: ClientCommand): MoneyFacts {
+  try {
+    return describe(state, command) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+export function quarantine(
+  envelope: Envelope,
+  refusals: readonly Refusal[],
+  { describe, at }: { describe: Describe; at: string },
+): Envelope {
+  if (!refusals.length) return envelope
+  const rows = refusals.flatMap((refusal): RejectedRow[] => {
+    // Another window may have moved it here already.
+    const command = envelope.outbox.find((entry) => entry.id === refusal.id)
+    if (!command || DOCUMENT_COMMANDS.includes(command.type)) return []
+    const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
+    const facts = factsOf(describe, envelope.state, command)
+    return [{ id, code, message: message ?? error ?? '', status: status ?? null, at, command, ...facts }]
+  })
+  const moved = new Set(rows.map((row) => row.id))
+  const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))
+  return {
+    ...settled(
+      envelope,
+      refusals.map((refusal) => refusal.id),
+    ),
+    // What the refused commands did here must go: the next pull brings the whole state.
+    pullTag: null,
+    rejected: [...others, ...rows],
+  }
+}
+
+/** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
+export function requeued(
+  envelope: Envelope,
+  id: string,
+  patch: Partial<ClientCommand>,
+  apply: (state: State, command: ClientCommand) => State,
+): Envelope {
+  const row = envelope.rejected?.find((entry) => entry.id === id)
+  if (!row) return envelope
+  const command = { ...row.command, ...patch }
+  return {
+    ...envelope,
+    state: apply(envelope.state, command),
+    outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
+    rejected: (envelope.rejected ?? []).filter((entry) => entry.id !== id),
+  }
+}
+
+function marked(envelope: Envelope, ids: ReadonlySet<string>, mark: Partial<RejectedRow>): Envelope {
+  if (!envelope.rejected?.some((row) => ids.has(row.id))) return envelope
+  return { ...envelope, rejected: envelope.rejected.map((row) => (ids.has(row.id) ? { ...row, ...mark } : row)) }
+}
+
+export const markKept = (envelope: Envelope, id: string): Envelope => marked(envelope, new Set([id]), { kept: true })
+
+/** Only the refusals that a backup holds may be erased by a sign-out, not those that came after it. */
+export const markExported = (envelope: Envelope, ids: Iterable<string>): Envelope =>
+  marked(envelope, new Set(ids), { exported: true })
+
+/** Refusals that nobody has looked at yet. */
+export function openRefusals(envelope: Envelope | null): number {
+  return envelope?.rejected?.filter((row) => !row.kept).length ?? 0
+}

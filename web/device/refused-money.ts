@@ -1,0 +1,125 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { PaymentRow } from '../../shared/sale/rows.ts'
+import type { TicketPart } from '../../shared/tickets/rows.ts'
+import type { MoneyFacts, MoneyResolution, PartFacts, RejectedRow } from './envelope.ts'
+
+/** Money of refused commands: it is in the drawer although no receipt counts it. */
+
+export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
+
+const number = (value: unknown) => Number(value) || 0
+const text = (...values: unknown[]) => values.find((value): value is string => typeof value === 'string') ?? null
+
+/** The cash of a sale as the drawer counts it. */
+export function cashShare(sale: { payments?: readonly Pick<PaymentRow, 'type' | 'amount' | 'rounding'>[] }): number {
+  const cash = (sale.payments ?? []).filter((row) => row.type === 'cash')
+  return sum(cash, (row) => row.amount + (row.rounding ?? 0))
+}
+
+export function partFacts(state: State, command: ClientCommand): PartFacts | null {
+  if (command.type !== 'ticket.pay') return null
+  const { data } = command
+  const row = state.ticketPayments?.find(
+    (part): part is TicketPart => part.kind === 'payment' && part.id === (data.id ?? command.id),
+  )
+  const methodId = text(row?.methodId, data.methodId)
+  const type = text(row?.type, findById(state.paymentMethods, methodId)?.type)
+  const amount = number(row?.amount ?? data.amount)
+  return {
+    ticketId: text(data.ticketId),
+    amount,
+    cash: type === 'cash' ? amount + (row?.rounding ?? 0) : 0,
+    methodId,
+    type,
+    reference: text(row?.reference, data.reference),
+    shiftId: text(row?.shiftId, data.shiftId),
+    storeId: text(row?.storeId, data.storeId, findById(state.tickets, data.ticketId)?.storeId),
+    payer: text(row?.payer, data.payer),
+  }
+}
+
+/** What a refused command had taken, read before the pull makes its sale disappear from the till. */
+export function saleFacts(state: State, command: ClientCommand): MoneyFacts | null {
+  const part = partFacts(state, command)
+  if (part) return { part }
+  const sale = command.type === 'sale.complete' ? findById(state.sales, command.data.id ?? command.id) : undefined
+  if (sale?.type !== 'SALE') return null
+  const { storeId, shiftId } = sale
+  return { sale: { total: number(sale.total), cash: cashShare(sale), storeId: text(storeId), shiftId: text(shiftId) } }
+}
+
+export interface TakenMoney {
+  amount: number
+  cash: number
+  methodId: string | null
+  type: string | null
+  reference: string | null
+  ticketId: string | null
+  payer: string | null
+  resolved: boolean
+}
+
+export function moneyTaken({ sale, part, command, resolution }: RejectedRow): TakenMoney | null {
+  const facts = part ?? (sale && { amount: sale.total, cash: sale.cash })
+  if (!facts) return null
+  const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
+  return {
+    amount: facts.amount,
+    cash: facts.cash,
+    methodId,
+    type,
+    reference,
+    ticketId: ticketId ?? text(command.data.ticketId),
+    payer,
+    resolved: resolution !== undefined,
+  }
+}
+
+/** Records what became of the money; the row stays as the proof of it. */
+export function resolveMoney(
+  rows: readonly RejectedRow[],
+  id: string,
+  how: MoneyResolution['how'],
+  actor: string | null,
+  at: string,
+): RejectedRow[] {
+  if (!MONEY_RESOLUTIONS.includes(how)) throw new RangeError('resolveMoney: unknown resolution')
+  return rows.map((row) => (row.id === id ? { ...row, resolution: { how, actor: actor ?? null, at } } : row))
+}
+
+interface Price {
+  total: number
+  cash: number
+}
+
+function moneyOf({ sale, part, command }: RejectedRow, price?: (command: ClientCommand) => Price | null): Price {
+  if (part) return { total: part.amount, cash: part.cash }
+  if (sale) return sale
+  try {
+    return (command.type === 'sale.complete' && price?.(command)) || { total: 0, cash: 0 }
+  } catch {
+    return { total: 0, cash: 0 }
+  }
+}
+
+/** Refused money that nobody has settled yet, of one shift, one shop or all. */
+export function pendingRefusals(
+  rows: readonly RejectedRow[] = [],
+  { shiftId, storeId }: { shiftId?: string | null; storeId?: string | null } = {},
+  price?: (command: ClientCommand) => Price | null,
+) {
+  const wanted = (row: RejectedRow): boolean => {
+    const { data } = row.command
+    const facts = row.part ?? row.sale
+    if (shiftId) return text(facts?.shiftId, data.shiftId) === shiftId
+    return !storeId || (text(facts?.storeId, data.storeId) ?? 'main') === storeId
+  }
+  const open = rows.filter(
+    (row) => !row.resolution && ['sale.complete', 'ticket.pay'].includes(row.command.type) && wanted(row),
+  )
+  const money = open.map((row) => moneyOf(row, price))
+  return { count: open.length, amount: sum(money, (row) => row.total), cash: sum(money, (row) => row.cash) }
+}

@@ -1,0 +1,259 @@
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { TextKey, TextParams } from '../i18n.ts'
+import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
+import type { Envelope } from './envelope.ts'
+import { RECEIPT_PREFIX, renumberPrefix } from './numbering.ts'
+import { type PullRules, pullMark, readPull, rebuilt } from './pull.ts'
+import { judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
+import {
+  type Describe,
+  DOCUMENT_COMMANDS,
+  markKept,
+  openRefusals,
+  quarantine,
+  requeued,
+  settled,
+} from './quarantine.ts'
+import type { EnvelopeStorage } from './storage.ts'
+import type { ServerRequest } from './transport.ts'
+import { createWrites, type WindowChannel } from './writes.ts'
+
+/** The device's queue and its road to the shop server. Nothing here touches the screen. */
+
+export const SYNC_BATCH_BYTES = 1_800_000
+/** The largest command that a till queues: it always fits a batch of its own. */
+export const MAX_COMMAND_BYTES = 1_750_000
+const BATCH_COMMANDS = 100
+/** What is left goes with the next sync. */
+const PUSH_ROUNDS = 50
+/** Another window may push while an answer is under way; it is then asked for again. */
+const PULL_TRIES = 3
+
+const encoder = new TextEncoder()
+
+export function utf8Size(value: unknown): number {
+  return encoder.encode(typeof value === 'string' ? value : JSON.stringify(value)).length
+}
+
+/** The operator's own commands that wait: documents follow their sale. */
+export function pendingCount(outbox: readonly ClientCommand[] = []): number {
+  return outbox.filter((command) => !DOCUMENT_COMMANDS.includes(command.type)).length
+}
+
+/** The head of the queue, as much as one request takes. */
+export function syncBatch(outbox: readonly ClientCommand[], deviceId: string): ClientCommand[] {
+  const batch: ClientCommand[] = []
+  let size = utf8Size({ commands: [], deviceId })
+  for (const command of outbox.slice(0, BATCH_COMMANDS)) {
+    size += utf8Size(command) + (batch.length ? 1 : 0)
+    if (batch.length && size > SYNC_BATCH_BYTES) break
+    batch.push(command)
+  }
+  return batch
+}
+
+export interface SyncStatus {
+  running: boolean
+  /** The last failure, or the count of open refusals; empty when all is well. */
+  lastError: string
+}
+
+export interface SyncDeps extends EngineRules {
+  storage: EnvelopeStorage
+  request: ServerRequest
+  getEnvelope(): Envelope | null
+  setEnvelope(envelope: Envelope | null): void
+  /** Facts kept of a refused command: the money it had taken. */
+  describe?: Describe
+  keepFetched?(pulled: State, previous: State): State
+  /** Versions of the catalogue that an open basket still needs. */
+  keepVersions?(): readonly (string | null | undefined)[]
+  onStatus?(status: SyncStatus): void
+  onRender?(): void
+  onError?(error: unknown): void
+  onExternalWrite?(): void
+  toast?(message: string): void
+  t?(key: TextKey, params?: TextParams): string
+  errorText?(error: unknown): string
+  now?(): string
+  channel?: WindowChannel | null
+}
+
+const nothing = () => undefined
+
+export function createSync(deps: SyncDeps) {
+  const { request, getEnvelope, apply, buildSnapshot } = deps
+  const { describe = () => null, keepFetched = (pulled: State) => pulled, keepVersions = () => [] } = deps
+  const { onStatus = nothing, onRender = nothing, onError = nothing, onExternalWrite = nothing } = deps
+  const { toast = nothing, t = (key: TextKey) => key as string, now = () => new Date().toISOString() } = deps
+  const { errorText = (error: unknown) => (error instanceof Error ? error.message : String(error)) } = deps
+  const { storage, setEnvelope, channel = null } = deps
+  const rules: PullRules = { apply, buildSnapshot, keepFetched }
+
+  const { persist, refresh } = createWrites({
+    storage,
+    getEnvelope,
+    setEnvelope,
+    keepVersions,
+    onExternalWrite,
+    onWorkspaceLost: onRender,
+    channel,
+  })
+
+  let running = false
+  let again = false
+  let lastError = ''
+  const status = (): SyncStatus => ({ running, lastError })
+  const report = (): void => onStatus(status())
+
+  function refusalText(): string {
+    const count = openRefusals(getEnvelope())
+    return count ? t('sync.rejectedCount', { count }) : ''
+  }
+
+  /** As a till replays it later: with the catalogue it was made with, and without effect where it no longer applies. */
+  function reapplied(envelope: Envelope, state: State, command: ClientCommand): State {
+    try {
+      return apply(state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? ''])
+    } catch {
+      return state
+    }
+  }
+
+  const enqueue = (command: ClientCommand, options: EnqueueOptions = {}): Promise<void> =>
+    persist((envelope) => queued(envelope, command, options, rules))
+
+  async function requeue(id: string, patch: Partial<ClientCommand> = {}): Promise<void> {
+    await persist((envelope) => requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command)))
+    lastError = refusalText()
+    report()
+  }
+
+  async function keep(id: string): Promise<void> {
+    await persist((envelope) => markKept(envelope, id))
+    lastError = refusalText()
+    report()
+  }
+
+  /** Takes the till's own receipt prefix; its waiting sales get new numbers, with nothing asked of the operator. */
+  async function adoptPrefix(prefix: string, old: readonly string[] = [], tell = false): Promise<number> {
+    let renumbered = 0
+    await persist((latest) => {
+      const { envelope, moved, count } = renumberPrefix(latest, prefix, old)
+      renumbered = count
+      const sales = new Set(envelope.state.sales.map((sale) => sale.id))
+      const missing = moved.filter((command) => !sales.has(String(command.data.id ?? command.id)))
+      const state = missing.reduce((current, command) => reapplied(envelope, current, command), envelope.state)
+      return state === envelope.state ? envelope : { ...envelope, state }
+    })
+    if (renumbered && tell) toast(t('sync.prefixRenumbered', { prefix, count: renumbered }))
+    return renumbered
+  }
+
+  async function send(commands: readonly ClientCommand[], deviceId: string): Promise<PushAnswer> {
+    try {
+      return readPush(await request('POST', '/api/commands', { commands, deviceId }), commands)
+    } catch (error) {
+      const body = judgedBody(error)
+      if (!body) throw error
+      return readPush(body, commands)
+    }
+  }
+
+  function failures({ errors }: PushAnswer): string {
+    const text = ({ code, error, message }: PushAnswer['errors'][number]) =>
+      errorText(Object.assign(new Error(String(error ?? message ?? code)), { code, name: 'EngineError' }))
+    return errors.map(text).join('; ')
+  }
+
+  async function push(): Promise<void> {
+    for (let round = 0; round < PUSH_ROUNDS; round++) {
+      const envelope = getEnvelope()
+      if (!envelope?.outbox.length) return
+      const batch = syncBatch(envelope.outbox, envelope.deviceId)
+      const answer = await send(batch, envelope.deviceId)
+      const { accepted, rejected, errors, error } = answer
+      if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
+      const at = now()
+      await persist((latest) => quarantine({ ...settled(latest, accepted), lastSync: at }, rejected, { describe, at }))
+      const prefixes = prefixToAdopt(answer, batch)
+      if (prefixes) await adoptPrefix(prefixes[0], [prefixes[1]], true)
+      if (errors.length) throw new Error(failures(answer))
+    }
+  }
+
+  /** One pull; false when another window pushed or signed in meanwhile, so that the answer is of the past. */
+  async function pullOnce(): Promise<boolean> {
+    const asked = getEnvelope()
+    if (!asked) return true
+    const { pullTag } = asked
+    const mark = pullMark(asked)
+    const body = await request('GET', '/api/bootstrap', undefined, pullTag ? { ifNoneMatch: pullTag } : {})
+    const answer = readPull(body)
+    const { state } = answer
+    const unchanged = answer.notModified && Boolean(pullTag)
+    if (!unchanged && !state) throw new Error(t('sync.invalidCatalog'))
+    let current = true
+    await persist((latest) => {
+      current = pullMark(latest) === mark
+      if (!current) return latest
+      return unchanged || !state ? { ...latest, lastSync: now() } : rebuilt(latest, { ...answer, state }, now(), rules)
+    })
+    const conflicts = unchanged || !current ? 0 : (getEnvelope()?.conflicts?.length ?? 0)
+    if (conflicts) throw new Error(t('sync.conflicts', { count: conflicts }))
+    return current
+  }
+
+  async function pull(): Promise<void> {
+    for (let attempt = 0; attempt < PULL_TRIES; attempt++) if (await pullOnce()) return
+  }
+
+  /** Sales refused for another till's prefix wait until the pull has told this till its own. */
+  async function followPrefix(): Promise<void> {
+    const { receiptPrefix = '', rejected = [] } = getEnvelope() ?? {}
+    const foreign = rejected.some(
+      ({ code, command }) =>
+        code === 'RECEIPT_PREFIX_TAKEN' &&
+        command.type === 'sale.complete' &&
+        typeof command.data.number === 'string' &&
+        !command.data.number.startsWith(`${receiptPrefix}-`),
+    )
+    if (foreign && RECEIPT_PREFIX.test(receiptPrefix) && (await adoptPrefix(receiptPrefix, [], true))) again = true
+  }
+
+  /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
+  async function sync(manual = true): Promise<void> {
+    if (running) {
+      again = true
+      return
+    }
+    const envelope = getEnvelope()
+    if (envelope?.demo && manual) toast(t('sync.demoLocal'))
+    if (!envelope?.state || envelope.demo) return
+    running = true
+    again = false
+    report()
+    let failed = false
+    try {
+      await push()
+      await pull()
+      await followPrefix()
+      lastError = refusalText()
+      if (manual) toast(t('sync.done'))
+    } catch (error) {
+      failed = true
+      lastError = getEnvelope() ? errorText(error) : ''
+      if (manual) onError(error)
+    } finally {
+      running = false
+      report()
+      onRender()
+    }
+    if (again && !failed && getEnvelope()?.outbox.length) void sync(false)
+  }
+
+  return { persist, refresh, enqueue, sync, status, requeue, keep, adoptPrefix, envelope: getEnvelope }
+}
+
+export type SyncEngine = ReturnType<typeof createSync>

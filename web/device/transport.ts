@@ -1,0 +1,151 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import { t } from '../i18n.ts'
+import { type Bridge, createBridge, parsed } from './bridge.ts'
+
+export const REQUEST_TIMEOUT_MS = 30_000
+const BRIDGE_TIMEOUT_MS = 35_000
+
+/** The reads that a member's grant opens on a till. */
+const GRANTED_READS = /^\/api\/(reports|digest)(\?|$)/
+
+export interface ServerRequestOptions {
+  /** Tag of the last answer: an unchanged one comes back as `notModified`. */
+  ifNoneMatch?: string | null
+}
+
+export type ServerRequest = (
+  method: string,
+  path: string,
+  body?: unknown,
+  options?: ServerRequestOptions,
+) => Promise<unknown>
+
+/** A refusal of the server. An error without a `status` means that no answer came: the device is offline. */
+export interface ServerError extends Error {
+  status?: number
+  code?: string
+  body?: unknown
+}
+
+interface BridgeAnswer {
+  status?: number
+  body?: unknown
+  error?: string
+}
+
+function refusal(status: number, body: unknown, fallback = ''): ServerError {
+  const { error, code } = isPlainObject(body) ? body : {}
+  const message = String(error || fallback || `HTTP ${status}`)
+  return Object.assign(new Error(message), { status, body, ...(typeof code === 'string' && { code }) })
+}
+
+const withQuery = (path: string, name: string, value: string) =>
+  `${path}${path.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(value)}`
+
+export interface TransportDeps {
+  bridge?: Bridge
+  /** Where the Android app's events arrive. */
+  events?: Pick<EventTarget, 'addEventListener' | 'removeEventListener'>
+  fetch?: typeof globalThis.fetch
+}
+
+/** The one road to the shop server: the browser's own, or the Android app's, which holds the address and the key. */
+export function createTransport(deps: TransportDeps = {}) {
+  const { bridge = createBridge(), events = globalThis as unknown as EventTarget } = deps
+  let reportGrant: () => unknown = () => undefined
+
+  function setReportGrant(provider: unknown): void {
+    reportGrant = typeof provider === 'function' ? () => provider() : () => undefined
+  }
+
+  function grantFor(method: string, path: string): string {
+    if (method !== 'GET' || !GRANTED_READS.test(path)) return ''
+    try {
+      const grant = reportGrant()
+      return typeof grant === 'string' ? grant : ''
+    } catch {
+      return ''
+    }
+  }
+
+  function askBridge(method: string, path: string, text: string): Promise<BridgeAnswer> {
+    const id = globalThis.crypto?.randomUUID?.() ?? `request-${Date.now()}-${Math.random()}`
+    return new Promise((resolve, reject) => {
+      const end = (settle: () => void) => {
+        clearTimeout(timer)
+        events.removeEventListener('tobrena-response', listen)
+        settle()
+      }
+      const listen = (event: Event) => {
+        const { detail } = event as CustomEvent<{ id?: string; response?: BridgeAnswer }>
+        if (detail?.id === id) end(() => resolve(detail.response ?? {}))
+      }
+      const timer = setTimeout(() => end(() => reject(new Error(t('storage.timeout')))), BRIDGE_TIMEOUT_MS)
+      events.addEventListener('tobrena-response', listen)
+      try {
+        const answer = bridge.bridgeCall('requestAsync', id, method, path, text)
+        if (isPlainObject(answer) && answer.ok === false) end(() => reject(new Error(String(answer.error))))
+      } catch (error) {
+        end(() => reject(error))
+      }
+    })
+  }
+
+  async function requestInApp(method: string, path: string, body: unknown, tag: string, grant: string) {
+    let target = tag ? withQuery(path, 'since', tag) : path
+    if (grant) target = withQuery(target, 'grant', grant)
+    const text = body === undefined ? '' : JSON.stringify(body)
+    const answer = bridge.offers('requestAsync')
+      ? await askBridge(method, target, text)
+      : (bridge.bridgeCall('request', method, target, text) as BridgeAnswer)
+    const { status = 0, error } = answer ?? {}
+    const content = parsed(answer?.body)
+    if (status >= 200 && status < 300) return content
+    // Without a status the server never answered, whatever the app says of it.
+    if (!status) throw new Error(error || t('storage.timeout'))
+    throw refusal(status, typeof content === 'string' ? {} : content, error)
+  }
+
+  async function requestInBrowser(url: string, method: string, body: unknown, tag: string, grant: string) {
+    const timeout = new AbortController()
+    const timer = setTimeout(() => timeout.abort(), REQUEST_TIMEOUT_MS)
+    try {
+      const response = await (deps.fetch ?? globalThis.fetch)(url, {
+        method,
+        credentials: 'same-origin',
+        signal: timeout.signal,
+        headers: {
+          'Content-Type': 'application/json',
+          ...(tag && { 'If-None-Match': `"${tag}"` }),
+          ...(grant && { 'X-Tobrena-Grant': grant }),
+        },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+      })
+      if (response.status === 304) return { notModified: true }
+      const content = await response.json().catch(() => ({}))
+      if (response.ok) return content
+      throw refusal(response.status, content)
+    } catch (error) {
+      if (!timeout.signal.aborted) throw error
+      throw Object.assign(new Error(t('storage.timeout')), { code: 'NETWORK_TIMEOUT' })
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  async function request(
+    method: string,
+    path: string,
+    body?: unknown,
+    apiUrl = '',
+    { ifNoneMatch }: ServerRequestOptions = {},
+  ): Promise<unknown> {
+    const grant = grantFor(method, path)
+    if (bridge.native()) return requestInApp(method, path, body, ifNoneMatch ?? '', grant)
+    return requestInBrowser(`${apiUrl}${path}`, method, body, ifNoneMatch ?? '', grant)
+  }
+
+  return { request, setReportGrant }
+}
+
+export type Transport = ReturnType<typeof createTransport>

@@ -1,0 +1,133 @@
+import { t } from '../i18n.ts'
+import type { Envelope } from './envelope.ts'
+import type { EnvelopeStorage, Stored } from './storage.ts'
+
+/** What a write gives: a whole workspace (`null` signs out), or the change to make to the latest one. */
+export type NextEnvelope = Envelope | null | ((envelope: Envelope) => Envelope)
+
+export type WindowChannel = Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>
+
+export interface WritesDeps {
+  storage: EnvelopeStorage
+  getEnvelope(): Envelope | null
+  setEnvelope(envelope: Envelope | null): void
+  keepVersions(): readonly (string | null | undefined)[]
+  onExternalWrite(): void
+  /** This window's workspace is gone: another one signed out, or opened another. */
+  onWorkspaceLost(): void
+  channel: WindowChannel | null
+}
+
+export function randomId(prefix: string): string {
+  return globalThis.crypto?.randomUUID?.() ?? `${prefix}-${Date.now()}-${Math.random().toString(36).slice(2)}`
+}
+
+export function unionById<T extends { id: string }>(first: readonly T[] = [], second: readonly T[] = []): T[] {
+  const known = new Set(first.map((row) => row.id))
+  return [...first, ...second.filter((row) => !known.has(row.id))]
+}
+
+/** A sign-in again on the same device keeps what still waits; another device, the demo or training never inherits it. */
+export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelope | null {
+  if (!next?.state || !stored?.state || next.demo || stored.demo) return next
+  if (!next.deviceId || next.deviceId !== stored.deviceId) return next
+  const rejected = unionById(stored.rejected, next.rejected)
+  return { ...next, outbox: unionById(stored.outbox, next.outbox), ...(rejected.length && { rejected }) }
+}
+
+/** Drops the frozen catalogues that no queued sale, open basket or new basket needs. */
+export function pruneCatalogSnapshots(
+  envelope: Envelope,
+  versions: readonly (string | null | undefined)[] = [],
+): Envelope {
+  const needed = new Set([envelope.catalogVersion, envelope.cart?.basketCatalogVersion, ...versions])
+  for (const command of envelope.outbox ?? []) if (command.type === 'sale.complete') needed.add(command.catalogVersion)
+  const held = Object.entries(envelope.catalogSnapshots ?? {})
+  const kept = held.filter(([version]) => needed.has(version))
+  return kept.length === held.length ? envelope : { ...envelope, catalogSnapshots: Object.fromEntries(kept) }
+}
+
+const sameWorkspace = (one: Envelope, other: Envelope) =>
+  one.deviceId === other.deviceId && Boolean(one.demo) === Boolean(other.demo)
+
+/** The only writer of the workspace in this window: one write at a time, each on the latest stored copy. */
+export function createWrites(deps: WritesDeps) {
+  const { storage, getEnvelope, setEnvelope, channel } = deps
+  const tab = randomId('tab')
+  let queue: Promise<unknown> = Promise.resolve()
+
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const run = queue.then(work)
+    queue = run.catch(() => undefined)
+    return run
+  }
+
+  async function takeOver(): Promise<void> {
+    setEnvelope(await storage.load())
+  }
+
+  /**
+   * The copy that a change is made to: what another window stored since, else the one in memory. A workspace that was
+   * signed out, or replaced by another, is never changed: it would come back, or get what belongs elsewhere.
+   */
+  function latest(stored: Stored): Envelope | null {
+    const own = getEnvelope()
+    if (!own || stored === null) return null
+    if (!stored?.state) return own
+    return sameWorkspace(stored, own) ? stored : null
+  }
+
+  const persist = (next: NextEnvelope): Promise<void> =>
+    inTurn(async () => {
+      let lost = false
+      const transform = (stored?: Stored): Envelope | null => {
+        if (typeof next !== 'function') return finished(mergeStoredQueues(next, stored))
+        const envelope = latest(stored)
+        if (envelope) return finished(next(envelope))
+        lost = true
+        throw new Error(t('sync.workspaceClosed'))
+      }
+      const options = { fresh: typeof next !== 'function' }
+      try {
+        setEnvelope(await write(transform, options))
+      } catch (error) {
+        if (lost) {
+          await takeOver()
+          deps.onWorkspaceLost()
+        }
+        throw error
+      }
+      channel?.postMessage({ type: 'written', tab })
+    })
+
+  function finished(next: Envelope | null): Envelope | null {
+    return next && { ...pruneCatalogSnapshots(next, deps.keepVersions()), writeId: randomId('w') }
+  }
+
+  async function write(transform: (stored?: Stored) => Envelope | null, options: { fresh: boolean }) {
+    if (storage.update) return storage.update(getEnvelope()?.writeId, transform, options)
+    const next = transform()
+    await storage.save(next)
+    return next
+  }
+
+  /** Takes over what another window wrote; true when there was something. */
+  const refresh = (): Promise<boolean> =>
+    inTurn(async () => {
+      const stamp = await storage.stamp?.()
+      if (stamp === undefined || stamp === (getEnvelope()?.writeId ?? null)) return false
+      const stored = await storage.load()
+      // Only a sign-out leaves a stamp without a workspace; a store that the browser emptied has none.
+      if (!stored?.state && stamp !== null) return false
+      setEnvelope(stored)
+      return true
+    })
+
+  channel?.addEventListener('message', ({ data }) => {
+    if (data?.type === 'written' && data.tab !== tab) deps.onExternalWrite()
+  })
+
+  return { persist, refresh }
+}
+
+export type Writes = ReturnType<typeof createWrites>
