@@ -2,10 +2,14 @@ import { defineConfig } from 'vite'
 import { offlineShell } from './dev/offline-shell.ts'
 import { shopServer } from './dev/shop-server/http.ts'
 
-export default defineConfig({
+export default defineConfig(({ command }) => ({
   // The page works from any folder, and at `/console` as well as at `/`.
   base: './',
   server: { host: 'localhost' },
   preview: { host: 'localhost' },
+  // What is built is what a shop runs, also when a test builds it.
+  define: command === 'build' ? { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' } : {},
+  // One file: without a network it must all be there anyway.
+  build: { chunkSizeWarningLimit: 4_000 },
   plugins: [shopServer(), offlineShell()],
-})
+}))

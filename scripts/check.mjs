@@ -5,5 +5,5 @@ await allPass(
   tool('typescript', '-p', 'shared'),
   tool('typescript', '-p', '.'),
   tool('@biomejs/biome', 'check', '--error-on-warnings'),
-  tool('vitest', 'run', '--changed', '--passWithNoTests', '--reporter=dot'),
+  tool('vitest', 'run', '--changed', '--project=rules', '--passWithNoTests', '--reporter=dot'),
 )

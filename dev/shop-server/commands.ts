@@ -30,7 +30,7 @@ function assertPrefix(shop: Shop, command: ClientCommand): void {
 
 function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal {
   const { message, code } = error as { message: string; code?: string }
-  if (!code) console.error(`The command ${command.type} ${command.id} failed`, error)
+  if (!code) shop.report(error)
   const own = code === 'RECEIPT_PREFIX_TAKEN' && { receiptPrefix: prefixOf(shop, command.deviceId) }
   const status = error instanceof Refused ? error.status : code ? 409 : 500
   return { id: command.id, code: code ?? 'INTERNAL_ERROR', message, status, ...own }

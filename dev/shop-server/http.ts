@@ -1,10 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Connect, Plugin } from 'vite'
+import { shortCut } from '../../web/device/short-cuts.ts'
 import { answer, Refused, refuse } from './call.ts'
 import { fileJournal } from './journal.ts'
 import { createShopServer, type ShopServer } from './server.ts'
 
-const JOURNAL = '.data/shop.jsonl'
+const JOURNAL = process.env.SHOP_JOURNAL ?? '.data/shop.jsonl'
 const MOST_BYTES = 2_500_000
 const THIS_MACHINE: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
 const LOOPBACK = /^(::1|(::ffff:)?127\.)/
@@ -50,25 +51,14 @@ async function serve(server: ShopServer, request: IncomingMessage, response: Ser
   response.end(status === 304 ? undefined : content)
 }
 
-/** Short addresses that people type or scan; a link's fragment stays with the browser. */
-const SHORT_CUTS: Readonly<Record<string, string>> = { console: 'mode=console', enroll: 'enroll=1' }
-
-function shortCut(url: string): string | null {
-  const [path = '', query = ''] = url.split('?')
-  const name = /\/([a-z]+)\/?$/.exec(path)?.[1] ?? ''
-  const parameter = SHORT_CUTS[name]
-  if (!parameter) return null
-  const folder = path.replace(/[a-z]+\/?$/, '')
-  return `${folder}?${[parameter, query].filter(Boolean).join('&')}`
-}
-
 function middleware(server: ShopServer): Connect.NextHandleFunction {
   return (request, response, next) => {
     const url = request.url ?? '/'
     // The application may stand in a folder of its own, with the calls of its pages under it.
-    const at = url.split('?')[0]?.indexOf('/api/') ?? -1
+    const [path = '', query = ''] = url.split('?')
+    const at = path.indexOf('/api/')
     if (at >= 0) return void serve(server, request, response, url.slice(at)).catch(next)
-    const target = request.method === 'GET' ? shortCut(url) : null
+    const target = request.method === 'GET' ? shortCut(path, query) : null
     if (!target) return next()
     response.writeHead(302, { location: target }).end()
   }

@@ -36,7 +36,7 @@ function claim(lock: string): void {
   try {
     const holder = Number(readFileSync(lock, 'utf8'))
     if (holder !== process.pid && isRunning(holder)) {
-      throw new Error(`Another shop server (process ${holder}) already uses ${dirname(lock)}`)
+      throw new Error(`Another shop server (process ${holder}) uses this journal. If none runs, delete ${lock}`)
     }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error

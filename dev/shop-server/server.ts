@@ -101,7 +101,7 @@ export function createShopServer(options: ShopOptions) {
       const { message, code } = error as Error & { code?: string }
       if (error instanceof Refused) return answer(error.status, { error: message, code })
       if (error instanceof EngineError) return answer(400, { error: message, code })
-      console.error(error)
+      shop.report(error)
       return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
     }
   }

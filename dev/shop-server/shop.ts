@@ -20,6 +20,7 @@ interface Catalogue {
 export interface Shop {
   journal: Journal
   now(): number
+  report(failure: unknown): void
   id: string
   state: State
   /** Device of each accepted command, so that one sent twice counts once. */
@@ -42,6 +43,8 @@ export interface ShopOptions {
   /** What a new shop starts from; the same at every start, for the journal holds changes only. */
   firstState?: () => State
   now?: () => number
+  /** Hears of failures that are no refusal. */
+  report?: (failure: unknown) => void
 }
 
 const FIRST_CATALOGUE = 'start'
@@ -99,10 +102,16 @@ export function keep(shop: Shop, row: JournalRow, state?: State): void {
   take(shop, row, state)
 }
 
-export function openShop({ journal, firstState = createState, now = Date.now }: ShopOptions): Shop {
+export function openShop({
+  journal,
+  firstState = createState,
+  now = Date.now,
+  report = console.error,
+}: ShopOptions): Shop {
   const shop: Shop = {
     journal,
     now,
+    report,
     id: '',
     state: firstState(),
     accepted: new Map(),

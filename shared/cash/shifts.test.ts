@@ -92,8 +92,15 @@ test('one open shift for a till and for a member, unless shifts are personal', (
   expect(refusal(() => run(shopWith({}, personal), open(), elsewhere))).toContain('This staff member already')
 })
 
+const photo = `data:image/png;base64,${'A'.repeat(1_000)}`
+
 test.each<[object, string]>([
   [{ type: 'out', amount: 200_000 }, 'passed'],
+  [{ type: 'out', amount: 200_001, photos: [photo] }, 'passed'],
+  [
+    { type: 'out', amount: 1, photos: [photo, photo] },
+    `DUPLICATE: data.photos contains duplicate photo "${photo.slice(0, 80)}…"`,
+  ],
   [{ type: 'out', amount: 200_001 }, 'PHOTO_REQUIRED: a cash out above 200000 needs a receipt photo'],
   [{ type: 'in', amount: 1, photos: [] }, 'INVALID_CASH_MOVE'],
   [{ type: 'in', amount: 0 }, 'INVALID_MONEY: data.amount must be >= 1'],

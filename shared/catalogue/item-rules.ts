@@ -4,6 +4,7 @@ import { findById, hasOwn, isPlainObject } from '../core/validate.ts'
 import type { FinalizeOptions } from '../engine/entity-schemas.ts'
 import type { State } from '../engine/model.ts'
 import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
+import { assertPlainMenu } from '../schemas/menus.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
 
 /** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */
@@ -167,6 +168,8 @@ export function finalizeItem(item: Item, options: FinalizeOptions<Item>): Item {
   if (item.variablePrice && item.variants?.length) {
     fail('INVALID_ITEM', `${path}: a variable-priced item cannot have variants`)
   }
+  // The menu itself is judged when it is sent; an edit of the rest must not undo what it rests on.
+  if (item.menu && data.menu === undefined && existing?.trackStock === false) assertPlainMenu(item, `${path}.menu`)
   finalizeItemUnits(item, options)
   finalizeValueItem(item, path)
   return item

@@ -64,6 +64,12 @@ test.each<[detail: string, data: object]>([
   ).toContain(detail)
 })
 
+test('an edit of the rest of a menu keeps what the menu rests on', () => {
+  const save = (data: object) => refusal(() => saved(canteen(), 'items', { id: 'lunch', ...data }))
+  expect(save({ trackStock: true })).toContain('MENU_INVALID: data.menu')
+  expect(save({ name: 'Lunch of the day' })).toContain('passed')
+})
+
 test('a stored menu is complete', () => {
   const steps = [{ id: 'main', name: ' Main ', min: 2, choices: [{ itemId: 'rice', isDefault: false }] }]
   expect(saved(canteen(), 'items', { id: 'lunch', menu: { steps } })?.menu).toEqual({

@@ -1,7 +1,6 @@
 import { drawerCommand } from '../cash/drawer.ts'
 import { shiftCommand } from '../cash/shifts.ts'
 import { availabilityCommand } from '../catalogue/availability.ts'
-import { unavailable } from '../core/errors.ts'
 import { pluginCommandTables } from '../plugins/index.ts'
 import { chargesPreset } from '../sale/charges.ts'
 import { saleCommand } from '../sale/complete.ts'
@@ -15,11 +14,9 @@ import { ticketPaymentCommand } from '../tickets/payments.ts'
 import { ticketCommand } from '../tickets/tickets.ts'
 import { receiptEmail, statementEmail } from './emails.ts'
 import { entityCommand, settingsCommand } from './entities.ts'
+import { later } from './later.ts'
 import { pluginsCommand } from './plugin-switches.ts'
-import { type CommandTable, defineCommands, type Handler } from './registry.ts'
-
-/** A command that is known and not built yet: a till that sends it learns so, and loses nothing. */
-const later: Handler = (_state, command) => unavailable(`The command ${command.type}`)
+import { type CommandTable, defineCommands } from './registry.ts'
 
 export const STAFF_COMMANDS = [
   'staff.count.submit',

@@ -23,6 +23,7 @@ import type { Item } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import { type EngagementLine, frozenDraft, pickupLines } from '../value/engagements.ts'
 import { redeemRows, valueLine } from '../value/value-lines.ts'
+import { storeCashRounding } from './cash-rounding.ts'
 import { parseDiscount } from './discounts.ts'
 import { LINE_KEYS, type PricedLine, priceLine } from './line.ts'
 import type { PricingContext } from './line-price.ts'
@@ -31,8 +32,9 @@ import { applyOrderCharges } from './order-charges.ts'
 import { summarizeTaxes } from './records.ts'
 import type { BasketLine, DiscountDetail, PricedBasket, SaleLine, SalePayload, SalePreview, ValueLine } from './rows.ts'
 import { saleStore, saleTerms } from './sale-terms.ts'
-import { settlePayments, storeCashRounding, valueDue } from './settlement.ts'
+import { settlePayments } from './settlement.ts'
 import { applyLineTaxes } from './taxes.ts'
+import { valueDue } from './value-rows.ts'
 
 export const SALE_KEYS = [
   'id',

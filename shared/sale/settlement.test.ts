@@ -2,8 +2,9 @@ import { describe, expect, it } from 'vitest'
 import type { State } from '../engine/model.ts'
 import type { Store } from '../schemas/stores.ts'
 import { deepFreeze, refusal, shop } from '../testing/shop.ts'
+import { storeCashRounding } from './cash-rounding.ts'
 import type { PaymentInput, SaleLine } from './rows.ts'
-import { type SettleOptions, settlePayments, storeCashRounding } from './settlement.ts'
+import { type SettleOptions, settlePayments } from './settlement.ts'
 import { partAmount } from './split-parts.ts'
 
 const card = { id: 'card', name: 'Card', type: 'card' as const, active: true, surchargePercent: 3 }

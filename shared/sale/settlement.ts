@@ -25,11 +25,6 @@ import type { PaymentInput, PaymentRow, SaleLine, Settlement, SplitPart } from '
 import { settleParts } from './split-parts.ts'
 import { assertValueKeys } from './value-rows.ts'
 
-export { type CashRounding, storeCashRounding } from './cash-rounding.ts'
-export { heldPart, ticketPaid, ticketParts } from './held-parts.ts'
-export { resolveShift } from './shift.ts'
-export { assertValueKeys, valueDue } from './value-rows.ts'
-
 export const MAX_PAYMENTS = 20
 /** What a payment of a sale and one of a refund may both say. */
 export const PAYMENT_KEYS = ['methodId', 'amount', 'reference', 'verified', 'depositId', 'code', 'attemptId']

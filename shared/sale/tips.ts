@@ -7,17 +7,8 @@ import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
-import type {
-  EffectiveSale,
-  PaymentRow,
-  PricedBasket,
-  ReceiptRow,
-  RefundRow,
-  SalePayload,
-  SaleRow,
-  TipRow,
-  TipShare,
-} from './rows.ts'
+import { refundedSoFar } from './refund-status.ts'
+import type { EffectiveSale, PaymentRow, PricedBasket, SalePayload, SaleRow, TipRow, TipShare } from './rows.ts'
 import { resolveShift } from './shift.ts'
 
 /** A tip is money on top of a receipt: in no total, no tax and no points, and the sale row is never edited for it. */
@@ -104,14 +95,10 @@ function laterTips(state: State, saleId: string): TipRow[] {
   return (state.tips ?? []).filter((row) => row.saleId === saleId)
 }
 
-function refundsOf(state: State, saleId: string): RefundRow[] {
-  return state.sales.filter((row: ReceiptRow) => row.type === 'REFUND' && row.originalSaleId === saleId) as RefundRow[]
-}
-
 /** The tips a sale holds now: taken with it, added later, less those given back. */
 export function saleTipTotal(state: State, sale: SaleRow): number {
   const taken = (sale.tip ?? 0) + sum(laterTips(state, sale.id), (row) => row.amount)
-  return taken === 0 ? 0 : taken - sum(refundsOf(state, sale.id), (refund) => refund.tip)
+  return taken === 0 ? 0 : taken - sum(refundedSoFar(state, sale.id), (refund) => refund.tip)
 }
 
 export function saleTipStaff(state: State, sale: SaleRow): TipShare[] {
@@ -121,7 +108,7 @@ export function saleTipStaff(state: State, sale: SaleRow): TipShare[] {
   }
   add(sale.tipStaff)
   for (const row of laterTips(state, sale.id)) add(row.staff)
-  for (const refund of refundsOf(state, sale.id)) add(refund.tipStaff, -1)
+  for (const refund of refundedSoFar(state, sale.id)) add(refund.tipStaff, -1)
   return [...held].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
 }
 
@@ -131,7 +118,7 @@ function tipsByMethod(state: State, sale: SaleRow): Map<string, number> {
   const add = (methodId: string, amount: number) => held.set(methodId, (held.get(methodId) ?? 0) + amount)
   for (const row of sale.payments) add(row.methodId, row.tip ?? 0)
   for (const row of laterTips(state, sale.id)) add(row.methodId, row.amount)
-  for (const refund of refundsOf(state, sale.id)) {
+  for (const refund of refundedSoFar(state, sale.id)) {
     for (const row of refund.payments) add(row.methodId, -(row.tip ?? 0))
   }
   return held
@@ -184,7 +171,7 @@ function tippedSale(state: State, value: unknown): SaleRow {
   const sale = findById(state.sales, saleId)
   if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
   if (sale.type !== 'SALE' || sale.archived) return fail('TIP_INVALID', 'a tip is added to a sale receipt of this POS')
-  if (refundsOf(state, saleId).some((refund) => refund.void || refund.tip)) {
+  if (refundedSoFar(state, saleId).some((refund) => refund.void || refund.tip)) {
     fail('TIP_SALE_VOIDED', 'this sale was voided or its tip given back')
   }
   if (!tipsEnabled(state, sale.storeId)) fail('TIP_INVALID', 'tips are off in this store')

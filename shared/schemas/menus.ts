@@ -105,6 +105,16 @@ function validateStep(value: unknown, path: string, context: FieldContext): Menu
   return { id, name, min, max, choices }
 }
 
+/** A set menu is made of its choices alone: it has nothing of its own to stock, weigh or price freely. */
+export function assertPlainMenu(record: object, path: string): void {
+  const { variants, components, soldByWeight, variablePrice, trackStock } = record as PlainObject
+  if (!hasRows(variants) && !hasRows(components) && !soldByWeight && !variablePrice && trackStock === false) return
+  fail(
+    'MENU_INVALID',
+    `${path}: a set menu has no variants, no recipe, no weight or free price, and does not track its own stock`,
+  )
+}
+
 export function validateMenu(
   value: unknown,
   path: string,
@@ -112,13 +122,7 @@ export function validateMenu(
   context: FieldContext,
 ): SetMenu | undefined {
   const data = allowKeys(value, ['steps', 'allocation'], path)
-  const plain = !hasRows(record.variants) && !hasRows(record.components) && !record.soldByWeight
-  if (!plain || record.variablePrice || record.trackStock !== false) {
-    fail(
-      'MENU_INVALID',
-      `${path}: a set menu has no variants, no recipe, no weight or free price, and does not track its own stock`,
-    )
-  }
+  assertPlainMenu(record, path)
   const steps = assertArray(data.steps, `${path}.steps`, { min: 1, max: MAX_STEPS }).map((step, index) =>
     validateStep(step, `${path}.steps[${index}]`, context),
   )

@@ -169,7 +169,7 @@ function validateTipSuggestions(value: unknown, path: string): number[] {
 function validateProofTags(value: unknown, path: string): string[] {
   const tags = assertArray(value, path, { max: 30 }).map((entry, index) => {
     const tag = assertString(entry, `${path}[${index}]`, { min: 1, max: 40 })
-    if (!tag.trim()) fail('INVALID_STRING', `${path} entries cannot be blank`)
+    if (!tag.trim()) fail('INVALID_STRING', `${path}[${index}] must not be blank`)
     return tag
   })
   return assertUnique(tags, path, 'tag')

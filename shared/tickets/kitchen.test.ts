@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { State } from '../engine/model.ts'
-import { command, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
 
 const save = (lines: object[], more = {}) =>
   command('ticket.save', { id: 't1', name: 'Table 7', lines, voidReason: { reason: 'Changed' }, ...more })
@@ -38,4 +38,52 @@ test('a slip moves forward only', () => {
   const served = run(sent, status('preparing'), status('ready'), status('served'))
   expect(served.kitchenOrders[0]?.statusHistory.map((row) => row.status).join()).toBe('new,preparing,ready,served')
   expect(refusal(() => run(served, status('new')))).toContain('KITCHEN_TRANSITION_INVALID')
+})
+
+const extras = ['b', 'a'].map((id) => ({ id, name: id.toUpperCase(), price: 0 }))
+const counter = (lines: object[], more: Partial<State> = {}) =>
+  shop({
+    items: [
+      item('B', 1),
+      item('a', 1, { modifiers: extras }),
+      item('gone', 1, { active: false }),
+      item('lunch', 9, {
+        menu: {
+          allocation: 'list',
+          steps: [
+            { id: 's', name: 'Main', min: 1, max: 1, choices: [{ itemId: 'B', supplement: 0, isDefault: true }] },
+          ],
+        },
+      }),
+    ],
+    tickets: [{ id: 't1', storeId: 'main', revision: 1, lines }],
+    ...more,
+  } as Partial<State>)
+
+test('a slip shows each dish once, in an order that people expect', () => {
+  const lines = [
+    { itemId: 'B', quantity: 1 },
+    { itemId: 'lunch', quantity: 2, note: 'no salt' },
+    { itemId: 'a', quantity: 1, modifierIds: ['b', 'a'], note: 'hot' },
+    { itemId: 'B', quantity: 2 },
+  ]
+  const [slip] = run(counter(lines), send()).kitchenOrders
+  expect(slip?.snapshot.map((line) => [line.key, line.quantity])).toEqual([
+    ['["a",null,["a","b"],"hot"]', 1],
+    ['["B",null,[],""]', 3],
+    ['["B",null,[],"[lunch] no salt"]', 2],
+  ])
+})
+
+test.each<[object, Partial<State>, string]>([
+  [{ itemId: 'gone', quantity: 1 }, {}, 'KITCHEN_ITEM_UNAVAILABLE'],
+  [{ itemId: 'B', quantity: 1.5 }, {}, 'INVALID_QUANTITY: ticket.quantity must be a whole number'],
+  [{ itemId: 'a', quantity: 1, modifierIds: ['c'] }, {}, 'ticket.modifierIds: "c" does not belong to "a"'],
+  [
+    { itemId: 'B', quantity: 1 },
+    { stations: [{ id: 'bar', name: 'Bar', active: true }] },
+    'INVALID_ENUM: data.stationId must be one of bar',
+  ],
+])('never sends %o', (line, more, expected) => {
+  expect(refusal(() => run(counter([line], more), send()))).toContain(expected)
 })

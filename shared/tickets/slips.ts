@@ -9,8 +9,8 @@ import type { Item } from '../schemas/items.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 
 const MAX_LINE_NOTE = 300
-/** The same order on every device, whatever its language. */
-const collation = new Intl.Collator('und')
+/** English sorts by the root order. Without a language of its own the collator would follow the device's. */
+const collation = new Intl.Collator('en')
 const byCodeUnit = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 
 /** Two ticket lines with the same key are one line for the cook. */

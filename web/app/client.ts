@@ -1,4 +1,5 @@
 import type { PermissionId } from '../../shared/access/permissions.ts'
+import type { Shift } from '../../shared/cash/rows.ts'
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
 import type { State } from '../../shared/engine/model.ts'
@@ -133,8 +134,8 @@ export interface Client {
   toast(message: string, options?: NoticeOptions): void
   showError(error: unknown): void
 
-  /** Changes the envelope: a function from the latest stored one, or a whole replacement. */
-  persist(next: Envelope | ((envelope: Envelope) => Envelope)): Promise<void>
+  /** Changes the envelope: a function from the latest stored one, a whole replacement, or `null` to erase it. */
+  persist(next: Envelope | null | ((envelope: Envelope) => Envelope)): Promise<void>
   sync(manual?: boolean): Promise<void>
   request(method: string, path: string, body?: unknown, options?: RequestOptions): Promise<unknown>
   networkDown(): boolean
@@ -146,6 +147,11 @@ export interface Client {
   can(permission: PermissionId): boolean
   canView(page: string): boolean
   homeView(): string
+
+  /** The open shift that sales go into: a cashier sees only their own. */
+  currentShift(): Shift | undefined
+  /** Where a stored picture is read from; empty without one. */
+  mediaSrc(url: string | null | undefined): string
 
   uid(): string
   /** Now, as an ISO instant. */

@@ -18,9 +18,11 @@ export interface IdentityDeps {
   host: Host
   /** The device's small store of preferences; a page without one works all the same. */
   preferences?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  /** Pages without a screen are never offered. */
+  shows?(page: string): boolean
 }
 
-export function createIdentity({ page, envelope, host, preferences }: IdentityDeps) {
+export function createIdentity({ page, envelope, host, preferences, shows = () => true }: IdentityDeps) {
   const principal = () => (envelope()?.demo ? undefined : envelope()?.principal)
 
   function actor(): string {
@@ -43,7 +45,7 @@ export function createIdentity({ page, envelope, host, preferences }: IdentityDe
   const can = (permission: PermissionId): boolean => roleCan(envelope()?.state ?? {}, roleId(), permission)
 
   function canView(key: string): boolean {
-    return canOpen(envelope()?.state ?? null, roleId(), key) && surfaceAllows(pageEntry(key), host)
+    return shows(key) && canOpen(envelope()?.state ?? null, roleId(), key) && surfaceAllows(pageEntry(key), host)
   }
 
   function fallbackView(): string {

@@ -1,3 +1,5 @@
+import { shortCut } from './short-cuts.ts'
+
 /** Keeps the application and its photos at hand, so that a till starts at once and without a network. */
 
 const SHELL_CACHES = 'tobrena-pos-shell-'
@@ -58,6 +60,9 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
       }
       return response
     } catch {
+      const { pathname, search } = new URL(request.url)
+      const target = request.mode === 'navigate' ? shortCut(pathname, search) : null
+      if (target) return Response.redirect(new URL(target, root))
       const stored =
         (await caches.match(request)) ?? (request.mode === 'navigate' ? await caches.match(page) : undefined)
       return stored ?? Response.error()

@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/engine/model.ts'
 import { type EngineRules, withSnapshot } from './enqueue.ts'
-import type { Envelope, Principal } from './envelope.ts'
+import type { Envelope, Principal, RejectedRow } from './envelope.ts'
 import { RECEIPT_PREFIX } from './numbering.ts'
 import { rebase } from './rebase.ts'
 
@@ -45,6 +45,11 @@ export interface PullRules extends EngineRules {
   keepFetched(pulled: State, previous: State): State
 }
 
+/** Refusals without those that the server took after all, when another window had sent the same command too. */
+function stillRefused({ rejected }: Envelope, { audit = [] }: State): RejectedRow[] | undefined {
+  return rejected?.filter(({ id, command }) => !audit.some((row) => row.id === id && row.deviceId === command.deviceId))
+}
+
 /** The workspace rebuilt on the pulled state, which always wins. */
 export function rebuilt(
   envelope: Envelope,
@@ -56,11 +61,13 @@ export function rebuilt(
   const pulled = rules.keepFetched(answer.state, envelope.state)
   const started = answer.catalogVersion ?? envelope.catalogVersion
   const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)
+  const rejected = stillRefused(envelope, pulled)
   return {
     ...envelope,
     state,
     lastSync: at,
     conflicts,
+    ...(rejected && { rejected }),
     pullTag: answer.etag ?? null,
     ...(principal && { principal }),
     ...(receiptPrefix && { receiptPrefix }),

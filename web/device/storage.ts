@@ -6,6 +6,13 @@ import type { Envelope } from './envelope.ts'
 const DATABASE = 'tobrena-pos-v1'
 const WORKSPACE = 'workspace'
 
+/** Most of a workspace is its state and frozen catalogues, megabytes that a tap on the basket leaves as they are. */
+type Changes = Omit<Envelope, 'state' | 'catalogSnapshots'>
+
+function changesOf({ state: _state, catalogSnapshots: _catalogues, ...changes }: Envelope): Changes {
+  return changes
+}
+
 /** What was stored: `null` after a sign-out, `undefined` when nothing is there or the caller's copy is the latest. */
 export type Stored = Envelope | null | undefined
 
@@ -29,6 +36,8 @@ export interface StorageDeps {
 /** The device's durable store: one record, in the browser's database or in the Android app. */
 export function createStorage({ bridge = createBridge(), databases }: StorageDeps = {}): Required<EnvelopeStorage> {
   let connection: Promise<IDBDatabase> | null = null
+  /** The copy in memory of what this window stored or read last. */
+  let held: Envelope | null = null
 
   function open(): Promise<IDBDatabase> {
     connection ??= new Promise<IDBDatabase>((resolve, reject) => {
@@ -49,13 +58,24 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     return connection
   }
 
-  async function read(key: 'envelope' | 'stamp'): Promise<unknown> {
-    const rows = (await open()).transaction(WORKSPACE).objectStore(WORKSPACE)
+  async function read<T>(find: (rows: IDBObjectStore, found: (value: T) => void) => void): Promise<T> {
+    const transaction = (await open()).transaction(WORKSPACE)
     return new Promise((resolve, reject) => {
-      const request = rows.get(key)
-      request.onsuccess = () => resolve(request.result)
-      request.onerror = () => reject(request.error)
+      transaction.onabort = () => reject(transaction.error)
+      find(transaction.objectStore(WORKSPACE), resolve)
     })
+  }
+
+  /** The last whole copy, with what changed beside its state since. */
+  function findStored(rows: IDBObjectStore, found: (stored: Stored) => void): void {
+    const envelope = rows.get('envelope')
+    const changes = rows.get('changes')
+    changes.onsuccess = () => {
+      const whole: Stored = envelope.result
+      if (!whole || !changes.result) return found(whole)
+      const { state, catalogSnapshots } = whole
+      found({ ...changes.result, state, ...(catalogSnapshots && { catalogSnapshots }) })
+    }
   }
 
   /** One transaction that `work` runs in; it resolves once the disk has everything, and a failure writes nothing. */
@@ -79,18 +99,28 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     })
   }
 
-  function put(rows: IDBObjectStore, envelope: Envelope | null): void {
-    rows.put(envelope, 'envelope')
-    rows.put(envelope?.writeId ?? null, 'stamp')
+  function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): void {
+    const known = writeId !== undefined && held?.writeId === writeId ? held : null
+    if (next && known?.state === next.state && known.catalogSnapshots === next.catalogSnapshots) {
+      rows.put(changesOf(next), 'changes')
+    } else {
+      rows.put(next, 'envelope')
+      rows.delete('changes')
+    }
+    rows.put(next?.writeId ?? null, 'stamp')
   }
 
   async function load(): Promise<Envelope | null> {
-    const stored = bridge.native() ? bridge.bridgeCall('load') : await read('envelope')
-    return (stored ?? null) as Envelope | null
+    if (bridge.native()) return (bridge.bridgeCall('load') ?? null) as Envelope | null
+    held = (await read(findStored)) ?? null
+    return held
   }
 
   async function save(envelope: Envelope | null): Promise<void> {
-    if (!bridge.native()) return write((rows) => put(rows, envelope))
+    if (!bridge.native()) {
+      held = null
+      return write((rows) => put(rows, envelope))
+    }
     const answer = bridge.bridgeCall('save', JSON.stringify(envelope))
     if (isPlainObject(answer) && answer.ok === true) return
     throw new Error((isPlainObject(answer) && String(answer.error || '')) || t('storage.saveFailed'))
@@ -105,23 +135,27 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     }
     let next: Envelope | null = null
     await write((rows, attempt) => {
-      const change = (stored?: Stored) =>
+      const change = (stored?: Stored, latest?: string) =>
         attempt(() => {
           next = transform(stored)
-          put(rows, next)
+          put(rows, next, latest)
         })
       const stamp = rows.get('stamp')
       stamp.onsuccess = () => {
-        if (!fresh && (stamp.result ?? null) === (writeId ?? null)) return change()
-        const envelope = rows.get('envelope')
-        envelope.onsuccess = () => change(envelope.result)
+        if (!fresh && (stamp.result ?? null) === (writeId ?? null)) return change(undefined, writeId)
+        findStored(rows, change)
       }
     })
+    held = next
     return next
   }
 
   async function stamp(): Promise<string | null | undefined> {
-    return bridge.native() ? undefined : ((await read('stamp')) as string | null | undefined)
+    if (bridge.native()) return undefined
+    return read((rows, found) => {
+      const row = rows.get('stamp')
+      row.onsuccess = () => found(row.result)
+    })
   }
 
   return { load, save, update, stamp }

@@ -1,7 +1,21 @@
-/// <reference lib="webworker" />
 import { createOfflineWorker, type Release } from './offline-worker.ts'
 
-declare const self: ServiceWorkerGlobalScope
+interface WorkerEvent extends Event {
+  waitUntil(work: Promise<unknown>): void
+  request: Request
+  respondWith(answer: Promise<Response>): void
+  data: { type?: unknown } | null
+  ports: readonly MessagePort[]
+}
+
+/** What a worker has that a page lacks; the types of both cannot stand in one program. */
+interface WorkerScope extends Pick<typeof globalThis, 'caches' | 'fetch' | 'location'> {
+  skipWaiting(): Promise<void>
+  clients: { claim(): Promise<void> }
+  addEventListener(type: 'install' | 'activate' | 'fetch' | 'message', listener: (event: WorkerEvent) => void): void
+}
+
+declare const self: WorkerScope
 /** Put in by the build, which knows the files. */
 declare const RELEASE: Release
 

@@ -391,7 +391,7 @@ export const access = {
   'pin.keypad': { en: 'PIN keypad', id: 'Tombol angka PIN', fr: 'Pavé du code PIN' },
   'pin.erase': { en: 'Erase the last digit', id: 'Hapus angka terakhir', fr: 'Effacer le dernier chiffre' },
   'pin.ok': { en: 'Confirm', id: 'Konfirmasi', fr: 'Valider' },
-  'pin.demoCode': { en: 'Demo PIN: 8062.', id: 'PIN demo: 8062.', fr: 'Code PIN de démo : 8062.' },
+  'pin.demoCode': { en: 'Demo PIN: {pin}.', id: 'PIN demo: {pin}.', fr: 'Code PIN de démo : {pin}.' },
   'pin.chooseStaff': { en: 'Choose a staff member.', id: 'Pilih karyawan.', fr: 'Choisissez un membre de l’équipe.' },
   'pin.format': {
     en: 'Enter a PIN of 4 to 8 digits.',

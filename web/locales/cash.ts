@@ -202,6 +202,9 @@ export const cash = {
   'shift.counted': { en: 'Counted cash', id: 'Tunai terhitung', fr: 'Espèces comptées' },
   'shift.countedSum': { en: 'Counted', id: 'Terhitung', fr: 'Compté' },
   'shift.difference': { en: 'Difference', id: 'Selisih', fr: 'Écart' },
+  'shift.agrees': { en: 'The drawer agrees', id: 'Isi laci cocok', fr: 'Le tiroir est juste' },
+  'shift.missing': { en: '{amount} missing', id: 'Kurang {amount}', fr: 'Il manque {amount}' },
+  'shift.tooMuch': { en: '{amount} too much', id: 'Lebih {amount}', fr: '{amount} en trop' },
   'shift.slips': { en: 'Slips of the other methods', id: 'Slip metode lain', fr: 'Tickets des autres modes' },
   'shift.slipsHelp': {
     en: "Total on the EDC terminal slip (or the method's report), fees included. Leave empty if not counted.",

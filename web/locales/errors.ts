@@ -35,6 +35,11 @@ export const errors = {
     id: 'Nilai ganda: {detail}',
     fr: 'Valeur en double : {detail}',
   },
+  'error.NOT_AVAILABLE': {
+    en: 'This is not available in this version.',
+    id: 'Fitur ini belum tersedia di versi ini.',
+    fr: 'Cette fonction n’est pas disponible dans cette version.',
+  },
   'error.REQUIRED_FIELD': {
     en: 'Required field missing: {detail}',
     id: 'Isian wajib belum diisi: {detail}',

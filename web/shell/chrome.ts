@@ -24,7 +24,7 @@ interface Family {
   label: string
 }
 
-export type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'> & { identity: Identity }
+type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
 
 export function roleName(state: State, id: string): string {
   const role = findById(roleList(state), id)
@@ -35,9 +35,7 @@ export function roleName(state: State, id: string): string {
 const current = (on: boolean) => on && html`aria-current="page"`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
-export function createChrome(client: ChromeClient) {
-  const { identity } = client
-
+export function createChrome(client: ChromeClient, identity: Identity) {
   function families(): Family[] {
     return FAMILIES.flatMap(([id, keys]) => {
       const pages = keys.filter(identity.canView)
@@ -65,7 +63,7 @@ export function createChrome(client: ChromeClient) {
     return { name: member?.name || t('common.operator'), role: roleName(client.state, identity.roleId()) }
   }
 
-  function sidebar(sync: SyncState, storeName: string): Markup {
+  function sidebar(sync: SyncState, storeName: string, link: Content): Markup {
     const { name, role } = operator()
     const device = client.envelope?.principal?.kind === 'device' && !sync.demo
     let group = ''
@@ -78,7 +76,7 @@ export function createChrome(client: ChromeClient) {
     const place = client.page.view === 'pos' ? 'POINT OF SALE' : 'CONSOLE'
     return html`<aside class="sidebar">
       <div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>
-      <nav aria-label="${t('nav.aria')}">${entries}</nav>
+      <nav aria-label="${t('nav.aria')}">${entries}${link}</nav>
       <div class="sidebar-bottom drawer-head">
         <span class="drawer-store">${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}</span>
         ${syncStatusLine(sync)}
@@ -175,7 +173,7 @@ export function createChrome(client: ChromeClient) {
   }
 
   /** The whole screen of an open workspace, around one page's content. */
-  return function chrome(content: Content): Markup {
+  return function chrome(content: Content, link?: Content): Markup {
     const { page, state } = client
     const sync = syncState()
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
@@ -186,7 +184,7 @@ export function createChrome(client: ChromeClient) {
       html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
     return html`<div class="${marks.filter(Boolean).join(' ')}">
       <div class="mobile-nav-shade" data-action="toggle-nav"></div>
-      ${sidebar(sync, storeName)}
+      ${sidebar(sync, storeName, link)}
       <div class="workspace">${topbar(sync, storeName)}${offlineBar}${subnav()}${content}${tabBar()}</div>
     </div>`
   }

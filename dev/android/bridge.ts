@@ -1,0 +1,153 @@
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+
+/** Stands in for the Android app: the object that it gives the page, with what it prints and asks written down. */
+
+export interface AndroidDeps {
+  /** Where the page listens for the app's events. */
+  events: Pick<EventTarget, 'dispatchEvent'>
+  /** The app's own way to the server; without one it is offline. */
+  fetch?: typeof globalThis.fetch
+  deviceId?: string
+  now?: () => number
+}
+
+interface Job extends PlainObject {
+  requestId: string
+  state: string
+}
+
+const FREE_PINS = 5
+const FIRST_LOCK_MS = 30_000
+const LONGEST_LOCK_MS = 600_000
+
+export function createAndroid({ events, fetch, deviceId = 'android-1', now = Date.now }: AndroidDeps) {
+  const settings = { apiUrl: 'http://shop', deviceId, token: '' }
+  const profiles = [
+    { id: 'default', name: 'Printer', config: { type: 'tcp', widthDots: 576, cut: true }, capabilities: {} },
+  ]
+  const jobs = new Map<string, { hash: unknown; job: Job }>()
+  const pins = { failCount: 0, lockedUntil: 0 }
+  /** Every call with its arguments, in order. */
+  const calls: Array<[name: string, ...args: unknown[]]> = []
+  /** Answers that a test puts in the place of the usual ones, by operation. */
+  const refusals = new Map<string, { code: string; error: string }>()
+  let stored = 'null'
+
+  const tell = (name: string, detail: object) => {
+    events.dispatchEvent(new CustomEvent(`tobrena-${name}`, { detail }))
+  }
+  const pinState = () => ({ ok: true, ...pins, lastSeen: now(), remainingMs: Math.max(0, pins.lockedUntil - now()) })
+
+  async function ask(id: string, method: string, path: string, body: string): Promise<void> {
+    try {
+      if (!fetch) throw new Error('No network')
+      const response = await fetch(`${settings.apiUrl}${path}`, {
+        method,
+        headers: { authorization: `Bearer ${settings.token}` },
+        ...(body && { body }),
+      })
+      tell('response', { id, response: { status: response.status, body: await response.text() } })
+    } catch (error) {
+      tell('response', { id, response: { status: 0, error: (error as Error).message } })
+    }
+  }
+
+  /** The same request with the same content is the same job: it never prints twice. */
+  function submit(request: PlainObject) {
+    const requestId = String(request.requestId)
+    const known = jobs.get(requestId)
+    if (known && known.hash !== request.payloadHash) {
+      return { ok: false, code: 'REQUEST_CONFLICT', error: 'Same request, other content' }
+    }
+    const { operation, profileId, source, destination } = request
+    const job = known?.job ?? {
+      requestId,
+      state: 'queued',
+      operation,
+      profileId,
+      source,
+      destination,
+      createdAt: now(),
+    }
+    jobs.set(requestId, { hash: request.payloadHash, job })
+    return { ok: true, job }
+  }
+
+  /** What the printer did later. */
+  function report(requestId: string, state: string): void {
+    const known = jobs.get(requestId)
+    if (known) known.job.state = state
+    tell('hardware', { requestId, state })
+  }
+
+  function resolve({ requestId, decision }: PlainObject) {
+    const known = jobs.get(String(requestId))
+    if (!known) return { ok: false, code: 'REQUEST_INVALID', error: 'Unknown job' }
+    Object.assign(known.job, { decision, ...(decision === 'retry' && { state: 'queued' }) })
+    return { ok: true }
+  }
+
+  function failPin() {
+    if (pins.lockedUntil > now()) return pinState()
+    pins.failCount += 1
+    const doublings = pins.failCount - FREE_PINS
+    if (doublings >= 0) pins.lockedUntil = now() + Math.min(LONGEST_LOCK_MS, FIRST_LOCK_MS * 2 ** doublings)
+    return pinState()
+  }
+
+  const operations: Record<string, (...args: never[]) => unknown> = {
+    load: () => stored,
+    save(text: string) {
+      stored = text
+      return { ok: true }
+    },
+    config: () => ({ apiUrl: settings.apiUrl, deviceId: settings.deviceId }),
+    configure: (next: PlainObject) => Object.assign(settings, next) && { ok: true },
+    requestAsync(id: string, method: string, path: string, body: string) {
+      void ask(id, method, path, body)
+      return { ok: true }
+    },
+    hardwareCapabilities: () => ({
+      ok: true,
+      version: 1,
+      transports: { tcp: true, usb: false, bluetooth: false, system: true },
+      profiles,
+    }),
+    hardwareProfiles: () => ({ ok: true, profiles }),
+    hardwareSaveProfile: (profile: (typeof profiles)[number]) => ({ ok: profiles.push(profile) > 0 }),
+    hardwareSubmit: submit,
+    hardwareGet: (requestId: string) => ({ ok: jobs.has(requestId), job: jobs.get(requestId)?.job }),
+    hardwareListPending: () => ({ ok: true, jobs: [...jobs.values()].map(({ job }) => job) }),
+    hardwareResolve: resolve,
+    printers: () => ({ devices: [], bluetoothPermission: true }),
+    appInfo: () => ({ versionName: '1.0', versionCode: 1, model: 'Test till', android: '14' }),
+    pinState,
+    pinFailure: failPin,
+    pinSuccess: () => Object.assign(pins, { failCount: 0, lockedUntil: 0 }) && pinState(),
+    ...Object.fromEntries(
+      ['print', 'openDrawer', 'share', 'speak', 'scanBarcode', 'pickImage'].map((name) => [name, () => ({ ok: true })]),
+    ),
+  }
+
+  /** Requests and settings come as JSON text, ids and the workspace as they are. */
+  const read = (name: string, text: string): unknown => {
+    if (name === 'save' || !text?.startsWith('{')) return text
+    const value: unknown = JSON.parse(text)
+    return isPlainObject(value) ? value : text
+  }
+
+  const Tobrena = Object.fromEntries(
+    Object.entries(operations).map(([name, run]) => [
+      name,
+      (...texts: string[]) => {
+        const args = name === 'requestAsync' ? texts : texts.map((text) => read(name, text))
+        calls.push([name, ...args])
+        const refusal = refusals.get(name)
+        const answer = refusal ? { ok: false, ...refusal } : run(...(args as never[]))
+        return typeof answer === 'string' ? answer : JSON.stringify(answer)
+      },
+    ]),
+  )
+
+  return { Tobrena, calls, refusals, report, tell }
+}

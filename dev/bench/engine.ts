@@ -1,0 +1,86 @@
+import { clone } from '../../shared/core/json.ts'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { collectionNames } from '../../shared/engine/registry.ts'
+import { createState } from '../../shared/engine/state.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import type { ReceiptRow } from '../../shared/sale/rows.ts'
+import { command, item } from '../../shared/testing/shop.ts'
+
+/** What one command and one pricing cost on the shop of a busy year. */
+
+const ROUNDS = 100
+/** The first runs are compiled. */
+const WARM_UP = 30
+
+export function median(run: () => unknown): number {
+  for (let round = 0; round < WARM_UP; round++) run()
+  const times = Array.from({ length: ROUNDS }, () => {
+    const start = performance.now()
+    run()
+    return performance.now() - start
+  })
+  return times.sort((one, other) => one - other)[ROUNDS / 2] as number
+}
+
+const many = <T>(count: number, make: (index: number) => T) => Array.from({ length: count }, (_, index) => make(index))
+
+export function busyShop(sales: number): State {
+  const state = createState()
+  const options = [{ id: 'large', name: 'Large', price: 5_000 }]
+  let shop: State = {
+    ...state,
+    settings: { ...state.settings, requireShift: false },
+    staff: [{ id: 'owner', name: 'Owner', role: 'owner', active: true }],
+    items: many(2_000, (index) =>
+      item(`item${index}`, 10_000 + index * 10, { name: `Item ${index}`, modifierGroupIds: ['size'] }),
+    ),
+  }
+  const entity = (name: string, data: object) => {
+    shop = applyCommand(shop, command('entity.upsert', data as never, { entity: name }))
+  }
+  entity('modifierGroups', { id: 'size', name: 'Size', selection: 'single', min: 0, max: 1, options })
+  entity('taxes', { id: 'pb1', name: 'PB1', rate: 10, kind: 'order', included: false })
+  entity('promotions', { id: 'happy', name: 'Happy', type: 'percent', value: 10, itemIds: ['item1', 'item2'] })
+  entity('priceLists', { id: 'weekday', name: 'Weekday', rule: { percent: -5 }, storeIds: [], active: true })
+  shop = applyCommand(shop, command('sale.complete', { ...basket(3), payments: [{ methodId: 'cash', amount: 1e6 }] }))
+  const sold = shop.sales[0] as ReceiptRow
+  const customer = { visits: 1, spent: 0, points: 0 }
+  return {
+    ...shop,
+    customers: many(1_000, (index) => ({ ...customer, id: `guest${index}`, name: `Guest ${index}` })) as never,
+    sales: many(sales, (index) => ({ ...sold, id: `sale${index}`, number: `AB-${index}` })),
+  }
+}
+
+function basket(lines: number) {
+  return {
+    lines: many(lines, (index) => ({
+      id: `line${index}`,
+      itemId: `item${index}`,
+      quantity: 1 + (index % 3),
+      modifierIds: index % 4 ? [] : ['large'],
+    })),
+    storeId: 'main',
+    discount: { type: 'percent', value: 5, name: 'Friends' },
+  }
+}
+
+const figure = (name: string, value: string, limit: string) =>
+  console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
+
+export function benchEngine(): void {
+  const history = new Set(collectionNames('history'))
+  const rename = () => command('entity.upsert', { id: 'item7', name: 'Renamed' }, { entity: 'items' })
+  const [year, week] = [busyShop(50_000), busyShop(500)]
+  const live = Object.fromEntries(Object.entries(year).filter(([name]) => !history.has(name)))
+
+  const copy = median(() => clone(live))
+  const [inYear, inWeek] = [median(() => applyCommand(year, rename())), median(() => applyCommand(week, rename()))]
+  figure('a command with 50,000 sales, in copies of the live state', (inYear / copy).toFixed(2), 'at most 1.5')
+  figure('a command with 50,000 sales, in commands with 500', (inYear / inWeek).toFixed(2), 'about 1')
+
+  const price = (state: State) => median(() => calculateSale(state, basket(20)))
+  figure('pricing 20 lines', `${price(year).toFixed(2)} ms`, 'under 1 ms')
+  figure('pricing 20 lines with 500 sales', `${price(week).toFixed(2)} ms`, 'the same')
+}

@@ -1,0 +1,164 @@
+import { pbkdf2Sync } from 'node:crypto'
+import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
+import { serverFetch } from './fetch.ts'
+import { fileJournal, memoryJournal } from './journal.ts'
+import { createShopServer } from './server.ts'
+
+const PIN = '4711'
+const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
+const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
+const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
+const firstState = (): State =>
+  shop({ staff: shop().staff.map((member) => ({ ...member, pinHash, pinSalt })), items: [item('coffee', 25_000)] })
+
+function opened(journal = memoryJournal()) {
+  const clock = { now: Date.parse(NOON) }
+  const start = () => createShopServer({ journal, firstState, now: () => clock.now })
+  let server = start()
+  /** A browser of its own: gives the status and the body of each answer. */
+  const browser = () => {
+    const fetch = serverFetch(() => server)
+    return async (
+      call: string,
+      body?: object,
+      headers: Record<string, string> = {},
+    ): Promise<[number, PlainObject]> => {
+      const [method = '', path = ''] = call.split(' ')
+      const response = await fetch(path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
+      return [response.status, response.status === 304 ? {} : await response.json()]
+    }
+  }
+  const restart = () => {
+    server = start()
+  }
+  return { journal, clock, browser, restart, key: server.newOwnerKey(), shop: () => server.shop }
+}
+
+async function openTill() {
+  const made = opened()
+  const owner = made.browser()
+  await owner('POST /api/session', { token: made.key })
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const till = made.browser()
+  const enrol = { code: String(code).toLowerCase(), deviceId: 'till-1', name: 'Bar' }
+  const [, { token }] = await till('POST /api/devices/enroll', enrol)
+  await till('POST /api/session', { token })
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
+  const push = async (...commands: Partial<ClientCommand>[]) => {
+    const [status, body] = await till('POST /api/commands', { commands, deviceId: 'till-1' })
+    const rejected = body.rejected as Array<{ code: string }>
+    return [status, ...rejected.map((row) => row.code)]
+  }
+  return { ...made, owner, till, enrol, grant: String(grant), push }
+}
+
+const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  return command(
+    'sale.complete',
+    { lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...data },
+    { actor: 'ana', ...more },
+  )
+}
+
+test('a till sells with the grant of the member who typed their PIN, and with nothing else', async () => {
+  const { push, grant, till, enrol, browser, clock } = await openTill()
+  const [facts = '', proof] = grant.split('.')
+  const forged = { ...JSON.parse(Buffer.from(facts, 'base64url').toString()), staffId: 'owner' }
+  const upsert = command('entity.upsert', item('coffee', 1), { entity: 'items', actor: 'ana', grant })
+  const discount = { type: 'percent', value: 50, name: 'Friend', reasonId: 'regular' }
+
+  expect(await push(coffee({ grant }))).toEqual([200])
+  expect(await push(coffee())).toEqual([409, 'STAFF_GRANT_REQUIRED'])
+  const text = `${Buffer.from(JSON.stringify(forged)).toString('base64url')}.${proof}`
+  expect(await push(coffee({ actor: 'owner', grant: text }))).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push(coffee({ actor: 'owner', grant }))).toEqual([409, 'STAFF_ACTOR_MISMATCH'])
+  expect(await push(coffee({ grant, deviceId: 'till-2' }))).toEqual([409, 'FORBIDDEN'])
+  expect(await push(upsert)).toEqual([409, 'STAFF_PERMISSION_DENIED'])
+  expect(await push(coffee({ grant }, { discount, payments: [{ methodId: 'cash', amount: 12_500 }] }))).toEqual([
+    409,
+    'APPROVAL_REQUIRED',
+  ])
+
+  expect(await till('POST /api/staff/grant', { staffId: 'ana', pin: '0000', deviceId: 'till-1' })).toMatchObject([
+    403,
+    { code: 'INVALID_PIN' },
+  ])
+  expect(await browser()('POST /api/devices/enroll', { ...enrol, deviceId: 'till-2' })).toMatchObject([
+    409,
+    { code: 'ENROLL_CODE_USED' },
+  ])
+  expect(await browser()('GET /api/bootstrap')).toMatchObject([401, { code: 'UNAUTHORIZED' }])
+  clock.now += 30 * 86_400_000
+  expect(await push(coffee({ grant, at: new Date(clock.now).toISOString() }))).toEqual([409, 'STAFF_GRANT_EXPIRED'])
+})
+
+test('a member whose rights changed signs in again; what the till refused shows in the owner’s list', async () => {
+  const { push, grant, owner } = await openTill()
+  const promoted = command('entity.upsert', { id: 'ana', role: 'waiter' }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [promoted] })
+  const late = coffee({ grant }, { number: 'K7-1' })
+  expect(await push(late)).toEqual([409, 'GRANT_REVOKED'])
+  const row = { commandId: late.id, code: 'GRANT_REVOKED', deviceName: 'Bar', number: 'K7-1', amount: 25_000 }
+  expect(await owner('GET /api/rejections?storeId=main')).toMatchObject([200, { rows: [row] }])
+})
+
+test('a restart loses nothing, and no secret stands in the journal', async () => {
+  const { push, grant, till, restart, journal, key, shop: now } = await openTill()
+  await push(coffee({ grant }))
+  const [, { etag, state }] = await till('GET /api/bootstrap')
+  restart()
+  expect(now().state.sales).toHaveLength(1)
+  expect(now().state.sales).toEqual((state as State).sales)
+  expect(await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` })).toEqual([304, {}])
+  expect(await push(coffee({ grant }))).toEqual([200])
+  const text = JSON.stringify(journal.rows)
+  for (const secret of [key, grant]) expect(text).not.toContain(secret.split('.')[1])
+})
+
+test('photos leave the state as references that open the photo', async () => {
+  const { owner, shop: now } = await openTill()
+  const picture = command('entity.upsert', { id: 'coffee', imageUrl: PHOTO }, { entity: 'items' })
+  await owner('POST /api/commands', { commands: [picture] })
+  const [, { state }] = await owner('GET /api/bootstrap')
+  const { imageUrl = '' } = (state as State).items[0] ?? {}
+  expect(imageUrl).toMatch(/^media:[0-9a-f]{64}$/)
+  expect(now().photos.get(imageUrl.slice('media:'.length))?.bytes).toHaveLength(30)
+})
+
+test('a customer display hears of a new basket as soon as the till shows one', async () => {
+  const { till, browser } = await openTill()
+  const [, { code }] = await till('POST /api/display/pair', { tillId: 'till-1', storeId: 'main' })
+  const display = browser()
+  const [, { token }] = await display('POST /api/display/claim', { code: String(code).toLowerCase(), name: 'Bar' })
+  const waiting = display('GET /api/display/feed?since=0', undefined, { authorization: `Bearer ${token}` })
+  const publish = { tillId: 'till-1', snapshot: { phase: 'basket' } }
+  expect(await till('POST /api/display/publish', publish)).toEqual([200, { displays: true, pending: false }])
+  expect(await waiting).toEqual([200, { seq: 1, online: true, snapshot: { phase: 'basket' } }])
+  expect(await display('GET /api/display/feed?since=0')).toMatchObject([401, {}])
+})
+
+test('a line that a crash cut short is dropped, and the next one stands on its own', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'journal-'))
+  const path = join(folder, 'shop.jsonl')
+  const rows = ['one', 'two'].map((id) => ({ kind: 'shop', id }) as const)
+  fileJournal(path).append(rows[0]!)
+  appendFileSync(path, '{"kind":"shop","i')
+  const journal = fileJournal(path)
+  expect(journal.rows).toEqual([rows[0]])
+  journal.append(rows[1]!)
+  expect(
+    readFileSync(path, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line)),
+  ).toEqual(rows)
+  rmSync(folder, { recursive: true })
+})

@@ -1,0 +1,57 @@
+import type { Page } from 'playwright-core'
+import { createServer, type ViteDevServer } from 'vite'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Envelope } from '../web/device/envelope.ts'
+import { useBrowser } from './browser.ts'
+import type { StoredTill } from './storage.page.ts'
+
+/** The store of the browser itself: only there does a transaction end too early, or two windows meet. */
+
+declare const till: StoredTill
+
+const openDevice = useBrowser()
+let server: ViteDevServer
+
+beforeAll(async () => {
+  server = await createServer({ configFile: false, logLevel: 'error', server: { host: 'localhost', port: 0 } })
+  await server.listen()
+})
+afterAll(() => server.close())
+
+async function openWindow(page: Page): Promise<Page> {
+  await page.goto(`${server.resolvedUrls?.local[0]}package.json`)
+  await page.addScriptTag({ type: 'module', url: '/e2e/storage.page.ts' })
+  await page.waitForFunction(() => 'till' in globalThis)
+  return page
+}
+
+test('two windows of one till lose no sale, also when they sell at the same moment', async () => {
+  const { context, page } = await openDevice()
+  const one = await openWindow(page)
+  const workspace = { version: 1, state: { items: [], sales: [], audit: [] }, outbox: [], deviceId: 'till-1' }
+  await one.evaluate((first) => till.engine.persist(first), workspace as unknown as Envelope)
+  const other = await openWindow(await context.newPage())
+  await Promise.all([one.evaluate(() => till.sell('a', 20)), other.evaluate(() => till.sell('b', 20))])
+
+  // The basket alone is written without the state, and both are there after a reload.
+  await one.evaluate(() => till.engine.persist((envelope) => ({ ...envelope, currentStaff: 'ana' })))
+  await openWindow(one)
+  const [held, stored] = await one.evaluate(async () => {
+    const failing = till.engine.persist(() => {
+      throw new Error('Refused')
+    })
+    await failing.catch(() => undefined)
+    return [till.held() as Envelope, (await till.storage.load()) as Envelope] as const
+  })
+  expect(stored).toEqual(held)
+  expect(held.currentStaff).toBe('ana')
+  expect(new Set(held.outbox.map((sale) => sale.data.number)).size).toBe(40)
+  expect(held.state.audit).toHaveLength(40)
+
+  await one.evaluate(() => till.engine.persist(null))
+  const comesBack = await other.evaluate(async () => {
+    await till.sell('late', 1).catch(() => undefined)
+    return till.storage.load()
+  })
+  expect(comesBack).toBeNull()
+})

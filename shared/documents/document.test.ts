@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest'
+import { type definePlugins, installPlugins } from '../engine/hooks.ts'
+import type { State } from '../engine/model.ts'
+import { effectiveSale } from '../sale/records.ts'
+import type { SaleRow } from '../sale/rows.ts'
+import { command, run, shop } from '../testing/shop.ts'
+import { billSplits, documentModel } from './document.ts'
+import { receiptPresentation } from './presentation.ts'
+import { menuPartLabel } from './sale-body.ts'
+import { pluginSectionText } from './sections.ts'
+import { type DocumentFormat, documentText } from './text.ts'
+
+const fmt: DocumentFormat = {
+  t: (key: string, params: object = {}) => [key, ...Object.values(params)].join(' '),
+  money: String,
+  date: (instant) => instant ?? '—',
+  staffName: (id) => id ?? '—',
+}
+
+const sold = run(
+  shop(),
+  command('sale.complete', {
+    id: 's1',
+    number: 'A1-7',
+    lines: [{ itemId: 'coffee', quantity: 2, note: 'hot' }],
+    payments: [{ methodId: 'cash', amount: 60_000 }],
+  }),
+)
+const saleOf = (state: State) => effectiveSale(state, state.sales[0] as SaleRow)
+const kinds = (state: State) => documentModel('receipt', saleOf(state), { state }).sections.map((row) => row.kind)
+
+test('a plain sale has the base sections and no optional block', () => {
+  const model = documentModel('receipt', saleOf(sold), { state: sold })
+  expect(model.sections).toEqual(
+    ['header', 'status', 'lines', 'totals', 'payments', 'footer'].map((kind) => ({ kind })),
+  )
+  expect(Object.keys(model).join(' ')).toBe(
+    'type renderVersion language params refs status header lines totals payments collected texts sections',
+  )
+  expect(model.totals).toEqual([
+    { key: 'subtotal', amount: 50_000 },
+    { key: 'total', amount: 50_000 },
+  ])
+})
+
+test('opener, tip and plugin lines print in this order, right before the footer', () => {
+  const stamp = { kind: 'l10n_id.meterai', title: 'Meterai', lines: ['Rp 10.000', ' '] }
+  const before = (sections: object[]) => [...sections.slice(0, -1), stamp, ...sections.slice(-1)]
+  const previous = installPlugins([{ id: 'l10n_id', hooks: { 'receipt.sections': before }, enabledByDefault: true }])
+  const [sale] = sold.sales
+  const tipped = { ...sold, sales: [{ ...(sale as SaleRow), ...{ openedBy: 'ana' }, tip: 15_000 }] }
+  expect(kinds(tipped).slice(-4)).toEqual(['ticket.openedBy', 'tip.line', 'l10n_id.meterai', 'footer'])
+  const { sections } = documentModel('receipt', saleOf(tipped), { state: tipped, language: 'fr' })
+  expect(pluginSectionText(sections)).toEqual([
+    'Ouvert par Ana',
+    'Pourboire Rp 15.000 (hors total)',
+    'Meterai',
+    'Rp 10.000',
+  ])
+  installPlugins(previous as Parameters<typeof definePlugins>[0])
+})
+
+test('the text of a copy reads like the first print, under its mark', () => {
+  const copy = { index: 0, actor: 'ana', at: 'later' }
+  const presentation = receiptPresentation({ businessName: 'Warung' })
+  const settings = { ...sold.settings, receiptFooter: 'New footer' }
+  const model = documentModel('receipt', saleOf(sold), { taxState: sold, settings, presentation, copy })
+  expect(documentText(model, fmt).split('\n')).toEqual([
+    'documents.copyTitle 1',
+    'documents.copyMeta ana later',
+    '-'.repeat(32),
+    'Warung',
+    'receipt.number A1-7',
+    saleOf(sold).at,
+    '-'.repeat(32),
+    '2 x coffee',
+    '  hot',
+    '50000',
+    '-'.repeat(32),
+    'common.subtotal: 50000',
+    'receipt.totalCaps: 50000',
+    'Cash: 50000',
+    'receipt.change: 10000',
+    'receipt.footerDefault',
+    '',
+  ])
+})
+
+test('a bill says that it is no receipt and what each guest pays', () => {
+  const basket = { lines: [], total: 100_001, ticketId: 't1' }
+  const bill = documentModel('bill', basket, { state: sold, bill: { ticketId: 't1', revision: 3 } })
+  expect(bill.bill).toEqual({ ticketId: 't1', revision: 3, version: 1, copyIndex: 0, stale: false })
+  expect(bill.split).toEqual([
+    { n: 2, amount: 50_001 },
+    { n: 3, amount: 33_334 },
+  ])
+  expect(documentText(bill, fmt)).toMatch(/^documents.billTitle 1\ndocuments.billNotReceipt\n-+\n/)
+  expect(documentText(bill, fmt)).not.toContain('receipt.footerDefault')
+  expect(billSplits(0)).toEqual([])
+})
+
+test('an approval prints only where the shop shows who approved', () => {
+  const approval = { staffId: 'ana', actions: [], offline: false, at: 'then' }
+  const approved = (receiptApprover: boolean) => {
+    const state = { ...sold, stores: sold.stores.map((store) => ({ ...store, receiptApprover })) }
+    return documentModel('receipt', { ...saleOf(sold), approval }, { state }).status.approved
+  }
+  expect(approved(true)).toEqual({ staffId: 'ana', at: 'then' })
+  expect(approved(false)).toBeUndefined()
+})
+
+test('a pick of a set menu names its count only when one menu holds several', () => {
+  const part = { name: 'Sate', variantName: 'Ayam', quantity: 4, modifiers: [{ id: 'x', name: 'Pedas', price: 0 }] }
+  const label = (quantity: number) => menuPartLabel(part as Parameters<typeof menuPartLabel>[0], { quantity })
+  expect(label(4)).toBe('Sate Ayam (Pedas)')
+  expect(label(2)).toBe('2× Sate Ayam (Pedas)')
+})
+
+test('an unknown type and a missing source are mistakes of the caller', () => {
+  expect(() => documentModel('poster' as 'receipt', saleOf(sold))).toThrow('Unknown document type: poster')
+  expect(() => documentModel('receipt', null as never)).toThrow('Document receipt needs its source')
+})

@@ -1,0 +1,181 @@
+import { isPlainObject } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { Item, Variant } from '../schemas/items.ts'
+import type { Settings } from '../schemas/settings.ts'
+import type { KitchenOrder } from '../tickets/rows.ts'
+import { approverShown, type OrderTypeBlock, orderTypeBlock } from './marks.ts'
+import { kitchenBody, labelBody, type ShiftFigures, zreportBody } from './plain-bodies.ts'
+import {
+  type DocumentHeader,
+  type DocumentParams,
+  headerBlock,
+  type Presentation,
+  paramsBlock,
+  presentationHash,
+  presentationSettings,
+  RENDER_VERSION,
+  storeRegistration,
+} from './presentation.ts'
+import { type SaleBody, saleBody } from './sale-body.ts'
+import { DOCUMENT_TYPES, type DocumentType, documentSections, openedByOf, type Section } from './sections.ts'
+import type { ReceiptSource } from './source.ts'
+
+/** Marks a reprint: which one, by whom and when. */
+export interface CopyMark {
+  index: number
+  actor: string | null
+  at: string | null
+}
+
+export interface BillMark {
+  ticketId: string
+  revision: number
+  version: number
+  copyIndex: number
+  stale: boolean
+}
+
+export interface DocumentOptions {
+  /** The live state, whose plugins add their sections. */
+  state?: State | null
+  settings?: Partial<Settings>
+  presentation?: Presentation | null
+  language?: string
+  storeId?: string | null
+  copy?: Partial<CopyMark> | null
+  bill?: Partial<BillMark> & { ticketId: string }
+  /** Read for tax labels, tax numbers and the order type only; a reprint passes this one and no live state. */
+  taxState?: State | null
+}
+
+export interface BillShare {
+  n: number
+  amount: number
+}
+
+interface DocumentFrame {
+  renderVersion: number
+  /** Empty: the language of the device. */
+  language: string
+  params: DocumentParams
+  copy?: CopyMark
+  presentation?: { hash: string; frozen: true }
+  sections: Section[]
+}
+
+/** A receipt or a bill as data, before any renderer: screen, paper and messages all say the same. */
+export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs'> {
+  type: 'receipt' | 'bill'
+  refs: SaleBody['refs'] & { openedBy?: string; ticketName?: string }
+  header: DocumentHeader
+  bill?: BillMark
+  split?: BillShare[]
+  orderType?: OrderTypeBlock
+}
+
+type PlainBody = ReturnType<typeof kitchenBody> | ReturnType<typeof zreportBody> | ReturnType<typeof labelBody>
+
+export type PlainDocument = DocumentFrame &
+  PlainBody & { type: 'kitchen' | 'zreport' | 'label'; header: DocumentHeader | null }
+
+export const BILL_SPLITS = [2, 3] as const
+
+/** What each guest pays when the bill is shared evenly, rounded up so that it always covers the total. */
+export function billSplits(total: unknown, parts: readonly number[] = BILL_SPLITS): BillShare[] {
+  if (typeof total !== 'number' || !Number.isFinite(total) || total <= 0) return []
+  return parts.map((n) => ({ n, amount: Math.ceil(total / n) }))
+}
+
+const numberOr = (value: unknown, fallback: number) => (Number.isFinite(value) ? (value as number) : fallback)
+
+function copyMark({ index, actor, at }: Partial<CopyMark>): CopyMark {
+  return { index: Math.max(1, numberOr(index, 1)), actor: actor ?? null, at: at ?? null }
+}
+
+function billMark({
+  ticketId,
+  revision,
+  version,
+  copyIndex,
+  stale,
+}: Partial<BillMark> & { ticketId: string }): BillMark {
+  return {
+    ticketId,
+    revision: numberOr(revision, 0),
+    version: numberOr(version, 1),
+    copyIndex: numberOr(copyIndex, 0),
+    stale: Boolean(stale),
+  }
+}
+
+/** What only receipts and bills hold, between the texts and the sections. */
+function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleBody, options: DocumentOptions) {
+  const taxState = options.taxState ?? options.state
+  const bill = type === 'bill' && options.bill ? billMark(options.bill) : null
+  const total = body.totals.find((row) => row.key === 'total')?.amount
+  const orderType = taxState && orderTypeBlock(taxState, source)
+  return { ...(bill && { bill, split: billSplits(total) }), ...(orderType && { orderType }) }
+}
+
+function withoutHiddenApprover(body: SaleBody, source: ReceiptSource, state: State | null | undefined): SaleBody {
+  if (!state || approverShown(state, source)) return body
+  const { approved: _approved, ...status } = body.status
+  return { ...body, status }
+}
+
+type PlainSource = KitchenOrder | ShiftFigures | { item: Item; variant?: Variant | null }
+
+function plainBody(type: DocumentType, source: unknown): PlainBody {
+  if (type === 'kitchen') return kitchenBody(source as KitchenOrder)
+  if (type === 'zreport') return zreportBody(source as ShiftFigures)
+  return labelBody(source as Parameters<typeof labelBody>[0])
+}
+
+/** Turns a stored record into a document. It reads no clock and prices nothing: the same record gives the same paper. */
+export function documentModel(type: 'receipt' | 'bill', source: ReceiptSource, options?: DocumentOptions): SaleDocument
+export function documentModel(
+  type: PlainDocument['type'],
+  source: PlainSource,
+  options?: DocumentOptions,
+): PlainDocument
+export function documentModel(
+  type: DocumentType,
+  source: ReceiptSource | PlainSource,
+  options: DocumentOptions = {},
+): SaleDocument | PlainDocument {
+  if (!DOCUMENT_TYPES.includes(type)) throw new Error(`Unknown document type: ${type}`)
+  if (!isPlainObject(source)) throw new Error(`Document ${type} needs its source`)
+  const { state = null, presentation, copy } = options
+  const taxState = options.taxState ?? state
+  const settings = presentationSettings(presentation, options.settings ?? state?.settings ?? {})
+  const selling = type === 'receipt' || type === 'bill'
+  const sale = source as unknown as ReceiptSource
+  const body = selling
+    ? withoutHiddenApprover(saleBody(type, sale, settings, taxState), sale, state)
+    : plainBody(type, source)
+  const header = type === 'kitchen' || type === 'label' ? null : headerBlock(settings)
+  const openedBy = (state ?? taxState) && openedByOf((state ?? taxState) as State, type, sale)
+  const { refs, status, ...rest } = body
+
+  const document = {
+    type,
+    renderVersion: RENDER_VERSION,
+    language: options.language ?? settings.receiptLanguage ?? '',
+    params: paramsBlock(settings),
+    refs: {
+      ...refs,
+      ...(type === 'bill' && options.bill && { ticketId: options.bill.ticketId }),
+      ...(openedBy && { openedBy }),
+    },
+    status,
+    header: header && selling && taxState ? { ...header, ...storeRegistration(taxState, sale) } : header,
+    ...rest,
+    ...(copy && { copy: copyMark(copy) }),
+    ...(selling && saleExtras(type, sale, body as SaleBody, options)),
+    ...(presentation && { presentation: { hash: presentationHash(presentation), frozen: true } }),
+  }
+  const storeId = options.storeId ?? (refs as { storeId?: string | null }).storeId ?? null
+  const { language } = document
+  const sections = documentSections(state ?? taxState, type, sale, { storeId, language, document })
+  return { ...document, sections } as SaleDocument | PlainDocument
+}

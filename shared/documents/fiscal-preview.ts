@@ -1,0 +1,64 @@
+import { findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import { calculateSale } from '../sale/basket.ts'
+import { isOrderTax } from '../sale/charges.ts'
+import type { Tax } from '../schemas/catalogue.ts'
+import type { Item } from '../schemas/items.ts'
+import { PRICES_INCLUDE } from '../schemas/stores.ts'
+
+/** What a customer pays, and what of it goes where. */
+export interface FiscalSplit {
+  total: number
+  net: number
+  service: number
+  tax: number
+}
+
+export interface FiscalPreview {
+  amount: number
+  /** Charges added to the price. */
+  none: FiscalSplit | null
+  /** Charges inside the price. */
+  all: FiscalSplit | null
+}
+
+const SAMPLE_PRICE = 135_000
+const SAMPLE_ID = 'fiscal-preview'
+
+function priceSample(
+  state: State,
+  storeId: string,
+  mode: 'none' | 'all',
+  amount: number,
+  tax: Tax,
+): FiscalSplit | null {
+  const item: Item = {
+    id: SAMPLE_ID,
+    name: 'preview',
+    price: amount,
+    cost: 0,
+    categoryId: null,
+    active: true,
+    trackStock: false,
+    ...(tax.taxClass ? { taxClass: tax.taxClass } : { taxIds: [tax.id] }),
+  }
+  const stores = state.stores.map((store) => (store.id === storeId ? { ...store, pricesInclude: mode } : store))
+  try {
+    const sample = { storeId, lines: [{ itemId: SAMPLE_ID, quantity: 1 }] }
+    const sale = calculateSale({ ...state, stores, items: [...state.items, item] }, sample)
+    const service = sale.serviceCharge
+    return { total: sale.total, net: sale.total - sale.tax - service, service, tax: sale.tax }
+  } catch {
+    return null
+  }
+}
+
+/** Shows an owner both ways of pricing on one item, worked out by the rules that price real sales. */
+export function fiscalPreview(state: State, storeId: string, amount: number = SAMPLE_PRICE): FiscalPreview | null {
+  const tax = state.taxes.find(
+    (row) => isOrderTax(row) && row.active !== false && (!row.storeIds?.length || row.storeIds.includes(storeId)),
+  )
+  if (!tax || !findById(state.stores, storeId)) return null
+  const [none, all] = PRICES_INCLUDE.map((mode) => priceSample(state, storeId, mode, amount, tax))
+  return { amount, none: none ?? null, all: all ?? null }
+}

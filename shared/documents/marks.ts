@@ -1,0 +1,98 @@
+import { orderTypeLabel, type SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
+import { findById } from '../core/validate.ts'
+import type { FrozenApproval } from '../engine/command.ts'
+import type { State } from '../engine/model.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import type { ReceiptSource } from './source.ts'
+
+/** The lines at the side of a receipt that say who did what: corrections, approvals, order type, proofs. */
+
+type MarkKey =
+  | 'repay.mark'
+  | 'receipt.approvedBy'
+  | 'receipt.orderType'
+  | 'receipt.orderTypeRef'
+  | 'tickets.openedBy'
+  | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
+
+/** What a renderer brings: the words of its language, and how it names people and times. */
+export interface MarkWords {
+  t: (key: MarkKey, params?: Record<string, string>) => string
+  time: (instant: string) => string
+  staffName: (id: string | null | undefined) => string
+}
+
+/** Cash and house accounts need no proof; any other payment is either looked at by a person or only declared. */
+export function paymentProof(row: Pick<PaymentRow, 'type' | 'verified'>): 'verified' | 'declared' | null {
+  if (row.type === 'cash' || row.type === 'account') return null
+  return row.verified ? 'verified' : 'declared'
+}
+
+export function correctionMark(
+  { corrected }: { corrected?: { at: string; actor: string } },
+  { t, time, staffName }: MarkWords,
+): string {
+  return corrected ? t('repay.mark', { time: time(corrected.at), name: staffName(corrected.actor) }) : ''
+}
+
+const paidWith = (rows: readonly PaymentRow[]) =>
+  rows.map(({ methodId, name, amount }) => ({ methodId, name: name || methodId, amount }))
+
+/** Every change of how a sale was paid, oldest first. */
+export function correctionHistory(state: Pick<State, 'paymentCorrections'>, saleId: string) {
+  return (state.paymentCorrections ?? [])
+    .filter((row) => row.saleId === saleId)
+    .map(({ id, at, actor, reason, from, to }) => ({
+      id,
+      at,
+      actor: actor ?? null,
+      reason: reason ?? '',
+      from: paidWith(from),
+      to: paidWith(to),
+    }))
+}
+
+/** Whether the receipt tells the customer who allowed what it holds: each shop chooses. */
+export function approverShown(
+  state: Pick<State, 'stores'>,
+  sale: Pick<ReceiptSource, 'approval' | 'storeId'>,
+): boolean {
+  return Boolean(sale.approval?.staffId) && findById(state.stores, sale.storeId || 'main')?.receiptApprover !== false
+}
+
+export function approvalMark(
+  approved: Pick<FrozenApproval, 'staffId'> | null | undefined,
+  { t, staffName }: Pick<MarkWords, 't' | 'staffName'>,
+): string {
+  return approved?.staffId ? t('receipt.approvedBy', { name: staffName(approved.staffId) }) : ''
+}
+
+export function openedByMark(staffId: string, { t, staffName }: Pick<MarkWords, 't' | 'staffName'>): string {
+  return t('tickets.openedBy', { name: staffName(staffId) })
+}
+
+export interface OrderTypeBlock {
+  id: string
+  name: string
+  key: string
+  kind: string
+  externalRef?: string
+}
+
+/** The order type as the sale froze it; a refund reads that of its sale. */
+export function orderTypeBlock(state: Pick<State, 'sales' | 'orderTypes'>, sale: ReceiptSource): OrderTypeBlock | null {
+  const id = sale.orderTypeId
+  if (!id) return null
+  const origin = findById(state.sales, sale.originalSaleId)
+  const original = origin?.type === 'SALE' ? origin : undefined
+  const type = sale.orderType ?? original?.orderType ?? findById(state.orderTypes, id)
+  const externalRef = sale.externalRef || original?.externalRef
+  const { name = '', key = '', kind = '' } = type ?? {}
+  return { id, name, key, kind, ...(externalRef && { externalRef: String(externalRef) }) }
+}
+
+export function orderTypeLine(block: OrderTypeBlock | null | undefined, { t }: Pick<MarkWords, 't'>): string {
+  if (!block) return ''
+  const ref = block.externalRef ? t('receipt.orderTypeRef', { ref: block.externalRef }) : ''
+  return t('receipt.orderType', { name: orderTypeLabel(block, t), ref })
+}

@@ -1,0 +1,57 @@
+import type { Settings } from '../schemas/settings.ts'
+
+/** What a printer is handed: text for those that print text, markup with its styles for the others. */
+export interface PrintPayload {
+  text: string
+  /** Printed as a QR code. */
+  qr?: string
+  html: string
+  css: string
+}
+
+/** The printer as the Android app wants it described. */
+export interface PrinterConfig {
+  type: string
+  host: string
+  id: string
+  port: number
+  widthDots: number
+  cut: true
+}
+
+const DOTS_58_MM = 384
+const DOTS_80_MM = 576
+
+export function printerConfig(settings: Partial<Settings>): PrinterConfig {
+  const { printerType = 'system', printerAddress: address = '', printerPort = 9100, paperWidth } = settings
+  return {
+    type: printerType === 'network' ? 'tcp' : printerType,
+    host: address,
+    id: address,
+    port: Number(printerPort),
+    widthDots: paperWidth === 58 ? DOTS_58_MM : DOTS_80_MM,
+    cut: true,
+  }
+}
+
+/** The frame of copy and bill bands, which an original never carries. */
+const BAND_CSS = '.receipt-copy,.receipt-bill{border:1px dashed #000;padding:6px;margin-bottom:12px;text-align:center}'
+
+/** The app draws the markup on a page of its own, far from the client's style sheets. */
+export const ORIGINAL_CSS = [
+  'body{margin:0;background:#fff;color:#000;font-family:monospace}',
+  '.receipt{padding:12px;font-size:12px}',
+  '.receipt-center{text-align:center}',
+  '.receipt h2{margin:0;font-size:22px}',
+  '.receipt-row{display:flex;justify-content:space-between;gap:12px;padding:9px 0}',
+  '.receipt-row>:last-child{flex:none;text-align:right}',
+  '.receipt-total{font-size:16px;font-weight:bold}',
+  '.receipt-strong{font-weight:bold}',
+  '.receipt-state{padding:6px;border:1px solid #000;text-align:center}',
+  '.receipt hr{margin:16px 0;border:0;border-top:1px dashed #000}',
+  '.receipt-line-note,.muted{display:block;font-size:10px}',
+  '.receipt pre{margin:0;font:inherit;white-space:pre-wrap;overflow-wrap:anywhere}',
+  '.receipt-logo{max-width:160px;max-height:90px}',
+].join('')
+
+export const PAPER_CSS = ORIGINAL_CSS + BAND_CSS

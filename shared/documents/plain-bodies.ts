@@ -1,0 +1,122 @@
+import { optionLabels } from '../catalogue/modifiers.ts'
+import type { PlainObject } from '../core/validate.ts'
+import type { Item, Variant } from '../schemas/items.ts'
+import type { KitchenOrder } from '../tickets/rows.ts'
+
+/** The bodies of documents that sell nothing: preparation slips, shift reports and item labels. */
+
+export function kitchenBody(order: KitchenOrder) {
+  return {
+    refs: {
+      orderId: order.id,
+      ticketId: order.ticketId ?? null,
+      ticketName: order.ticketName || '',
+      stationId: order.stationId,
+      storeId: order.storeId ?? null,
+      revision: order.revision ?? 1,
+      previousOrderId: order.previousOrderId ?? null,
+      at: order.createdAt ?? null,
+    },
+    status: {
+      metadataOnly: order.metadataOnly === true,
+      diningOption: order.diningOption ?? null,
+      status: order.status ?? null,
+    },
+    lines: (order.lines ?? []).map((line) => ({
+      itemId: line.itemId,
+      quantity: line.quantity,
+      name: line.name,
+      variantName: line.variantName ?? null,
+      options: optionLabels((line.modifiers ?? []).map((option) => ({ price: 0, ...option }))),
+      note: line.note || '',
+    })),
+    totals: [],
+    payments: [],
+    collected: null,
+    texts: { note: order.note || '' },
+  }
+}
+
+/** The figures of a shift report, in printing order. */
+export const Z_FIGURES = [
+  'startingCash',
+  'salesTotal',
+  'refunds',
+  'netSales',
+  'discounts',
+  'tax',
+  'serviceCharge',
+  'surcharges',
+  'rounding',
+  'voids',
+  'cashPayments',
+  'cashIn',
+  'cashOut',
+  'expectedCash',
+  'actualCash',
+  'difference',
+] as const
+
+export interface ShiftFigures extends PlainObject {
+  shiftId?: string
+  storeId?: string
+  staffId?: string
+  deviceId?: string
+  openedAt?: string
+  closedAt?: string
+  closed?: boolean
+  note?: string
+  differenceReason?: string
+  payments?: ReadonlyArray<{ methodId: string; name?: string; net?: number; amount?: number }>
+}
+
+export function zreportBody(report: ShiftFigures) {
+  const { shiftId, storeId, staffId, deviceId, openedAt, closedAt } = report
+  return {
+    refs: {
+      shiftId: shiftId ?? null,
+      storeId: storeId ?? null,
+      staffId: staffId ?? null,
+      deviceId: deviceId ?? null,
+      openedAt: openedAt ?? null,
+      closedAt: closedAt ?? null,
+      at: closedAt ?? openedAt ?? null,
+    },
+    status: { closed: report.closed ?? Boolean(closedAt) },
+    lines: [],
+    totals: Z_FIGURES.flatMap((key) => {
+      const amount = report[key]
+      return typeof amount === 'number' && Number.isFinite(amount) ? [{ key, amount }] : []
+    }),
+    payments: (report.payments ?? []).map(({ methodId, name, net, amount }) => ({
+      methodId,
+      name: name || methodId,
+      amount: net ?? amount ?? 0,
+    })),
+    collected: null,
+    texts: { note: report.note || '', differenceReason: report.differenceReason || '' },
+  }
+}
+
+export function labelBody({ item, variant }: { item: Item; variant?: Variant | null }) {
+  const sold = variant ?? item
+  return {
+    refs: { itemId: item.id, variantId: variant?.id ?? null },
+    status: {},
+    lines: [
+      {
+        itemId: item.id,
+        quantity: 1,
+        name: item.name,
+        variantName: variant?.name ?? null,
+        sku: sold.sku || item.sku || '',
+        barcode: sold.barcode || item.barcode || '',
+        amount: sold.price ?? 0,
+      },
+    ],
+    totals: [],
+    payments: [],
+    collected: null,
+    texts: {},
+  }
+}

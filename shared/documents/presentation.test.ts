@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { defaultSettings, type Settings } from '../schemas/settings.ts'
+import { run, shop } from '../testing/shop.ts'
+import { fingerprint } from './fingerprint.ts'
+import { fiscalPreview } from './fiscal-preview.ts'
+import { presentationHash, presentationSettings, receiptPresentation, withTaxLines } from './presentation.ts'
+
+const settings: Settings = defaultSettings()
+
+test.each([
+  ['', 'cbf29ce484222325'],
+  ['abc', '89af2a6c3eab602e'],
+])('fingerprint of "%s"', (text, expected) => {
+  expect(fingerprint(text)).toBe(expected)
+})
+
+test('a receipt keeps the looks it was issued with', () => {
+  expect(presentationHash(receiptPresentation(settings))).toBe('525409d7cf19dc62')
+
+  const then: Settings = {
+    ...settings,
+    businessName: '',
+    receiptFooter: '',
+    logoDataUrl: 'data:old',
+    reviewUrl: 'x'.repeat(600),
+  }
+  const issued = receiptPresentation(then, { language: 'fr' })
+  expect(issued).toMatchObject({ businessName: 'Tobrena', paperWidth: 80, language: 'fr' })
+  expect(issued.reviewUrl).toHaveLength(500)
+
+  const now: Settings = { ...then, businessName: 'New name', receiptFooter: 'New footer', receiptLanguage: 'id' }
+  expect(presentationSettings(issued, now)).toMatchObject({
+    businessName: 'Tobrena',
+    receiptFooter: '',
+    receiptLanguage: 'fr',
+    logoDataUrl: 'data:old',
+  })
+  expect(presentationSettings(issued, { ...now, logoDataUrl: 'data:new' }).logoDataUrl).toBe('')
+  const plain = receiptPresentation({ ...then, logoDataUrl: '' })
+  expect(presentationSettings(plain, now)).toMatchObject({ logoDataUrl: '', receiptLanguage: 'id' })
+})
+
+test.each([
+  ['Total {{total}}\n\n', 'Total {{total}}\n{{taxLines}}'],
+  ['{{ charges }}\n', '{{ charges }}\n'],
+  ['{{Charges}}', '{{Charges}}\n{{taxLines}}'],
+])('the taxes are always on the template %j', (template, expected) => {
+  expect(withTaxLines(template)).toBe(expected)
+})
+
+test('both ways of pricing are shown by the rules that price sales', () => {
+  const state = shop()
+  expect(fiscalPreview(state, 'main')).toBeNull()
+  const taxes = [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' as const }]
+  const stores = state.stores.map((store) => ({ ...store, serviceChargeRate: 5 }))
+  expect(fiscalPreview(run({ ...state, taxes, stores }), 'main', 100_000)).toEqual({
+    amount: 100_000,
+    none: { total: 115_500, net: 100_000, service: 5_000, tax: 10_500 },
+    all: { total: 100_000, net: 86_580, service: 4_329, tax: 9_091 },
+  })
+})

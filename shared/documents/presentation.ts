@@ -1,0 +1,130 @@
+import { findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { Settings } from '../schemas/settings.ts'
+import type { TaxRegistration } from '../schemas/stores.ts'
+import { fingerprint } from './fingerprint.ts'
+
+/**
+ * How the shop looks on paper. A receipt keeps the looks it was issued with, so that a copy printed a year later is
+ * the same document even if the shop has moved and changed its name.
+ */
+
+/** Raised when the rules that make a document from its source change. */
+export const RENDER_VERSION = 1
+
+export const DEFAULT_BUSINESS_NAME = 'Tobrena'
+
+/** In the order of the hash, each with the longest text it keeps. */
+const KEPT_LENGTH = {
+  businessName: 200,
+  address: 500,
+  phone: 200,
+  taxNumber: 200,
+  receiptHeader: 1000,
+  receiptFooter: 1000,
+  reviewUrl: 500,
+  reviewTitle: 200,
+  receiptTemplate: 20_000,
+  paperWidth: 0,
+  language: 10,
+  logoHash: 0,
+} as const
+
+type PresentationKey = keyof typeof KEPT_LENGTH
+
+export const PRESENTATION_KEYS = Object.freeze(Object.keys(KEPT_LENGTH)) as readonly PresentationKey[]
+
+export type Presentation = Record<Exclude<PresentationKey, 'paperWidth'>, string> & { paperWidth: 58 | 80 }
+
+/** The logo itself is never kept: an old receipt shows it only while the shop still uses it. */
+export function logoFingerprint(dataUrl: string | null | undefined): string {
+  return dataUrl ? fingerprint(dataUrl) : ''
+}
+
+export function receiptPresentation(
+  settings: Partial<Settings>,
+  { language }: { language?: string } = {},
+): Presentation {
+  const cut = (key: Exclude<PresentationKey, 'paperWidth'>, value: string | undefined) =>
+    String(value ?? '').slice(0, KEPT_LENGTH[key])
+  return {
+    businessName: cut('businessName', settings.businessName || DEFAULT_BUSINESS_NAME),
+    address: cut('address', settings.address),
+    phone: cut('phone', settings.phone),
+    taxNumber: cut('taxNumber', settings.taxNumber),
+    receiptHeader: cut('receiptHeader', settings.receiptHeader),
+    receiptFooter: cut('receiptFooter', settings.receiptFooter),
+    reviewUrl: cut('reviewUrl', settings.reviewUrl),
+    reviewTitle: cut('reviewTitle', settings.reviewTitle),
+    receiptTemplate: cut('receiptTemplate', settings.receiptTemplate),
+    paperWidth: Number(settings.paperWidth) === 58 ? 58 : 80,
+    language: cut('language', language ?? settings.receiptLanguage),
+    logoHash: logoFingerprint(settings.logoDataUrl),
+  }
+}
+
+export function presentationHash(presentation: Partial<Presentation>): string {
+  return fingerprint(JSON.stringify(PRESENTATION_KEYS.map((key) => presentation[key] ?? '')))
+}
+
+/** The settings that a receipt is drawn with: the texts it was issued with win, even when they are empty. */
+export function presentationSettings<S extends Partial<Settings>>(
+  presentation: Presentation | null | undefined,
+  settings: S,
+): S {
+  if (!presentation) return settings
+  const { language, logoHash, ...texts } = presentation
+  const sameLogo = logoHash !== '' && logoHash === logoFingerprint(settings.logoDataUrl)
+  return {
+    ...settings,
+    ...texts,
+    receiptLanguage: language || settings.receiptLanguage || '',
+    logoDataUrl: sameLogo ? settings.logoDataUrl : '',
+  }
+}
+
+/** The tax numbers of the shop that made the sale, as they stand now. */
+export function storeRegistration(
+  state: Pick<State, 'stores'>,
+  sale: { storeId?: string | null | undefined } | null | undefined,
+): TaxRegistration {
+  const { npwpd, nitku } = findById(state.stores, sale?.storeId || 'main')?.taxRegistration ?? {}
+  return { ...(npwpd && { npwpd }), ...(nitku && { nitku }) }
+}
+
+export interface DocumentHeader extends TaxRegistration {
+  businessName: string
+  address: string
+  phone: string
+  taxNumber: string
+  receiptHeader: string
+  logo: boolean
+}
+
+export function headerBlock(settings: Partial<Settings>): DocumentHeader {
+  return {
+    businessName: settings.businessName || DEFAULT_BUSINESS_NAME,
+    address: settings.address || '',
+    phone: settings.phone || '',
+    taxNumber: settings.taxNumber || '',
+    receiptHeader: settings.receiptHeader || '',
+    logo: Boolean(settings.logoDataUrl),
+  }
+}
+
+export interface DocumentParams {
+  paperWidth: 58 | 80
+  template: boolean
+}
+
+export function paramsBlock(settings: Partial<Settings>): DocumentParams {
+  return { paperWidth: settings.paperWidth === 58 ? 58 : 80, template: Boolean(settings.receiptTemplate) }
+}
+
+export const TAX_LINES_TAG = '{{taxLines}}'
+const TAX_BLOCK = /\{\{\s*(?:taxLines|charges)\s*\}\}/
+
+/** A shop may lay out its receipt as it likes, but the taxes are always on it. */
+export function withTaxLines(template: string): string {
+  return TAX_BLOCK.test(template) ? template : `${template.replace(/\n+$/, '')}\n${TAX_LINES_TAG}`
+}

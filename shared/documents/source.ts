@@ -1,0 +1,33 @@
+import type { EffectiveSale, PaymentRow, RefundRow, SaleLine } from '../sale/rows.ts'
+
+/** What documents read of a receipt: a sale as it reads now, a refund, or a basket that is priced but not yet paid. */
+
+export type ReceiptLine = Partial<SaleLine> & Pick<SaleLine, 'quantity' | 'total'>
+
+type SaleFields = Partial<Omit<EffectiveSale, 'id' | 'type' | 'lines' | 'payments' | 'valueLines'>>
+type RefundFields = Partial<Pick<RefundRow, 'originalSaleId' | 'void' | 'reason' | 'reasonId'>>
+
+export interface ReceiptSource extends SaleFields, RefundFields {
+  id?: string | null
+  type?: 'SALE' | 'REFUND'
+  lines: readonly ReceiptLine[]
+  payments?: readonly PaymentRow[]
+  /** Receipts of older systems name their number and time this way. */
+  receiptNumber?: string
+  createdAt?: string
+  ticketId?: string | null
+  openedBy?: string
+}
+
+/** A stored receipt, or the printer's test page. */
+export interface ReceiptRecord extends ReceiptSource {
+  id: string
+}
+
+/** The number on the paper; a receipt that never got one goes by the end of its id. */
+export function receiptNumber(sale: Pick<ReceiptSource, 'number' | 'receiptNumber' | 'id'>): string {
+  return sale.number || sale.receiptNumber || (sale.id ?? '').slice(-8)
+}
+
+export const receiptTime = (sale: Pick<ReceiptSource, 'at' | 'createdAt'>): string | null =>
+  sale.at ?? sale.createdAt ?? null

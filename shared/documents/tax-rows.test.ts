@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { TaxDetail } from '../sale/rows.ts'
+import { shop } from '../testing/shop.ts'
+import { receiptTaxRows, type TaxedReceipt, taxRowLabel } from './tax-rows.ts'
+
+const pb1 = (amount: number, included = false): TaxDetail => ({
+  taxId: 'pb1',
+  name: 'PB1',
+  rate: 10,
+  included,
+  kind: 'pb1',
+  amount,
+})
+const vat = (amount: number): TaxDetail => ({ taxId: 'vat', name: 'PPN', rate: 11, included: true, amount })
+const state = shop({ taxes: [{ id: 'vat', name: 'PPN', rate: 11, receiptLabel: 'VAT of the shop' }] })
+
+const t = (key: string, params?: { name: string; rate: string }) =>
+  params ? `${key === 'charges.includedRate' ? 'Includes ' : ''}${params.name} ${params.rate}%` : key
+
+const labels = (sale: TaxedReceipt) =>
+  receiptTaxRows(state, sale).map((row) => `${taxRowLabel(row, { t })} = ${row.amount}`)
+
+test.each<[string, TaxedReceipt, string[]]>([
+  [
+    'charges added to the prices end with one sum of the other taxes',
+    {
+      lines: [{ taxDetails: [pb1(1_000), vat(300)] }, { taxDetails: [pb1(500)] }],
+      tax: 1_800,
+      serviceCharge: 750,
+      serviceChargeRate: 5,
+    },
+    ['charges.service 5% = 750', 'PB1 10% = 1500', 'common.taxes = 300'],
+  ],
+  [
+    'charges inside the prices say so, each tax with its rate and the words of the shop',
+    {
+      lines: [{ taxDetails: [pb1(1_000, true), vat(300)] }, { taxDetails: [vat(200)] }],
+      tax: 1_500,
+      serviceCharge: 0,
+      serviceChargeRate: 5,
+      serviceChargeName: 'Layanan',
+      pricesInclude: 'all',
+    },
+    ['Includes Layanan 5% = 0', 'Includes PB1 10% = 1000', 'Includes VAT of the shop 11% = 500'],
+  ],
+  [
+    'a tax inside some prices only counts as included',
+    { lines: [{ taxDetails: [pb1(1_000)] }, { taxDetails: [pb1(500, true)] }], tax: 1_500 },
+    ['Includes PB1 10% = 1500', 'common.taxes = 0'],
+  ],
+])('%s', (_rule, sale, expected) => {
+  expect(labels(sale)).toEqual(expected)
+})

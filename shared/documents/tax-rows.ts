@@ -1,0 +1,80 @@
+import { findById } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import { isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
+import type { TaxDetail } from '../sale/rows.ts'
+
+/** One charge under the subtotal of a receipt. Amounts and rates are those frozen on the sale. */
+export interface TaxRow {
+  kind: 'service' | 'pb1' | 'tax'
+  /** Null for the service charge, and for the one row that sums up taxes without their rates. */
+  taxId: string | null
+  name: string
+  /** What the shop chose to print instead of the tax's name; printed as written. */
+  label: string
+  rate: number | null
+  amount: number
+  /** Inside the prices, not added to them. */
+  included: boolean
+}
+
+/** What a tax row is read from: a priced basket, a sale or a refund. */
+export interface TaxedReceipt {
+  lines?: ReadonlyArray<{ taxDetails?: readonly TaxDetail[] }>
+  tax?: number
+  serviceCharge?: number
+  serviceChargeRate?: number
+  serviceChargeName?: string
+  pricesInclude?: 'all' | 'none'
+}
+
+type TaxLabelKey =
+  'charges.service' | 'common.taxes' | 'charges.includedRate' | 'charges.serviceRate' | 'charges.pb1Rate'
+
+type Translate = (key: TaxLabelKey, params?: { name: string; rate: string }) => string
+
+/** The charges of a receipt in printing order: service, order taxes, then the other taxes. */
+export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt): TaxRow[] {
+  const inside = pricesIncluded(sale)
+  const labelOf = (taxId: string) => findById(state.taxes, taxId)?.receiptLabel ?? ''
+  const includedOrderTaxes = new Set<string>()
+  const lineTaxes = new Map<string, TaxRow>()
+  for (const detail of (sale.lines ?? []).flatMap((line) => line.taxDetails ?? [])) {
+    const { taxId, name, rate, amount, included } = detail
+    if (isOrderTax(detail)) {
+      if (included) includedOrderTaxes.add(taxId)
+      continue
+    }
+    const row = lineTaxes.get(taxId)
+    if (row) row.amount += amount
+    else lineTaxes.set(taxId, { kind: 'tax', taxId, name, label: labelOf(taxId), rate, amount, included })
+  }
+
+  const { serviceCharge, serviceChargeRate, serviceChargeName, pb1, otherTax } = saleCharges(sale)
+  const rows: TaxRow[] = []
+  if (serviceCharge || serviceChargeRate) {
+    const service = { name: serviceChargeName, label: '', rate: serviceChargeRate, amount: serviceCharge }
+    rows.push({ kind: 'service', taxId: null, ...service, included: inside })
+  }
+  for (const { taxId, name, rate, amount } of pb1) {
+    const included = includedOrderTaxes.has(taxId)
+    rows.push({ kind: 'pb1', taxId, name, label: labelOf(taxId), rate, amount, included })
+  }
+  if (inside) rows.push(...lineTaxes.values())
+  else rows.push({ kind: 'tax', taxId: null, name: '', label: '', rate: null, amount: otherTax, included: false })
+  return rows
+}
+
+interface TaxLabelWords {
+  t: Translate
+  /** How the language of the document writes a rate. */
+  percent?: (rate: number) => string
+}
+
+/** The words in front of a charge, in the language of `t`. */
+export function taxRowLabel(row: TaxRow, { t, percent = String }: TaxLabelWords): string {
+  const name = row.label || row.name || (row.kind === 'service' ? t('charges.service') : '')
+  if (row.kind === 'tax' && !name) return t('common.taxes')
+  const params = { name, rate: percent(row.rate ?? 0) }
+  if (row.included) return t('charges.includedRate', params)
+  return t(row.kind === 'service' ? 'charges.serviceRate' : 'charges.pb1Rate', params)
+}

@@ -1,0 +1,123 @@
+import type { SaleDocument } from './document.ts'
+import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
+import type { TotalRow } from './sale-body.ts'
+import { pluginSectionText } from './sections.ts'
+
+/** A receipt or a bill as plain text, for printers that print text and for messages. */
+
+/** As wide as 58 mm paper. Only rules are: the printer breaks a long line as it can. */
+export const RULE = '-'.repeat(32)
+
+type TextKey =
+  | 'documents.copyTitle'
+  | 'documents.copyMeta'
+  | 'documents.billTitle'
+  | 'documents.billNotReceipt'
+  | 'documents.taxNumber'
+  | 'documents.npwpd'
+  | 'documents.nitku'
+  | 'documents.taxes'
+  | 'documents.billSplit'
+  | 'documents.billSplitPart'
+  | 'documents.proof.declared'
+  | 'documents.proof.verified'
+  | 'receipt.number'
+  | 'receipt.reference'
+  | 'receipt.change'
+  | 'receipt.footerDefault'
+  | 'receipt.discounts'
+  | 'receipt.compTicket'
+  | 'receipt.totalCaps'
+  | 'common.subtotal'
+  | 'charges.includedRate'
+  | 'charges.service'
+
+/** Words, amounts and times in the language of the document. */
+export interface DocumentFormat {
+  t: ((key: TextKey, params?: Record<string, string | number>) => string) & MarkWords['t']
+  money: (amount: number) => string
+  date: (instant: string | null) => string
+  staffName: MarkWords['staffName']
+}
+
+type Rows = Array<string | false | null | undefined>
+
+export function totalLabel(row: TotalRow, { t }: Pick<DocumentFormat, 't'>): string {
+  const { key, rate } = row
+  if (key === 'subtotal') return t('common.subtotal')
+  if (key === 'discounts') return t('receipt.discounts')
+  if (key === 'compTicket') return t('receipt.compTicket')
+  if (key === 'total') return t('receipt.totalCaps')
+  if (key === 'taxes') return t('documents.taxes')
+  const name = row.label || row.name
+  if (row.included) {
+    return t('charges.includedRate', { name: name || (key === 'service' ? t('charges.service') : ''), rate: rate ?? 0 })
+  }
+  return `${name || key}${rate ? ` (${rate}%)` : ''}`
+}
+
+export function splitText({ split }: Pick<SaleDocument, 'split'>, { t, money }: Pick<DocumentFormat, 't' | 'money'>) {
+  if (!split?.length) return ''
+  const parts = split.map(({ n, amount }) => t('documents.billSplitPart', { n, amount: money(amount) }))
+  return t('documents.billSplit', { parts: parts.join(' · ') })
+}
+
+function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): Rows {
+  const { copy, bill, header, refs } = model
+  return [
+    ...(copy
+      ? [
+          t('documents.copyTitle', { n: copy.index }),
+          t('documents.copyMeta', { name: staffName(copy.actor), date: date(copy.at) }),
+          RULE,
+        ]
+      : []),
+    ...(bill ? [t('documents.billTitle', { version: bill.version }), t('documents.billNotReceipt'), RULE] : []),
+    header.businessName,
+    header.address,
+    header.phone,
+    header.taxNumber && t('documents.taxNumber', { number: header.taxNumber }),
+    header.npwpd && t('documents.npwpd', { number: header.npwpd }),
+    header.nitku && t('documents.nitku', { number: header.nitku }),
+    header.receiptHeader,
+    model.type === 'receipt' ? t('receipt.number', { number: refs.number ?? '' }) : refs.ticketName,
+    date(refs.at),
+    RULE,
+  ]
+}
+
+const lineRows = (line: SaleDocument['lines'][number], { money }: DocumentFormat): Rows => [
+  `${line.quantity} x ${line.name}${line.variantName ? ` ${line.variantName}` : ''}`,
+  ...line.options.map((option) => `  + ${option}`),
+  line.note && `  ${line.note}`,
+  ...line.promotions.map(({ name, amount }) => `  ${name}: -${money(amount)}`),
+  money(line.amount),
+]
+
+const paymentRows = (row: SaleDocument['payments'][number], { t, money }: DocumentFormat): Rows => [
+  `${row.name}: ${money(row.amount)}`,
+  row.reference && `  ${t('receipt.reference', { reference: row.reference })}`,
+  row.proof && `  ${t(`documents.proof.${row.proof}`)}`,
+]
+
+export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
+  const { t, money, date, staffName } = fmt
+  const { corrected, approved } = model.status
+  const { change } = model.collected
+  const words: MarkWords = { t, time: date, staffName }
+  const rows: Rows = [
+    ...headRows(model, fmt),
+    ...model.lines.flatMap((line) => lineRows(line, fmt)),
+    RULE,
+    ...model.totals.map((row) => totalLabel(row, fmt) + (row.amount === null ? '' : `: ${money(row.amount)}`)),
+    splitText(model, fmt),
+    ...model.payments.flatMap((row) => paymentRows(row, fmt)),
+    orderTypeLine(model.orderType, words),
+    corrected && correctionMark({ corrected }, words),
+    approvalMark(approved, words),
+    change > 0 && `${t('receipt.change')}: ${money(change)}`,
+    ...pluginSectionText(model.sections),
+    model.texts.footer || (model.type === 'receipt' && t('receipt.footerDefault')),
+  ]
+  return `${rows.filter(Boolean).join('\n')}\n`
+}

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { createConsoleLogin, storeAllowed } from './account-sign-in.ts'
+import { groupKey } from './two-factor.ts'
+
+const principal = { kind: 'staff', staffId: 'ana', deviceId: 'web-1' } as const
+const unauthorised = (code: string) => Object.assign(new Error('401'), { status: 401, code })
+
+function office(more: Partial<Envelope> = {}) {
+  const client = {
+    envelope: { version: 1, state: shop(), outbox: [], deviceId: 'web-1', principal, ...more } as Envelope,
+  } as unknown as Client
+  const account = createConsoleLogin(client, { native: () => false, connect: async () => {} })
+  return { client, account }
+}
+
+test('the first reason for which the server ends an account stays; other sessions never end so', () => {
+  const { account } = office()
+  expect(account.noteFailure(Object.assign(new Error(), { status: 403 }))).toBe(false)
+  expect(account.noteFailure(unauthorised('SESSION_EXPIRED'))).toBe(true)
+  expect(account.noteFailure(unauthorised('SESSION_REVOKED'))).toBe(false)
+  expect(account.ended()).toEqual({ code: 'SESSION_EXPIRED' })
+  expect(account.section()?.toString()).toContain('Your session expired. Sign in again.')
+
+  const till = office({ principal: { kind: 'device', deviceId: 'till-1' } }).account
+  expect(till.noteFailure(unauthorised('SESSION_EXPIRED'))).toBe(false)
+})
+
+test('an account sees the shops whose figures its member reads', () => {
+  const staff = [{ id: 'ana', name: 'Ana', role: 'cashier', active: true, storeRoles: { main: 'manager' } }]
+  const stores = ['main', 'other'].map((id) => ({ id, name: id, active: true }))
+  const state = shop({ staff, stores })
+  const { client } = office()
+  expect(stores.map(({ id }) => storeAllowed(state, client.envelope, id))).toEqual([true, false])
+  expect(storeAllowed(state, null, 'other')).toBe(true)
+})
+
+test('a setup key is read out in fours', () => {
+  expect(groupKey('ABCDEFGHIJ')).toBe('ABCD EFGH IJ')
+})

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import { formatMoney } from '../i18n.ts'
+import { createApproval } from './approval-sheet.ts'
+
+function approvalOf(operator: string, roleId: string, gone: string[] = []) {
+  const member = (id: string, role: string, more = {}) => ({
+    id,
+    name: id.toUpperCase(),
+    role,
+    active: !gone.includes(id),
+    ...more,
+  })
+  const staff = [
+    member('wayan', 'owner'),
+    member('dewi', 'manager'),
+    member('sari', 'cashier', { storeRoles: { main: 'manager' } }),
+    member('made', 'manager', { storeRoles: { main: 'cashier' } }),
+  ]
+  const notices: string[] = []
+  const client = {
+    envelope: null,
+    state: shop({ staff }),
+    page: { activeStore: 'main' },
+    actor: () => operator,
+    roleId: () => roleId,
+    money: (amount: number) => formatMoney(amount),
+    toast: (text: string) => notices.push(text),
+    errorText: String,
+  } as unknown as Client
+  const deps = {
+    page: {} as Document,
+    online: () => false,
+    hasSealedGrant: () => false,
+    verifyStaffPin: async () => null,
+  }
+  return { notices, approval: createApproval(client, deps) }
+}
+
+test('managers of this shop approve, but never for themselves', () => {
+  const ids = (operator: string) =>
+    approvalOf(operator, 'manager')
+      .approval.approvers()
+      .map(({ id }) => id)
+  expect(ids('made')).toEqual(['wayan', 'dewi', 'sari'])
+  expect(ids('dewi')).toEqual(['wayan', 'sari'])
+  expect(ids('wayan')).toContain('wayan')
+})
+
+test('an owner approves at once; without a manager nobody does', async () => {
+  const owner = approvalOf('wayan', 'owner')
+  const need = { action: 'comp', amount: 5000 } as const
+  expect(await owner.approval.ask([need])).toEqual({ staffId: 'wayan', self: true, actions: [need], offline: true })
+  expect(owner.notices).toEqual(['Approved by WAYAN'])
+
+  const alone = approvalOf('made', 'cashier', ['wayan', 'dewi', 'sari'])
+  await expect(alone.approval.ask([need])).rejects.toMatchObject({ code: 'APPROVAL_INVALID' })
+})
+
+test('each need says what is approved', () => {
+  const { describe } = approvalOf('made', 'cashier').approval
+  expect(describe({ action: 'discount', percent: 33.33, limit: 20 })).toBe('Discount of 33,33 % (ceiling 20 %)')
+  expect(describe({ action: 'cash.difference', amount: -5000 })).toMatch(/^Cash difference of Rp\s5\.000$/)
+  expect(describe({ action: 'availability' })).toBe('Selling a paused or sold-out item')
+})

@@ -1,0 +1,184 @@
+import { APPROVER_BASES } from '../../shared/access/approvals.ts'
+import { roleBase, staffRole } from '../../shared/access/roles.ts'
+import { clone } from '../../shared/core/json.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import type { Approval, ApprovalAction } from '../../shared/engine/command.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
+import type { Client, StaffGrant } from '../app/client.ts'
+import { formatNumber, type TextKey, t } from '../i18n.ts'
+import { roleName } from '../shell/chrome.ts'
+import { formValues } from '../ui/forms.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { type Failure, failure } from './failure.ts'
+import { pinPadHtml, retryPin } from './pin-pad.ts'
+import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
+
+/** A manager on site types their PIN over whatever the operator was doing, which then goes on. */
+
+/** What passes the operator's ceilings. A paused item is passed over at the till and never travels on a command. */
+export interface ApprovalNeed extends PlainObject {
+  action: ApprovalAction | 'availability'
+}
+
+type ApprovalClient = Pick<Client, 'envelope' | 'state' | 'page' | 'actor' | 'roleId' | 'money' | 'toast' | 'errorText'>
+
+export interface ApprovalDeps extends Pick<StaffGrants, 'verifyStaffPin' | 'hasSealedGrant'> {
+  page: Document
+  online(): boolean
+}
+
+const LAYER = 'approval-root'
+const AMOUNTS: readonly string[] = ['comp', 'void', 'cash.difference']
+
+export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
+  const { page } = deps
+  const nameOf = (staffId: string) => findById(client.state.staff, staffId)?.name || staffId
+
+  /** Who may approve in the shop at work: a manager never their own operation. */
+  function approvers(): Staff[] {
+    const { state, page: memory } = client
+    return state.staff.filter((member) => {
+      const base = roleBase(state, staffRole(state, member, memory.activeStore))
+      if (member.active === false || !base || !APPROVER_BASES.includes(base)) return false
+      return base === 'owner' || member.id !== client.actor()
+    })
+  }
+
+  function describe({ action, amount, percent, limit }: ApprovalNeed): string {
+    const key = `approval.action.${action}` as TextKey
+    if (AMOUNTS.includes(action)) return t(key, { amount: client.money(Math.abs(Number(amount ?? 0))) })
+    return t(key, { percent: formatNumber(percent as number), limit: formatNumber(limit as number) })
+  }
+
+  const approval = (staffId: string, needs: readonly ApprovalNeed[], more: Partial<Approval> = {}): Approval => ({
+    staffId,
+    ...more,
+    actions: clone(needs) as Approval['actions'],
+    offline: !deps.online(),
+  })
+
+  const approved = (staffId: string) => client.toast(t('approval.approved', { name: nameOf(staffId) }))
+
+  /** Proves the manager; what only they can mend is said in their words. */
+  async function prove(staffId: string, pin: string): Promise<StaffGrant | null> {
+    const demo = opensWithDemoPin(client.envelope)
+    if (staffId && !demo && !deps.online() && !deps.hasSealedGrant(staffId)) {
+      throw failure('approval.firstOnline', { code: 'PIN_INPUT' })
+    }
+    try {
+      const grant = await deps.verifyStaffPin(staffId, pin)
+      if (!demo && !grant?.grant) throw failure('approval.firstOnline')
+      return grant
+    } catch (error) {
+      const { key } = error as Failure
+      throw key === 'pin.firstOnline' || key === 'pin.renewOnline' ? failure('approval.firstOnline') : error
+    }
+  }
+
+  function sheet(needs: readonly ApprovalNeed[]): Markup {
+    const staff = approvers()
+    const rows = needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describe(need) }))
+    const refused = html`<p class="modal-error" role="alert" hidden></p>`
+    const pad = pinPadHtml({
+      staff,
+      selected: staff.length === 1 ? staff[0]?.id : undefined,
+      submitLabel: t('approval.approve'),
+      roleName: (role) => roleName(client.state, role),
+      between: refused,
+    })
+    return html`<div class="modal-backdrop is-sheet">
+      <section class="modal is-sheet approval-sheet" role="dialog" aria-modal="true" aria-label="${t('approval.title')}">
+        <span class="sheet-handle" aria-hidden="true"></span>
+        <header class="modal-head"><button type="button" class="icon-button" data-approval-close aria-label="${t('common.cancel')}">${uiIcon('close')}</button><h2>${t('approval.title')}</h2></header>
+        <form novalidate><div class="modal-body">${listGroup(rows)}<p class="muted">${t('approval.help')}</p>${
+          !deps.online() && notice(t('approval.offline'), 'off')
+        }${pad}</div></form>
+      </section>
+    </div>`
+  }
+
+  let cancelOpen: (() => void) | null = null
+
+  /** Whoever waits for the open sheet is told, else their command would wait for ever. */
+  const close = (): void => cancelOpen?.()
+
+  function open(needs: readonly ApprovalNeed[]): Promise<Approval> {
+    close()
+    const before = page.activeElement as HTMLElement | null
+    const layer = page.createElement('div')
+    layer.id = LAYER
+    fill(layer, sheet(needs))
+    page.body.append(layer)
+    const form = layer.querySelector('form') as HTMLFormElement
+    const refused = layer.querySelector('.modal-error') as HTMLElement
+    const confirm = layer.querySelector('[data-pin-confirm]') as HTMLButtonElement
+    form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
+
+    return new Promise((resolve, reject) => {
+      const end = () => {
+        cancelOpen = null
+        layer.remove()
+        before?.focus?.({ preventScroll: true })
+      }
+      const cancel = () => {
+        end()
+        reject(failure('approval.cancelled', { code: 'APPROVAL_CANCELLED' }))
+      }
+
+      async function submit(): Promise<void> {
+        const { staffId, pin } = formValues(form)
+        refused.hidden = true
+        confirm.disabled = true
+        try {
+          const grant = await prove(String(staffId ?? ''), String(pin ?? ''))
+          // Closed while the PIN was checked: the command was refused already.
+          if (!layer.isConnected) return
+          end()
+          approved(String(staffId))
+          resolve(approval(String(staffId), needs, grant ? { grant: grant.grant } : {}))
+        } catch (error) {
+          confirm.disabled = false
+          retryPin(form, error)
+          refused.textContent = client.errorText(error)
+          refused.hidden = false
+        }
+      }
+
+      cancelOpen = cancel
+      // The page under the sheet hears nothing of what happens here, but for the pad's own keys.
+      layer.addEventListener('submit', (event) => {
+        event.preventDefault()
+        event.stopPropagation()
+        if (!confirm.disabled) void submit()
+      })
+      layer.addEventListener('keydown', (event) => {
+        event.stopPropagation()
+        if (event.key === 'Escape') cancel()
+      })
+      layer.addEventListener('click', (event) => {
+        const target = event.target as Element
+        if (!target.matches('.modal-backdrop') && !target.closest('[data-approval-close]')) return
+        event.stopPropagation()
+        cancel()
+      })
+    })
+  }
+
+  /** What a command carries so that it passes; it fails when nobody approves. */
+  async function ask(needs: readonly ApprovalNeed[]): Promise<Approval> {
+    const actor = client.actor()
+    if (roleBase(client.state, client.roleId()) === 'owner') {
+      approved(actor)
+      return approval(actor, needs, { self: true })
+    }
+    if (!approvers().length) throw failure('approval.noApprover', { code: 'APPROVAL_INVALID' })
+    return open(needs)
+  }
+
+  return { ask, approvers, describe, close }
+}
+
+export type Approvals = ReturnType<typeof createApproval>

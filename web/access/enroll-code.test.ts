@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { codeInFragment, enrollCode, groupedCode, parseEnrollLink } from './enroll-code.ts'
+
+const CODE = 'K7MRT4XWPD'
+
+test('a setup code as people and links write it', () => {
+  expect(enrollCode(` ${groupedCode(CODE).toLowerCase()} `)).toBe(CODE)
+  expect(codeInFragment('#CODE=k7mrt-4xwpd')).toBe(CODE)
+  expect(codeInFragment('#code=K7MRT4XWPO')).toBeNull()
+  expect(codeInFragment('#%')).toBeNull()
+})
+
+test.each([
+  ['k7mrt-4xwpd', { apiUrl: null, code: CODE }],
+  [`https://shop.test/bali/enroll/#code=${CODE}`, { apiUrl: 'https://shop.test/bali', code: CODE }],
+  [`http://192.168.1.4:8080/enroll#${CODE}`, { apiUrl: 'http://192.168.1.4:8080', code: CODE }],
+  [`https://shop.test/other#${CODE}`, null],
+  [`javascript:/enroll#${CODE}`, null],
+  ['8991234567890', null],
+])('reads %s', (text, link) => {
+  expect(parseEnrollLink(text)).toEqual(link)
+})

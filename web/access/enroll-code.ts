@@ -1,0 +1,41 @@
+/** The one-time code that makes a device a till, and the link that carries it. */
+
+/** Without 0, 1, I, L and O, which look alike. */
+export const ENROLL_CODE = /^[2-9A-HJKMNP-Z]{10}$/
+const GROUP = 5
+
+export const enrollCode = (text: string): string => text.toUpperCase().replace(/[\s-]/g, '')
+
+export const groupedCode = (code: string): string =>
+  code.length > GROUP ? `${code.slice(0, GROUP)}-${code.slice(GROUP)}` : code
+
+/** The code in a link's fragment, which may name it; null when there is no valid one. */
+export function codeInFragment(hash: string): string | null {
+  try {
+    const code = enrollCode(decodeURIComponent(hash.replace(/^#/, '')).replace(/^code=/i, ''))
+    return ENROLL_CODE.test(code) ? code : null
+  } catch {
+    return null
+  }
+}
+
+export interface EnrollLink {
+  /** None for a bare code: the device asks its own server. */
+  apiUrl: string | null
+  code: string
+}
+
+export function parseEnrollLink(text: string): EnrollLink | null {
+  const bare = enrollCode(text.trim())
+  if (ENROLL_CODE.test(bare)) return { apiUrl: null, code: bare }
+  let url: URL
+  try {
+    url = new URL(text.trim())
+  } catch {
+    return null
+  }
+  const base = /^(.*)\/enroll\/?$/.exec(url.pathname)?.[1]
+  const code = codeInFragment(url.hash)
+  if (!/^https?:$/.test(url.protocol) || base === undefined || !code) return null
+  return { apiUrl: `${url.origin}${base}`, code }
+}

@@ -1,0 +1,16 @@
+import type { Client } from '../app/client.ts'
+import { createEnrolment, type EnrolmentDeps } from './enrolment.ts'
+import { createLaunch, type LaunchDeps, languagePicker } from './launch.ts'
+import { createDeviceLock, type LockDeps } from './lock.ts'
+
+/** Every page that a device shows before anybody works on it. */
+
+type LoginClient = Parameters<typeof createEnrolment>[0] & Pick<Client, 'page' | 'networkDown'>
+
+export type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment'> & LockDeps
+
+export function createLoginUI(client: LoginClient, deps: LoginDeps) {
+  const enrolment = createEnrolment(client, deps)
+  const launch = createLaunch(client, { ...deps, enrolment })
+  return { ...enrolment, ...launch, ...createDeviceLock(client, deps), languagePicker }
+}

@@ -1,0 +1,88 @@
+import { failure } from './failure.ts'
+
+/** PINs are kept as slow hashes, and a grant for offline use opens only with the PIN it was sealed with. */
+
+const ITERATIONS = 100_000
+const SALT_BYTES = 16
+const IV_BYTES = 12
+
+type Bytes = Uint8Array<ArrayBuffer>
+
+export interface PinHash {
+  pinSalt: string
+  pinHash: string
+  pinIterations: number
+}
+
+/** What a staff row tells of its member's PIN. */
+export interface PinHolder {
+  pinSalt?: string | null | undefined
+  pinHash?: string | null | undefined
+  pinIterations?: number | undefined
+}
+
+export interface SealedGrant {
+  encrypted: string
+  salt: string
+  iv: string
+  /** Epoch milliseconds. */
+  expiresAt: number
+  rightsVersion?: string
+}
+
+const utf8 = (text: string): Bytes => new TextEncoder().encode(text)
+const random = (length: number): Bytes => crypto.getRandomValues(new Uint8Array(length))
+const toBase64 = (bytes: Bytes): string => btoa(String.fromCharCode(...bytes))
+const fromBase64 = (text: string): Bytes => Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0))
+const toHex = (bytes: Bytes): string => [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+
+const derivation = (salt: Bytes, iterations: number): Pbkdf2Params => ({
+  name: 'PBKDF2',
+  hash: 'SHA-256',
+  salt,
+  iterations,
+})
+
+const pinKey = (pin: string, usage: KeyUsage) => crypto.subtle.importKey('raw', utf8(pin), 'PBKDF2', false, [usage])
+
+async function pinDigest(pin: string, salt: Bytes, iterations: number): Promise<string> {
+  const bits = await crypto.subtle.deriveBits(derivation(salt, iterations), await pinKey(pin, 'deriveBits'), 256)
+  return toHex(new Uint8Array(bits))
+}
+
+export async function hashPin(pin: string, salt: Bytes = random(SALT_BYTES)): Promise<PinHash> {
+  return { pinSalt: toBase64(salt), pinHash: await pinDigest(pin, salt, ITERATIONS), pinIterations: ITERATIONS }
+}
+
+export async function verifyPin(pin: string, { pinSalt, pinHash, pinIterations }: PinHolder): Promise<boolean> {
+  if (!pinSalt || !pinHash) return false
+  return (await pinDigest(pin, fromBase64(pinSalt), pinIterations ?? ITERATIONS)) === pinHash.toLowerCase()
+}
+
+async function sealingKey(pin: string, salt: Bytes): Promise<CryptoKey> {
+  const algorithm = { name: 'AES-GCM', length: 256 }
+  const base = await pinKey(pin, 'deriveKey')
+  return crypto.subtle.deriveKey(derivation(salt, ITERATIONS), base, algorithm, false, ['encrypt', 'decrypt'])
+}
+
+export async function sealGrant(pin: string, grant: string, expiresAt: number): Promise<SealedGrant> {
+  const salt = random(SALT_BYTES)
+  const iv = random(IV_BYTES)
+  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await sealingKey(pin, salt), utf8(grant))
+  return { encrypted: toBase64(new Uint8Array(sealed)), salt: toBase64(salt), iv: toBase64(iv), expiresAt }
+}
+
+export const grantExpired = (sealed: Partial<SealedGrant>, now: number): boolean =>
+  !sealed.expiresAt || !(Number(sealed.expiresAt) > now)
+
+export async function openGrant(pin: string, sealed: Partial<SealedGrant>, now = Date.now()): Promise<string> {
+  const { encrypted, salt = '', iv = '' } = sealed
+  if (!encrypted || grantExpired(sealed, now)) throw failure('pin.renewOnline')
+  try {
+    const key = await sealingKey(pin, fromBase64(salt))
+    const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: fromBase64(iv) }, key, fromBase64(encrypted))
+    return new TextDecoder().decode(text)
+  } catch {
+    throw failure('pin.unreadableGrant')
+  }
+}

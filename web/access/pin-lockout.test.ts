@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { codeOf } from './failure.ts'
+import { createPinLockout } from './pin-lockout.ts'
+
+const RECORD = 'tobrena-pin-lockout-v1'
+
+function device(stored?: string) {
+  const rows = new Map(stored === undefined ? [] : [[RECORD, stored]])
+  const storage = {
+    getItem: (key: string) => rows.get(key) ?? null,
+    setItem: (key: string, text: string) => void rows.set(key, text),
+  }
+  const clock = { now: 0 }
+  const app: Record<string, (...args: string[]) => unknown> = {}
+  const bridge = {
+    native: () => Object.keys(app).length > 0,
+    offers: (name: string) => name in app,
+    bridgeCall: (name: string) => app[name]?.(),
+  }
+  return { rows, clock, app, lockout: createPinLockout({ now: () => clock.now, storage, bridge, locks: undefined }) }
+}
+
+const refusal = (attempt: Promise<unknown>) =>
+  attempt.then(
+    () => 'passed',
+    (error: Error) => `${codeOf(error)}: ${error.message}`,
+  )
+
+test('the fifth wrong PIN locks the device, each later one for longer, and only a right one forgives', async () => {
+  const { clock, lockout } = device()
+  const seconds: number[] = []
+  for (let wrong = 1; wrong <= 12; wrong++) {
+    const { remainingMs } = await lockout.recordPinFailure()
+    seconds.push(remainingMs / 1000)
+    clock.now += remainingMs
+  }
+  expect(seconds).toEqual([0, 0, 0, 0, 30, 60, 120, 240, 480, 600, 600, 600])
+  expect((await lockout.recordPinSuccess()).failCount).toBe(0)
+  expect((await lockout.recordPinFailure()).remainingMs).toBe(0)
+})
+
+test('a clock set back never shortens a lock, nor do tries during it', async () => {
+  const { clock, lockout } = device()
+  for (let wrong = 1; wrong <= 5; wrong++) await lockout.recordPinFailure()
+  clock.now = 10_000
+  const locked = 'PIN_LOCKED: Too many wrong PINs. Try again in 20 s.'
+  expect(await refusal(lockout.checkPinAttempt())).toBe(locked)
+  clock.now = 5_000
+  expect(await refusal(lockout.checkPinAttempt())).toBe(locked)
+  expect((await lockout.recordPinFailure()).failCount).toBe(5)
+  clock.now = 30_000
+  expect(await refusal(lockout.checkPinAttempt())).toBe('passed')
+})
+
+test.each([
+  'broken',
+  '{"failCount":-1,"lockedUntil":0,"lastSeen":0}',
+  '{"failCount":0,"lockedUntil":1.5,"lastSeen":0}',
+])('an unreadable record %s refuses every PIN and stays', async (stored) => {
+  const { rows, lockout } = device(stored)
+  const unusable = 'PIN_LOCKOUT_UNAVAILABLE: Cannot save the PIN lock on this device.'
+  expect(await refusal(lockout.checkPinAttempt())).toBe(unusable)
+  expect(await refusal(lockout.recordPinSuccess())).toBe(unusable)
+  expect(rows.get(RECORD)).toBe(stored)
+})
+
+test('the Android app keeps the count itself', async () => {
+  const { app, rows, lockout } = device()
+  const record = { ok: true, failCount: 5, lockedUntil: 9, lastSeen: 1, remainingMs: 1_001 }
+  app.pinState = () => record
+  expect(await refusal(lockout.checkPinAttempt())).toBe('PIN_LOCKED: Too many wrong PINs. Try again in 2 s.')
+  expect(await refusal(lockout.recordPinFailure())).toMatch('Update the app to protect PINs.')
+  for (const [answer, text] of [
+    [null, 'PIN lock is unavailable.'],
+    ['not JSON', 'PIN lock is unavailable.'],
+    [{ ok: false, error: 'No key' }, 'No key'],
+    [{ ...record, remainingMs: -1 }, 'Invalid PIN lock state.'],
+  ]) {
+    app.pinState = () => answer
+    expect(await refusal(lockout.checkPinAttempt())).toBe(`PIN_LOCKOUT_UNAVAILABLE: ${text}`)
+  }
+  expect(rows.size).toBe(0)
+})

@@ -1,0 +1,149 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import { type Bridge, createBridge } from '../device/bridge.ts'
+import type { TextKey } from '../i18n.ts'
+import { codeOf, failure } from './failure.ts'
+
+/** One count of wrong PINs for the whole device, whoever types them and on whichever screen. */
+
+const RECORD = 'tobrena-pin-lockout-v1'
+export const PIN_ATTEMPTS = 5
+const FIRST_LOCK_MS = 30_000
+const LONGEST_LOCK_MS = 600_000
+const MOST_FAILURES = 1_000_000
+const MOST_DOUBLINGS = 10
+
+interface LockoutRecord {
+  failCount: number
+  /** Epoch milliseconds, as `lastSeen`. */
+  lockedUntil: number
+  /** The latest time seen: setting the clock back never shortens a lock. */
+  lastSeen: number
+}
+
+export interface PinLock extends LockoutRecord {
+  remainingMs: number
+  remainingSeconds: number
+}
+
+type Operation = 'check' | 'failure' | 'success'
+const IN_APP = { check: 'pinState', failure: 'pinFailure', success: 'pinSuccess' } as const
+
+export interface LockoutDeps {
+  now?(): number
+  storage?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  bridge?: Pick<Bridge, 'native' | 'offers' | 'bridgeCall'>
+  /** Shared by the windows of one browser, so that none loses another's count. */
+  locks?: { request(name: string, work: () => Promise<unknown>): Promise<unknown> } | undefined
+}
+
+const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
+
+function readRecord(value: unknown): LockoutRecord {
+  const { failCount, lockedUntil, lastSeen } = isPlainObject(value) ? value : {}
+  if (!isCount(failCount) || failCount > MOST_FAILURES || !isCount(lockedUntil) || !isCount(lastSeen)) {
+    throw new Error('Invalid PIN lockout state')
+  }
+  return { failCount, lockedUntil, lastSeen }
+}
+
+const withRemaining = (record: LockoutRecord, remainingMs: number): PinLock => ({
+  ...record,
+  remainingMs,
+  remainingSeconds: Math.ceil(remainingMs / 1000),
+})
+
+const lockMs = (failures: number) =>
+  Math.min(LONGEST_LOCK_MS, FIRST_LOCK_MS * 2 ** Math.min(MOST_DOUBLINGS, failures - PIN_ATTEMPTS))
+
+function counted(record: LockoutRecord, clock: number, operation: Operation): LockoutRecord {
+  const now = Math.max(clock, record.lastSeen)
+  if (operation === 'success') return { failCount: 0, lockedUntil: 0, lastSeen: now }
+  if (operation === 'check' || record.lockedUntil > now) return { ...record, lastSeen: now }
+  const failCount = Math.min(MOST_FAILURES, record.failCount + 1)
+  const lockedUntil = failCount >= PIN_ATTEMPTS ? now + lockMs(failCount) : record.lockedUntil
+  return { failCount, lockedUntil, lastSeen: now }
+}
+
+const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILABLE' })
+
+function platformStorage(): Storage | undefined {
+  try {
+    return globalThis.localStorage
+  } catch {
+    return undefined
+  }
+}
+
+export function createPinLockout(deps: LockoutDeps = {}) {
+  const { now = Date.now, bridge = createBridge() } = deps
+  const storage = 'storage' in deps ? deps.storage : platformStorage()
+  const locks = 'locks' in deps ? deps.locks : globalThis.navigator?.locks
+  let queue: Promise<unknown> = Promise.resolve()
+
+  function inBrowser(operation: Operation): PinLock {
+    try {
+      if (!storage) throw new Error('No store for the PIN lockout')
+      const stored = storage.getItem(RECORD)
+      const before = stored === null ? { failCount: 0, lockedUntil: 0, lastSeen: 0 } : readRecord(JSON.parse(stored))
+      const clock = now()
+      if (!isCount(clock)) throw new Error('Invalid clock')
+      const record = counted(before, clock, operation)
+      storage.setItem(RECORD, JSON.stringify(record))
+      return withRemaining(record, Math.max(0, record.lockedUntil - record.lastSeen))
+    } catch {
+      // A record that cannot be trusted must not open the till by being reset.
+      throw unavailable('pin.lockSaveFailed')
+    }
+  }
+
+  function inApp(operation: Operation): PinLock {
+    const name = IN_APP[operation]
+    if (!bridge.offers(name)) throw unavailable('pin.updateApp')
+    let answer: unknown
+    try {
+      answer = bridge.bridgeCall(name)
+    } catch {
+      throw unavailable('pin.lockUnavailable')
+    }
+    if (!answer || typeof answer === 'string') throw unavailable('pin.lockUnavailable')
+    const { ok, error, remainingMs } = answer as { ok?: unknown; error?: unknown; remainingMs?: unknown }
+    if (ok === false) {
+      const refused = unavailable('pin.lockUnavailable')
+      if (error) refused.message = String(error)
+      throw refused
+    }
+    try {
+      const record = readRecord(answer)
+      if (!isCount(remainingMs)) throw new Error('Invalid remaining time')
+      return withRemaining(record, remainingMs)
+    } catch {
+      throw unavailable('pin.lockInvalid')
+    }
+  }
+
+  function inTurn(operation: Operation): Promise<PinLock> {
+    const work = async () => (bridge.native() ? inApp(operation) : inBrowser(operation))
+    const run = queue.then(() => (locks ? (locks.request(RECORD, work) as Promise<PinLock>) : work()))
+    queue = run.catch(() => undefined)
+    return run.catch((error) => {
+      throw codeOf(error) === 'PIN_LOCKOUT_UNAVAILABLE' ? error : unavailable('pin.lockInvalid')
+    })
+  }
+
+  /** Refuses while a lock runs, before a PIN reaches the server or a stored hash. */
+  async function checkPinAttempt(): Promise<PinLock> {
+    const state = await inTurn('check')
+    if (!state.remainingMs) return state
+    const { remainingSeconds: seconds, lockedUntil, failCount } = state
+    const facts = { code: 'PIN_LOCKED', remainingSeconds: seconds, lockedUntil, failCount }
+    throw failure('pin.locked', facts, { seconds })
+  }
+
+  return {
+    checkPinAttempt,
+    recordPinFailure: () => inTurn('failure'),
+    recordPinSuccess: () => inTurn('success'),
+  }
+}
+
+export type PinLockout = ReturnType<typeof createPinLockout>

@@ -1,0 +1,57 @@
+import type { Client } from '../app/client.ts'
+import type { Bridge } from '../device/bridge.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { openRefusals } from '../device/quarantine.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import type { Markup } from '../ui/html.ts'
+
+/** Which server this device belongs to, what ties it there, and how its access opens and closes. */
+
+/** Offered by the Android app until it has a server of its own: the address of the hosted service. */
+export const DEFAULT_SERVER = 'https://till.tobrena.example'
+
+/** Two addresses name the same server when these are equal. */
+export const serverKey = (address: unknown): string =>
+  String(address ?? '')
+    .trim()
+    .replace(/\/+$/, '')
+
+/** What another server would lose: commands that wait, and refusals that nobody has settled. */
+export function pendingForServer(envelope: Envelope | null): number {
+  if (!envelope || envelope.demo) return 0
+  return (envelope.outbox?.length ?? 0) + openRefusals(envelope)
+}
+
+export type AppBridge = Pick<Bridge, 'native' | 'offers' | 'bridgeCall' | 'config'>
+
+export function createServerAccess(client: Pick<Client, 'request'>, bridge: AppBridge) {
+  /** The Android app keeps the address and the key itself. */
+  function configure(settings: { apiUrl?: string; token?: string }): void {
+    const answer = bridge.bridgeCall('configure', JSON.stringify(settings)) as { error?: unknown } | null
+    if (answer?.error) throw new Error(String(answer.error))
+  }
+
+  /** A browser gives the key for a cookie that the page cannot read. */
+  async function open(token: string, apiUrl?: string): Promise<void> {
+    if (bridge.native()) configure({ ...(apiUrl !== undefined && { apiUrl }), token })
+    else await client.request('POST', '/api/session', { token })
+  }
+
+  async function close(): Promise<void> {
+    if (bridge.native()) configure({ token: '' })
+    else await client.request('DELETE', '/api/session')
+  }
+
+  const current = (): string => (bridge.native() ? serverKey(bridge.config().apiUrl) : '')
+
+  /** Only the app asks for an address: a browser's server is the one that served the page. */
+  function addressField(address = current()): Markup | false {
+    if (!bridge.native()) return false
+    return field('apiUrl', t('login.server'), address || DEFAULT_SERVER, 'url', { required: true, full: true })
+  }
+
+  return { configure, open, close, current, addressField, native: bridge.native }
+}
+
+export type ServerAccess = ReturnType<typeof createServerAccess>

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import { command, shop } from '../../shared/testing/shop.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { createServerAccess } from './server-access.ts'
+import { createSession } from './session.ts'
+import { createTillSetup } from './till-setup.ts'
+
+const FORM = {} as HTMLFormElement
+
+/** A browser whose calls to the server are listed, with an answer for each that gives one. */
+function browser(envelope: Partial<Envelope> | null, answers: Record<string, unknown> = {}) {
+  const calls: string[] = []
+  let submit: SubmitHandler | null = null
+  let ids = 0
+  const stored = envelope && ({ version: 1, state: shop(), outbox: [], deviceId: 'old', ...envelope } as Envelope)
+  const client = {
+    envelope: stored,
+    get state() {
+      return (client.envelope as Envelope).state
+    },
+    page: { basket: [], activeStore: 'main', currentGrant: {}, currentStaff: 'ana' },
+    async request(method: string, path: string) {
+      calls.push(`${method} ${path}`)
+      const answer = answers[path]
+      if (answer instanceof Error) throw answer
+      return answer ?? {}
+    },
+    async persist(next: Envelope | ((envelope: Envelope) => Envelope)) {
+      client.envelope = typeof next === 'function' ? next(client.envelope as Envelope) : next
+    },
+    showModal: (_title: string, _body: unknown, handler: SubmitHandler) => {
+      submit = handler
+    },
+    closeModal() {},
+    render() {},
+    toast() {},
+    errorText: String,
+    homeView: () => 'pos',
+    uid: () => `new-${++ids}`,
+    now: () => '2026-03-02T04:00:00.000Z',
+  }
+  const bridge = { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) }
+  const asClient = client as unknown as Client
+  const access = createServerAccess(asClient, bridge)
+  const identity = {
+    applyBoundStore() {},
+    boundStore: () => null,
+    storeAllowed: () => true,
+    chooseStore(id: string) {
+      client.page.activeStore = id
+    },
+  }
+  const erase = async () => {
+    client.envelope = null
+  }
+  const session = createSession(asClient, { access, identity, erase, resetBasket() {} })
+  const setup = createTillSetup(asClient, { access, identity })
+  return { client, calls, session, setup, confirm: async () => submit?.(FORM) }
+}
+
+test('a connection replaces the workspace, whether or not the server wraps the state', async () => {
+  const state = shop()
+  const bare = browser({ demo: true }, { '/api/bootstrap': state })
+  await bare.session.connect({ token: 'key', deviceId: 'given' })
+  expect(bare.calls).toEqual(['POST /api/session', 'GET /api/bootstrap'])
+  expect(bare.client.envelope).toMatchObject({
+    demo: false,
+    deviceId: 'given',
+    principal: { kind: 'owner' },
+    outbox: [],
+  })
+  expect(bare.client.page).toMatchObject({ currentGrant: null, currentStaff: 'owner', view: 'pos' })
+
+  const principal = { kind: 'staff', staffId: 'ana', deviceId: 'web-1' } as const
+  const account = browser(null, { '/api/bootstrap': { state, principal, catalogVersion: 'v2' } })
+  await account.session.connect({ signedIn: principal })
+  expect(account.calls).toEqual(['GET /api/bootstrap'])
+  expect(account.client.envelope).toMatchObject({ deviceId: 'web-1', principal, catalogVersion: 'v2' })
+  expect(account.client.page.currentStaff).toBe('ana')
+})
+
+test('data without items opens nothing and leaves the workspace', async () => {
+  const { client, session } = browser({}, { '/api/bootstrap': { state: {} } })
+  const before = client.envelope
+  await expect(session.connect({ token: 'key' })).rejects.toThrow('The server data is invalid.')
+  expect(client.envelope).toBe(before)
+})
+
+test('a demo opens over a demo only, and never asks the server', async () => {
+  const real = browser({})
+  await expect(real.session.startDemo()).rejects.toThrow('Sign out of your workspace before opening the demo.')
+  const { client, calls, session } = browser({ demo: true })
+  await session.startDemo()
+  expect(client.envelope).toMatchObject({ demo: true, deviceId: 'new-1' })
+  expect(client.state.sales.length).toBeGreaterThan(100)
+  expect(calls).toEqual([])
+})
+
+const row = { id: 'r', code: 'X', message: '', status: 400, at: '', command: command('x') }
+test.each([
+  ['queued commands', { outbox: [command('x')] }, 'Sync pending operations before disconnecting.'],
+  ['a refusal no backup holds', { rejected: [row] }, '1 operation refused by the server would be erased'],
+  ['an exported refusal', { rejected: [{ ...row, exported: true as const }] }, null],
+  ['commands of a demo', { demo: true, outbox: [command('x')] }, null],
+])('sign-out over %s', async (_name, envelope, refused) => {
+  const { client, calls, session, confirm } = browser(envelope)
+  await session.logout()
+  if (refused) await expect(confirm()).rejects.toThrow(refused)
+  else await confirm()
+  expect(client.envelope === null).toBe(!refused)
+  expect(calls).toEqual(refused || 'demo' in envelope ? [] : ['DELETE /api/session'])
+})
+
+test('a sign-out that the server does not hear erases nothing', async () => {
+  const { client, session, confirm } = browser({}, { '/api/session': new Error('offline') })
+  await session.logout()
+  await expect(confirm()).rejects.toThrow('offline')
+  expect(client.envelope).not.toBeNull()
+})
+
+test('a device becomes a till only with a PIN to open it, and never from the demo', () => {
+  expect(() => browser({ demo: true }).setup.enrollDevice()).toThrow('The demo cannot be linked to a real till.')
+  expect(() => browser({}).setup.enrollDevice()).toThrow('First create a staff member with a PIN')
+})

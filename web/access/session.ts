@@ -1,0 +1,209 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import { DEMO_PIN, demoSeedLabels } from '../../shared/engine/demo.ts'
+import { demoHistory } from '../../shared/engine/demo-history.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { createState } from '../../shared/engine/state.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { Identity } from '../app/identity.ts'
+import type { Envelope, Principal } from '../device/envelope.ts'
+import { clearMediaCache } from '../device/media.ts'
+import { RECEIPT_PREFIX } from '../device/numbering.ts'
+import { t } from '../i18n.ts'
+import { formValues } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { failure } from './failure.ts'
+import { pendingForServer, type ServerAccess } from './server-access.ts'
+
+/** A device holds one workspace at a time: how it opens, and how it ends. */
+
+type SessionClient = Pick<
+  Client,
+  | 'envelope'
+  | 'page'
+  | 'request'
+  | 'persist'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'errorText'
+  | 'homeView'
+  | 'uid'
+  | 'now'
+>
+
+export interface SessionDeps {
+  access: ServerAccess
+  identity: Pick<Identity, 'applyBoundStore'>
+  /** Removes the stored workspace. */
+  erase(): Promise<void>
+  resetBasket(): void
+  /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
+  account?: { blocked(): boolean; reset(): void }
+  /** Keeps what is being typed in the staff app. */
+  saveDrafts?(): Promise<void>
+  /** Other tills must not reach a workspace that is about to go. */
+  stopRelay?(): void
+}
+
+export interface Connection {
+  token?: string
+  apiUrl?: string | undefined
+  deviceId?: string | undefined
+  /** A member whom the server has just signed in: there is no key to send. */
+  signedIn?: Principal
+}
+
+interface Bootstrap {
+  state: State
+  principal?: Principal
+  catalogVersion?: string
+  receiptPrefix?: string
+}
+
+function readBootstrap(answer: unknown): Bootstrap {
+  const body = (isPlainObject(answer) ? answer : {}) as Partial<Bootstrap>
+  const state = body.state ?? (body as unknown as State)
+  if (!Array.isArray(state.items)) throw failure('login.invalidData')
+  return { ...body, state }
+}
+
+export function createSession(client: SessionClient, deps: SessionDeps) {
+  const { access, identity } = deps
+  const { page } = client
+
+  /** Nothing of the last workspace stays on the page. */
+  function enter({ stores, staff }: State, operator?: string): void {
+    deps.resetBasket()
+    Object.assign(page, {
+      activeStore: stores[0]?.id ?? 'main',
+      currentStaff: operator ?? staff[0]?.id ?? '',
+      currentGrant: null,
+      tab: '',
+      search: '',
+      navOpen: false,
+      operatorMenu: false,
+    })
+  }
+
+  /** Replaces the workspace with the one the server gives; another server or key means other data, never merged. */
+  async function connect({ token = '', apiUrl, deviceId, signedIn }: Connection): Promise<void> {
+    if (!signedIn) await access.open(token, apiUrl)
+    await clearMediaCache()
+    const answer = readBootstrap(await client.request('GET', '/api/bootstrap'))
+    const { state, catalogVersion, receiptPrefix = '' } = answer
+    const principal = answer.principal ?? { kind: 'owner' }
+    deps.stopRelay?.()
+    await client.persist({
+      version: 1,
+      state,
+      outbox: [],
+      demo: false,
+      deviceId: principal.deviceId || deviceId || client.uid(),
+      principal,
+      ...(catalogVersion !== undefined && { catalogVersion }),
+      // A till that sells before its first sync must not number its receipts as another does.
+      ...(RECEIPT_PREFIX.test(receiptPrefix) && { receiptPrefix }),
+      lastSync: client.now(),
+    })
+    enter(state, principal.kind === 'staff' ? principal.staffId : undefined)
+    identity.applyBoundStore()
+    page.view = client.homeView()
+    client.render()
+  }
+
+  /** The sign-in form with the workspace's own key. */
+  async function login(form: HTMLFormElement): Promise<void> {
+    const refused = form.querySelector<HTMLElement>('#login-error')
+    const button = form.querySelector<HTMLButtonElement>('[type="submit"]')
+    if (refused) refused.hidden = true
+    if (button) button.disabled = true
+    try {
+      const count = deps.account?.blocked() ? pendingForServer(client.envelope) : 0
+      if (count) throw failure('consoleLogin.otherPending', {}, { count })
+      const { apiUrl, token } = formValues(form)
+      await connect({ token: String(token ?? '').trim(), ...(apiUrl !== undefined && { apiUrl: String(apiUrl) }) })
+      deps.account?.reset()
+    } catch (error) {
+      if (refused) {
+        refused.textContent = client.errorText(error)
+        refused.hidden = false
+      }
+      if (button) button.disabled = false
+    }
+  }
+
+  function demoState(): State {
+    const state = createState({ demo: true, labels: demoSeedLabels(t) })
+    const labels = {
+      ticketDiscounts: [t('demo.history.happyHour'), t('demo.history.staff'), t('demo.history.regular')],
+      lineDiscount: t('demo.history.damaged'),
+      refunds: [t('demo.history.wrongItem'), t('demo.history.quality'), t('demo.history.changedMind')],
+    }
+    return { ...state, sales: demoHistory(state, { now: Date.parse(client.now()), labels }) }
+  }
+
+  async function startDemo(): Promise<void> {
+    if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
+    const state = demoState()
+    deps.stopRelay?.()
+    await client.persist({ version: 1, state, outbox: [], demo: true, deviceId: client.uid() })
+    enter(state)
+    client.render()
+    client.toast(t('demo.ready', { pin: DEMO_PIN }))
+  }
+
+  /** Takes the workspace off this device; the sign-in screen follows. */
+  async function forget(): Promise<void> {
+    deps.stopRelay?.()
+    await clearMediaCache()
+    await deps.erase()
+    page.currentGrant = null
+    page.currentStaff = ''
+    page.operatorMenu = false
+    deps.account?.reset()
+    deps.resetBasket()
+  }
+
+  function refuseLoss({ outbox, rejected = [] }: Envelope): void {
+    if (outbox.length) throw failure('logout.syncFirst')
+    const count = rejected.filter((row) => !row.exported).length
+    if (count) throw failure('logout.rejectedFirst', {}, { count })
+  }
+
+  async function logout(): Promise<void> {
+    await deps.saveDrafts?.().catch(() => undefined)
+    const { envelope } = client
+    if (!envelope) return
+    const demo = envelope.demo === true
+    const drafts = Object.keys(envelope.staffDrafts ?? {}).length
+    const waiting = !demo && envelope.outbox.length > 0
+    const body = html`${drafts > 0 && notice(t('logout.drafts', { count: drafts }), 'warn')}<p>${t(waiting ? 'logout.pending' : 'logout.erase')}</p>`
+    const submit = async () => {
+      // A command may have been queued, or another window signed out, since the question was asked.
+      if (!demo && client.envelope) {
+        refuseLoss(client.envelope)
+        await access.close()
+      }
+      await forget()
+      client.closeModal()
+      client.render()
+    }
+    const options = { kind: 'dialog', submit: t('logout.submit'), danger: true, name: 'logout' } as const
+    client.showModal(t(demo ? 'logout.demoTitle' : 'logout.title'), body, submit, options)
+  }
+
+  /** From an account that the server signed out to another one. */
+  async function leaveAccount(): Promise<void> {
+    const count = pendingForServer(client.envelope)
+    if (count) throw failure('consoleLogin.otherPending', {}, { count })
+    await forget()
+    client.render()
+  }
+
+  const actions: ActionTable = { 'start-demo': startDemo, logout, 'account-other': leaveAccount }
+  return { connect, login, startDemo, logout, leaveAccount, actions }
+}
+
+export type Session = ReturnType<typeof createSession>

@@ -1,0 +1,153 @@
+import { beforeEach, expect, test } from 'vitest'
+import { rightsVersion } from '../../shared/access/roles.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import type { PageMemory, StaffGrant } from '../app/client.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { codeOf } from './failure.ts'
+import { hashPin, openGrant, type PinHash, sealGrant, verifyPin } from './pin-crypto.ts'
+import { createPinLockout } from './pin-lockout.ts'
+import { createStaffGrants } from './staff-grants.ts'
+
+const PIN = '1234'
+const HOUR = 3_600_000
+let hash: PinHash
+
+/** An enrolled till, and a shop server whose answer each test chooses. */
+function till(more: Partial<Envelope> = {}) {
+  const staff = [
+    { id: 'ana', name: 'Ana', role: 'cashier', active: true, ...hash },
+    { id: 'budi', name: 'Budi', role: 'cashier', active: true, ...hash, storeIds: ['other'] },
+  ]
+  const rows = new Map<string, string>()
+  const world = {
+    now: 0,
+    online: true,
+    asked: 0,
+    notices: [] as string[],
+    answer: (): unknown => ({ grant: 'signed', expiresAt: HOUR, rightsVersion: rightsVersion(client.state, staff[0]) }),
+  }
+  const client = {
+    envelope: { version: 1, state: shop({ staff }), outbox: [], deviceId: 'till-1', ...more } as Envelope,
+    get state() {
+      return this.envelope.state
+    },
+    page: { currentGrant: null, currentStaff: '' } as unknown as PageMemory,
+    async request() {
+      world.asked += 1
+      return world.answer()
+    },
+    async persist(change: unknown) {
+      client.envelope = (change as (envelope: Envelope) => Envelope)(client.envelope)
+    },
+    closeModal() {},
+    toast: (text: string) => void world.notices.push(text),
+    errorText: String,
+  }
+  const storage = {
+    getItem: (key: string) => rows.get(key) ?? null,
+    setItem: (key: string, text: string) => void rows.set(key, text),
+  }
+  const bridge = { native: () => false, offers: () => false, bridgeCall: () => null }
+  const grants = createStaffGrants(client, {
+    lockout: createPinLockout({ now: () => world.now, storage, bridge, locks: undefined }),
+    identity: { boundStore: () => 'main' },
+    online: () => world.online,
+    now: () => world.now,
+  })
+  const wrongPins = () => JSON.parse(rows.get('tobrena-pin-lockout-v1') ?? '{"failCount":0}').failCount
+  return { client, world, grants, wrongPins }
+}
+
+const answerOf = (attempt: Promise<StaffGrant | null | undefined>) =>
+  attempt.then(
+    (grant) => grant?.grant ?? 'no grant',
+    (error: Error) => error.message,
+  )
+const fails = (facts: object) => () => {
+  throw Object.assign(new Error('refused'), facts)
+}
+
+beforeEach(async () => {
+  hash ??= await hashPin(PIN)
+})
+
+test('a PIN is hashed as every till and the server do', async () => {
+  const known = await hashPin(PIN, new Uint8Array(16))
+  expect(known.pinHash).toBe('2bfa57c7ed9ba6955276bbc58ed73750673a5af2e7abfb3dbd04511b70d17dad')
+  expect(await verifyPin(PIN, known)).toBe(true)
+  expect(await verifyPin('4321', known)).toBe(false)
+})
+
+test('a sealed grant opens with its PIN until it expires', async () => {
+  const sealed = await sealGrant(PIN, 'grant', 100)
+  expect(await openGrant(PIN, sealed, 99)).toBe('grant')
+  await expect(openGrant(PIN, sealed, 100)).rejects.toThrow('Sign in online again')
+  await expect(openGrant('4321', sealed, 99)).rejects.toThrow('Wrong PIN or unreadable')
+})
+
+test('who signed in online signs in offline later, with the same PIN only', async () => {
+  const { client, world, grants } = till()
+  await grants.authenticateStaff('ana', PIN)
+  expect(client.page.currentGrant?.grant).toBe('signed')
+  expect(client.envelope).toMatchObject({ currentStaff: 'ana', sessionLanguageStaff: 'ana' })
+
+  world.answer = fails({})
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  world.online = false
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  expect(await answerOf(grants.verifyStaffPin('ana', '4321'))).toBe(
+    'Wrong PIN. 4 attempts left before a temporary lock.',
+  )
+  world.now = HOUR
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('Sign in online again to renew your offline access.')
+})
+
+test('only a wrong PIN counts, and the fifth one stops at the device', async () => {
+  const { client, world, grants, wrongPins } = till()
+  expect(await answerOf(grants.verifyStaffPin('gone', PIN))).toBe('Choose a staff member.')
+  expect(await answerOf(grants.verifyStaffPin('ana', '123'))).toBe('Enter a PIN of 4 to 8 digits.')
+  expect(await answerOf(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
+  expect(world.asked).toBe(0)
+  world.answer = fails({ status: 429, code: 'RATE_LIMIT' })
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('refused')
+  world.answer = fails({})
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toMatch('The server cannot be reached.')
+  world.answer = () => ({})
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('The server did not authorise this staff member.')
+  expect(wrongPins()).toBe(0)
+
+  world.answer = fails({ status: 403, code: 'INVALID_PIN' })
+  for (let wrong = 1; wrong <= 4; wrong++) await answerOf(grants.verifyStaffPin('ana', '4321'))
+  expect(await answerOf(grants.verifyStaffPin('ana', '4321'))).toMatch('try again in 30 s.')
+  const { asked } = world
+  expect(codeOf(await grants.verifyStaffPin('ana', PIN).catch((error) => error))).toBe('PIN_LOCKED')
+  expect(await answerOf(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
+  expect(world.asked).toBe(asked)
+  expect(client.envelope.grants).toBeUndefined()
+})
+
+test('the demo PIN opens a demo, never a training session over real staff', async () => {
+  const demo = till({ demo: true })
+  expect(await answerOf(demo.grants.verifyStaffPin('ana', '8062'))).toBe('no grant')
+  expect(await answerOf(demo.grants.verifyStaffPin('ana', PIN))).toMatch('Wrong PIN.')
+  expect(demo.world.asked).toBe(0)
+
+  const training = till({ demo: true, training: {} })
+  training.world.answer = fails({ status: 403, code: 'INVALID_PIN' })
+  expect(await answerOf(training.grants.verifyStaffPin('ana', '8062'))).toMatch('Wrong PIN.')
+})
+
+test('a change of rights ends the open grant and the sealed one', async () => {
+  const { client, world, grants } = till()
+  await grants.authenticateStaff('ana', PIN)
+  await grants.revokeStaleGrants()
+  expect(client.page.currentGrant).not.toBeNull()
+
+  const { state } = client.envelope
+  const staff = state.staff.map((member) => ({ ...member, role: 'waiter' }))
+  client.envelope = { ...client.envelope, state: { ...state, staff } }
+  await grants.revokeStaleGrants()
+  expect(client.page.currentGrant).toBeNull()
+  expect(client.envelope.grants).toEqual({})
+  expect(world.notices).toEqual(['Your rights changed: sign in again with your PIN.'])
+})

@@ -1,0 +1,167 @@
+import { grantStale } from '../../shared/access/decision.ts'
+import { staffInStore } from '../../shared/access/write-stores.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { DEMO_PIN } from '../../shared/engine/demo.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
+import type { Client, StaffGrant } from '../app/client.ts'
+import type { Identity } from '../app/identity.ts'
+import type { Envelope } from '../device/envelope.ts'
+import type { ServerError } from '../device/transport.ts'
+import { t } from '../i18n.ts'
+import { codeOf, type Failure, failure } from './failure.ts'
+import { grantExpired, openGrant, type SealedGrant, sealGrant, verifyPin } from './pin-crypto.ts'
+import { PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
+import { PIN_PATTERN } from './pin-pad.ts'
+
+/** A member proves who they are with a PIN: to the shop server, or offline to what it left sealed on this device. */
+
+type GrantClient = Pick<
+  Client,
+  'envelope' | 'state' | 'page' | 'request' | 'persist' | 'closeModal' | 'toast' | 'errorText'
+>
+
+export interface StaffGrantDeps {
+  lockout: PinLockout
+  identity: Pick<Identity, 'boundStore'>
+  online(): boolean
+  now?(): number
+  /** Keeps what is being typed in the staff app. */
+  saveDrafts?(): Promise<void>
+  /** Open tasks of a member in the shop at work. */
+  pendingTasks?(staffId: string): number
+}
+
+interface GrantAnswer {
+  grant?: string
+  expiresAt?: number
+  rightsVersion?: string
+}
+
+/** After the page that the sign-in opened has been drawn. */
+const TASKS_NOTICE_MS = 50
+
+/** Everybody's PIN is known in a demo. A training session stands in one too, but over a real shop's staff. */
+export const opensWithDemoPin = (envelope: Envelope | null): boolean => envelope?.demo === true && !envelope.training
+
+function sealedGrants(envelope: Envelope | null): Record<string, SealedGrant> {
+  const around = envelope?.training ? (envelope.trainingOf as Partial<Envelope> | undefined) : undefined
+  return { ...around?.grants, ...envelope?.grants } as Record<string, SealedGrant>
+}
+
+export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
+  const { lockout, now = Date.now } = deps
+
+  function memberOf(staffId: string): Staff {
+    const member = staffId ? findById(client.state.staff, staffId) : undefined
+    if (!member) throw failure('pin.chooseStaff', { code: 'PIN_INPUT' })
+    return member
+  }
+
+  async function wrongPin(): Promise<never> {
+    const { remainingMs, remainingSeconds: seconds, failCount } = await lockout.recordPinFailure()
+    if (remainingMs) throw failure('pin.wrongLocked', { code: 'INVALID_PIN' }, { seconds })
+    const count = Math.max(0, PIN_ATTEMPTS - failCount)
+    throw failure('pin.wrongAttempts', { code: 'INVALID_PIN' }, { count })
+  }
+
+  async function requestStaffGrant(staffId: string, pin: string): Promise<GrantAnswer> {
+    try {
+      const deviceId = client.envelope?.deviceId
+      return ((await client.request('POST', '/api/staff/grant', { staffId, pin, deviceId })) ?? {}) as GrantAnswer
+    } catch (error) {
+      if (codeOf(error) === 'INVALID_PIN') throw failure('pin.wrong', { code: 'INVALID_PIN' })
+      if ((error as ServerError).status === undefined) throw failure('pin.unreachable', { network: true })
+      throw error
+    }
+  }
+
+  async function grantedOnline(staffId: string, pin: string): Promise<StaffGrant> {
+    const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
+    if (!grant) throw failure('pin.denied')
+    const sealed = { ...(await sealGrant(pin, grant, expiresAt)), ...(rightsVersion && { rightsVersion }) }
+    await client.persist((envelope) => ({ ...envelope, grants: { ...envelope.grants, [staffId]: sealed } }))
+    return { staffId, grant, expiresAt, rightsVersion }
+  }
+
+  async function openOfflineGrant(staffId: string, pin: string): Promise<StaffGrant> {
+    const sealed = sealedGrants(client.envelope)[staffId]
+    if (!sealed?.encrypted) throw failure('pin.firstOnline')
+    if (grantExpired(sealed, now())) throw failure('pin.renewOnline')
+    const member = memberOf(staffId)
+    if (member.pinHash && member.pinSalt && !(await verifyPin(pin, member))) return wrongPin()
+    const grant = await openGrant(pin, sealed, now()).catch(wrongPin)
+    return { staffId, grant, expiresAt: sealed.expiresAt, rightsVersion: sealed.rightsVersion ?? '' }
+  }
+
+  async function granted(staffId: string, pin: string): Promise<StaffGrant> {
+    if (!deps.online()) return openOfflineGrant(staffId, pin)
+    try {
+      return await grantedOnline(staffId, pin)
+    } catch (error) {
+      if (codeOf(error) === 'INVALID_PIN') return wrongPin()
+      if (!(error as Failure).network || !sealedGrants(client.envelope)[staffId]) throw error
+      return openOfflineGrant(staffId, pin)
+    }
+  }
+
+  /** The member's grant for this device; none in the demo. It never changes who operates the till. */
+  async function verifyStaffPin(staffId: string, pin = ''): Promise<StaffGrant | null> {
+    const member = memberOf(staffId)
+    if (!PIN_PATTERN.test(pin)) throw failure('pin.format', { code: 'PIN_INPUT' })
+    if (!staffInStore(client.state, member, deps.identity.boundStore())) {
+      throw failure('error.STAFF_STORE_DENIED', { code: 'STAFF_STORE_DENIED' })
+    }
+    await lockout.checkPinAttempt()
+    let grant: StaffGrant | null = null
+    if (!opensWithDemoPin(client.envelope)) grant = await granted(staffId, pin)
+    else if (pin !== (member.pin || DEMO_PIN)) return wrongPin()
+    await lockout.recordPinSuccess()
+    return grant
+  }
+
+  function tellTasks(staffId: string): void {
+    const count = client.state.staffConfig?.activityLoginAlert === false ? 0 : (deps.pendingTasks?.(staffId) ?? 0)
+    if (count) setTimeout(() => client.toast(t('pin.tasksWaiting', { count })), TASKS_NOTICE_MS)
+  }
+
+  /** Makes the member the operator of this device, in their own language. */
+  async function authenticateStaff(staffId: string, pin: string): Promise<void> {
+    memberOf(staffId)
+    await deps.saveDrafts?.().catch(() => undefined)
+    const grant = await verifyStaffPin(staffId, pin)
+    await client.persist((envelope) => ({ ...envelope, currentStaff: staffId, sessionLanguageStaff: staffId }))
+    if (grant) client.page.currentGrant = grant
+    client.page.currentStaff = staffId
+    tellTasks(staffId)
+  }
+
+  /** Drops the grants of members whose rights changed, once a pull has told. */
+  async function revokeStaleGrants(): Promise<void> {
+    const { envelope, page } = client
+    if (!envelope?.state || envelope.demo) return
+    const { state, grants = {} } = envelope
+    const stale = (staffId: string, version: unknown) => grantStale(state, staffId, version)
+    const gone = Object.entries(grants)
+      .filter(([staffId, sealed]) => stale(staffId, (sealed as Partial<SealedGrant> | null)?.rightsVersion))
+      .map(([staffId]) => staffId)
+    const { currentGrant } = page
+    if (currentGrant && stale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
+      page.currentGrant = null
+      page.operatorMenu = false
+      client.closeModal()
+      client.toast(t('error.GRANT_REVOKED'))
+    }
+    if (!gone.length) return
+    const without = (held: Envelope['grants']) =>
+      Object.fromEntries(Object.entries(held ?? {}).filter(([staffId]) => !gone.includes(staffId)))
+    // A copy that stays is refused by the server anyway, and found again at the next sync.
+    await client.persist((latest) => ({ ...latest, grants: without(latest.grants) })).catch(() => undefined)
+  }
+
+  /** Whether the member can prove their PIN here without the server. */
+  const hasSealedGrant = (staffId: string): boolean => Boolean(sealedGrants(client.envelope)[staffId])
+
+  return { verifyStaffPin, authenticateStaff, revokeStaleGrants, hasSealedGrant }
+}
+
+export type StaffGrants = ReturnType<typeof createStaffGrants>

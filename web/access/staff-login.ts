@@ -1,0 +1,77 @@
+import { DEMO_PIN } from '../../shared/engine/demo.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { roleName } from '../shell/chrome.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { pinPadHtml, retryPin } from './pin-pad.ts'
+import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
+
+/** The team's faces with the pad, and what happens when one of them has typed their PIN. */
+
+type LoginClient = Pick<
+  Client,
+  'envelope' | 'state' | 'page' | 'showModal' | 'closeModal' | 'toast' | 'errorText' | 'render' | 'homeView'
+>
+
+export const activeStaff = ({ state }: Pick<Client, 'state'>) => state.staff.filter(({ active }) => active !== false)
+
+export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pick<StaffGrants, 'authenticateStaff'>) {
+  function staffLoginFields(selected = '', between?: Content): Markup {
+    const pad = pinPadHtml({
+      staff: activeStaff(client),
+      selected,
+      between,
+      submitLabel: t('lock.open'),
+      roleName: (role) => roleName(client.state, role),
+    })
+    return html`${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}`
+  }
+
+  async function proveMember(form: HTMLFormElement): Promise<void> {
+    const { staffId, pin } = formValues(form)
+    try {
+      await authenticateStaff(String(staffId ?? ''), String(pin ?? ''))
+    } catch (error) {
+      retryPin(form, error)
+      throw error
+    }
+  }
+
+  function switchStaff(): void {
+    const submit = async (form: HTMLFormElement) => {
+      await proveMember(form)
+      client.closeModal()
+      client.render()
+      client.toast(t('lock.connected'))
+    }
+    const options = { kind: 'sheet', footer: false, name: 'switch-staff', autofocus: '[data-pin-input]' } as const
+    client.showModal(t('lock.switchTitle'), staffLoginFields(), submit, options)
+  }
+
+  /** The lock screen's form. While it is busy, nothing draws over it. */
+  async function staffLogin(form: HTMLFormElement): Promise<void> {
+    const refused = form.querySelector<HTMLElement>('#staff-login-error')
+    if (refused) refused.hidden = true
+    form.dataset.busy = '1'
+    try {
+      await proveMember(form)
+    } catch (error) {
+      delete form.dataset.busy
+      if (refused) {
+        refused.textContent = client.errorText(error)
+        refused.hidden = false
+      }
+      form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
+      return
+    }
+    delete form.dataset.busy
+    Object.assign(client.page, { view: client.homeView(), tab: '', search: '' })
+    client.render()
+  }
+
+  return { staffLoginFields, switchStaff, staffLogin }
+}
+
+export type StaffLogin = ReturnType<typeof createStaffLogin>

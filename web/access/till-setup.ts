@@ -1,0 +1,108 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { Identity } from '../app/identity.ts'
+import { clearMediaCache } from '../device/media.ts'
+import { receiptPrefix } from '../device/numbering.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { failure } from './failure.ts'
+import type { ServerAccess } from './server-access.ts'
+
+/** What the owner makes of a device that is signed in: a till of one shop, or a view on another shop. */
+
+type SetupClient = Pick<
+  Client,
+  'envelope' | 'state' | 'page' | 'request' | 'persist' | 'render' | 'showModal' | 'closeModal'
+>
+
+export interface TillSetupDeps {
+  access: ServerAccess
+  identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'storeAllowed' | 'chooseStore'>
+  /** Keeps what is being typed in the staff app. */
+  saveDrafts?(): Promise<void>
+}
+
+interface EnrollAnswer {
+  token?: string
+  storeId?: string
+}
+
+export function createTillSetup(client: SetupClient, { access, identity, saveDrafts }: TillSetupDeps) {
+  const { page } = client
+  const storeName = (id: string) => findById(client.state.stores, id)?.name ?? id
+
+  async function enrol(name: string): Promise<void> {
+    const { envelope } = client
+    if (!envelope) return
+    if (envelope.outbox.length) throw failure('enroll.syncFirst')
+    const { deviceId } = envelope
+    const body = { deviceId, name, storeId: page.activeStore }
+    const { token, storeId = page.activeStore } = (await client.request(
+      'POST',
+      '/api/devices/enroll',
+      body,
+    )) as EnrollAnswer
+    if (!token) throw failure('enroll.noToken')
+    await access.open(token)
+    await clearMediaCache()
+    await client.persist((latest) => ({
+      ...latest,
+      principal: { kind: 'device', deviceId, storeId },
+      receiptPrefix: receiptPrefix(latest),
+      grants: {},
+      currentStaff: '',
+    }))
+    page.currentStaff = ''
+    page.currentGrant = null
+    identity.applyBoundStore()
+    client.closeModal()
+    client.render()
+  }
+
+  function enrollDevice(): void {
+    if (client.envelope?.demo) throw failure('enroll.demo')
+    if (!client.state.staff.some((member) => member.pinHash)) throw failure('enroll.needStaff')
+    const shop = html`<span data-enroll-store="${page.activeStore}">${t('enroll.boundTo')} <b>${storeName(page.activeStore)}</b> ${t('enroll.changeHint')}</span>`
+    const name = field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
+    client.showModal(
+      t('enroll.title'),
+      html`${notice(t('enroll.notice'), 'warn')}${notice(shop, 'info', { icon: 'store' })}${name}`,
+      (form) => enrol(String(formValues(form).name ?? '').trim()),
+      { submit: t('enroll.submit'), cta: true, name: 'enroll-device' },
+    )
+  }
+
+  function selectStore(): void {
+    const bound = identity.boundStore()
+    if (bound) throw failure('store.boundTo', {}, { name: storeName(bound) })
+    const options = client.state.stores
+      .filter(({ id }) => identity.storeAllowed(id))
+      .map(({ id, name }) => ({ id, name: name ?? id }))
+    const submit = (form: HTMLFormElement) => {
+      if (page.basket.length) throw failure('store.basketBusy')
+      identity.chooseStore(String(formValues(form).storeId))
+      client.closeModal()
+      client.render()
+    }
+    const picker = field('storeId', t('common.store'), page.activeStore, 'select', { options, full: true })
+    client.showModal(t('store.changeTitle'), picker, submit, { kind: 'sheet', name: 'select-store' })
+  }
+
+  /** Only a PIN opens an enrolled till again. */
+  async function lockDevice(): Promise<void> {
+    await saveDrafts?.().catch(() => undefined)
+    client.closeModal()
+    page.currentGrant = null
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    'enroll-device': enrollDevice,
+    'select-store': selectStore,
+    'lock-device': lockDevice,
+  }
+  return { enrollDevice, selectStore, lockDevice, actions }
+}

@@ -1,0 +1,38 @@
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { failure } from './failure.ts'
+
+/** The second step of an account's sign-in, and what its first setup shows. None of it is ever stored. */
+
+/** Six digits, or a recovery code in two groups of five. */
+const LONGEST_CODE = 11
+const KEY_GROUP = /.{1,4}/g
+
+export function codeField(help: string = t('twoFactor.codeHelp')): Markup {
+  const attrs = html`maxlength="${LONGEST_CODE}" autocapitalize="characters" spellcheck="false"`
+  const options = { required: true, full: true, autocomplete: 'one-time-code', help, attrs }
+  return field('twoFactorCode', t('twoFactor.code'), '', 'text', options)
+}
+
+export const groupKey = (secret: string): string => (secret.match(KEY_GROUP) ?? []).join(' ')
+
+export type QrDrawing = (text: string, label: string) => Markup
+
+export function setupBody(secret: string, uri: string, qrSvg?: QrDrawing): Markup {
+  const drawing = qrSvg && html`<p>${t('twoFactor.scan')}</p>${qrSvg(uri, t('twoFactor.qrLabel'))}`
+  return html`${drawing}<p>${t('twoFactor.key')} · ${t('twoFactor.keyHelp')}</p><p><b>${groupKey(secret)}</b></p>${codeField(t('twoFactor.confirmHelp'))}`
+}
+
+export function recoveryBody(codes: readonly string[]): Markup {
+  const rows = codes.map((code, at) => listRow({ leading: at + 1, title: code }))
+  return html`<p>${t('twoFactor.recoveryIntro')}</p>${listGroup(rows)}<p>${t('twoFactor.recoveryOnce')}</p>`
+}
+
+export function readCode(form: HTMLFormElement): string {
+  const code = String(formValues(form).twoFactorCode ?? '').trim()
+  if (!code) throw failure('error.TWO_FACTOR_INVALID')
+  return code
+}

@@ -1,0 +1,51 @@
+import { createConsoleLogin } from '../access/account-sign-in.ts'
+import { type ApprovalNeed, createApproval } from '../access/approval-sheet.ts'
+import { createLoginUI } from '../access/login.ts'
+import { createPinLockout } from '../access/pin-lockout.ts'
+import { createServerAccess } from '../access/server-access.ts'
+import { createSession, type Session } from '../access/session.ts'
+import { createStaffGrants } from '../access/staff-grants.ts'
+import { createStaffLogin } from '../access/staff-login.ts'
+import { createTillSetup } from '../access/till-setup.ts'
+import type { Core } from './core.ts'
+
+/** How a device and its people get in, put together. */
+export function createAccess(core: Core) {
+  const { client, identity, platform, resetBasket } = core
+  const { page, bridge, online, preferences } = platform
+  const access = createServerAccess(client, bridge)
+  const connect: Session['connect'] = (connection) => session.connect(connection)
+  const account = createConsoleLogin(client, { native: bridge.native, connect })
+  const session = createSession(client, { access, identity, resetBasket, account, erase: () => client.persist(null) })
+
+  const locks = globalThis.navigator?.locks
+  const lockout = createPinLockout({ storage: preferences, bridge, locks })
+  const grants = createStaffGrants(client, { lockout, identity, online })
+  const staffLogin = createStaffLogin(client, grants)
+  const login = createLoginUI(client, { page, bridge, access, connect, identity, account, staffLogin })
+  const approval = createApproval(client, { ...grants, page, online })
+  const setup = createTillSetup(client, { access, identity })
+
+  return {
+    verifyStaffPin: grants.verifyStaffPin,
+    revokeStaleGrants: grants.revokeStaleGrants,
+    askApproval: (needs: unknown) => approval.ask(needs as readonly ApprovalNeed[]),
+    renderLogin: login.renderLogin,
+    renderDeviceLock: login.renderDeviceLock,
+    enrollScanned: login.enrollScanned,
+    signInBlocked: account.blocked,
+    sessionEnded: account.noteFailure,
+    actions: {
+      ...session.actions,
+      ...account.actions,
+      ...login.actions,
+      ...setup.actions,
+      'switch-staff': staffLogin.switchStaff,
+    },
+    forms: {
+      'login-form': session.login,
+      'account-login-form': account.signIn,
+      'staff-login-form': staffLogin.staffLogin,
+    },
+  }
+}

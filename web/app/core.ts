@@ -1,0 +1,200 @@
+import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { Approval } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { Bridge } from '../device/bridge.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { createPhotoSrc } from '../device/media.ts'
+import { receiptPrefix } from '../device/numbering.ts'
+import { saleFacts } from '../device/refused-money.ts'
+import type { EnvelopeStorage } from '../device/storage.ts'
+import { createSync } from '../device/sync.ts'
+import type { ServerError, Transport } from '../device/transport.ts'
+import { randomId, type WindowChannel } from '../device/writes.ts'
+import { formatMoney, t } from '../i18n.ts'
+import { createNotices } from '../shell/notices.ts'
+import type { Host } from '../shell/pages.ts'
+import { createSheets } from '../shell/sheets.ts'
+import type { Client, RequestOptions } from './client.ts'
+import { createDispatcher } from './dispatch.ts'
+import { createErrorText } from './error-text.ts'
+import { createIdentity } from './identity.ts'
+import { createPageMemory, dayOf, resetBasket } from './page-memory.ts'
+import { createCartSaver } from './saved-basket.ts'
+
+/** What the client runs on: a browser window, the Android app, or a test. */
+export interface Platform {
+  page: Document
+  host: Host
+  bridge: Bridge
+  storage: EnvelopeStorage
+  transport: Transport
+  /** Address of the shop server; empty when it serves this page. */
+  apiUrl(): string
+  online(): boolean
+  preferences?: Storage | undefined
+  channel?: WindowChannel | null
+  now?(): string
+  uid?(): string
+}
+
+/** What the screens bring once they are made. */
+export interface LateParts {
+  render(): void
+  navigate(view: string, tab?: string): void
+  askApproval(needs: unknown): Promise<Approval>
+  /** The pages that have a screen. */
+  shows(page: string): boolean
+  /** A server that no longer knows this session: true when the sign-in must show. */
+  sessionEnded(error: unknown): boolean
+  synced(): void
+}
+
+export function createCore(platform: Platform, late: LateParts) {
+  const { storage, transport, bridge } = platform
+  const now = platform.now ?? (() => new Date().toISOString())
+  const uid = platform.uid ?? (() => randomId('web'))
+  const page = createPageMemory(dayOf(now()))
+  let workspace: Envelope | null = null
+
+  const envelope = () => workspace
+  const sheets = createSheets(platform.page)
+  const identity = createIdentity({
+    page,
+    envelope,
+    host: platform.host,
+    preferences: platform.preferences,
+    shows: (key) => late.shows(key),
+  })
+  const errorText = createErrorText({
+    state: () => workspace?.state ?? null,
+    maySetUp: () => workspace !== null && identity.canView('settings'),
+  })
+  const toast = createNotices(platform.page, showError)
+
+  function showError(error: unknown): void {
+    console.error(error)
+    toast(errorText(error), { error: true })
+  }
+
+  async function request(method: string, path: string, body?: unknown, options?: RequestOptions): Promise<unknown> {
+    try {
+      const answer = await transport.request(method, path, body, platform.apiUrl(), options)
+      page.serverUnreachable = false
+      return answer
+    } catch (error) {
+      page.serverUnreachable = (error as ServerError).status === undefined
+      if (late.sessionEnded(error)) setTimeout(late.render)
+      throw error
+    }
+  }
+
+  const syncer = createSync({
+    storage,
+    request,
+    getEnvelope: envelope,
+    setEnvelope: (next) => {
+      workspace = next
+    },
+    apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
+    buildSnapshot: buildCatalogSnapshot,
+    describe: saleFacts,
+    keepVersions: () => [page.basketCatalogVersion],
+    onStatus: ({ running, lastError }) => {
+      page.syncRunning = running
+      page.lastError = lastError
+      platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
+    },
+    onRender: () => late.synced(),
+    onError: showError,
+    onExternalWrite: () => void adoptOtherWindow(),
+    toast,
+    t,
+    errorText,
+    now,
+    channel: platform.channel ?? null,
+  })
+
+  /** A command or a sync under way works on the stored copy anyway. */
+  async function adoptOtherWindow(): Promise<void> {
+    if (page.busy || page.syncRunning) return
+    try {
+      if (await syncer.refresh()) late.render()
+    } catch {
+      // The next write or sync reads the stored copy.
+    }
+  }
+
+  const { persist } = syncer
+  const sync = (manual = true) => syncer.sync(manual)
+  const cart = createCartSaver({ page, envelope, persist, showError })
+  const { command, authorizeCommand } = createDispatcher({
+    page,
+    envelope,
+    identity,
+    enqueue: syncer.enqueue,
+    askApproval: (needs) => late.askApproval(needs),
+    freezeCart: cart.freeze,
+    receiptPrefix: () => receiptPrefix(workspace),
+    sync,
+    online: platform.online,
+    uid,
+    now,
+  })
+
+  const client: Client = {
+    get envelope() {
+      return workspace
+    },
+    get state(): State {
+      if (!workspace) throw new Error('No workspace is open')
+      return workspace.state
+    },
+    page,
+    t,
+    money: (amount) => formatMoney(amount, { currency: workspace?.state.settings.currency || 'IDR' }),
+    command,
+    errorText,
+    render: () => late.render(),
+    navigate: (view, tab) => late.navigate(view, tab),
+    showModal: sheets.showModal,
+    closeModal: sheets.closeModal,
+    toast,
+    showError,
+    persist,
+    sync,
+    request,
+    networkDown: () => workspace?.demo !== true && (!platform.online() || page.serverUnreachable),
+    actor: identity.actor,
+    roleId: identity.roleId,
+    role: identity.role,
+    can: identity.can,
+    canView: identity.canView,
+    homeView: identity.homeView,
+    currentShift: identity.currentShift,
+    mediaSrc: createPhotoSrc({ native: bridge.native, apiBase: platform.apiUrl }) as Client['mediaSrc'],
+    uid,
+    now,
+  }
+
+  return {
+    client,
+    platform,
+    identity,
+    sheets,
+    syncer,
+    cart,
+    authorizeCommand,
+    /** Takes over the stored workspace at start; `null` after a sign-out. */
+    open(next: Envelope | null): void {
+      workspace = next
+    },
+    /** A new customer: the next saved copy is blank. */
+    resetBasket(): void {
+      resetBasket(page)
+      cart.freeze(false)
+    },
+  }
+}
+
+export type Core = ReturnType<typeof createCore>

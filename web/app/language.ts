@@ -1,0 +1,38 @@
+import { findById } from '../../shared/core/validate.ts'
+import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLanguage, t } from '../i18n.ts'
+import type { Client } from './client.ts'
+
+/** The page speaks the language of who has proved their PIN, else the device's own. */
+
+export interface LanguageDeps {
+  page: Document
+  locked(): boolean
+}
+
+export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 'render'>, deps: LanguageDeps) {
+  function effectiveLanguage(): Language {
+    const { envelope } = client
+    if (!envelope || deps.locked()) return deviceLanguage()
+    const own = findById(envelope.state.staff, envelope.sessionLanguageStaff)?.language
+    return isLanguage(own) ? own : deviceLanguage()
+  }
+
+  function applyLanguage(): Language {
+    const language = setLanguage(effectiveLanguage())
+    deps.page.title = t('app.title')
+    deps.page.documentElement.lang = language
+    return language
+  }
+
+  /** A language chosen by hand becomes the device's, whoever is at work. */
+  async function chooseDeviceLanguage(language: string): Promise<void> {
+    if (!isLanguage(language)) return
+    saveDeviceLanguage(language)
+    if (client.envelope?.sessionLanguageStaff) {
+      await client.persist((envelope) => ({ ...envelope, sessionLanguageStaff: null }))
+    }
+    client.render()
+  }
+
+  return { effectiveLanguage, applyLanguage, chooseDeviceLanguage }
+}

@@ -1,0 +1,118 @@
+import { t } from '../i18n.ts'
+import { canOpen, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listRow, statusLine } from '../ui/kit.ts'
+import { createPageDrawer } from '../ui/live.ts'
+import type { Core } from './core.ts'
+
+/** The one call that draws the whole page again from what is in memory. */
+
+export type Renderers = Readonly<Record<string, () => Markup>>
+
+export interface RenderParts {
+  renderers: Renderers
+  /** The frame around a page; the link leads to the other side, office or till. */
+  chrome(content: Content, link: Content): Markup
+  applyLanguage(): unknown
+  /** The sign-in page, also over a workspace whose session the server ended. */
+  signIn(): void
+  signInBlocked(): boolean
+  deviceLock(): void
+  /** Notes where lists stand before the page goes, and gives what puts them back. */
+  keepScroll(): () => void
+}
+
+const CONSOLE = '/console?mode=console'
+
+export function createRender(core: Core, parts: RenderParts) {
+  const { client, identity, platform } = core
+  const { page, host, bridge } = platform
+  const draw = createPageDrawer(() => page.getElementById('app') as HTMLElement)
+
+  const opens = (key: string) => key in parts.renderers && canOpen(client.state, identity.roleId(), key)
+
+  /** The office's address for a browser, and why it can't be opened now. */
+  function dashboard(): { address: string; reason: string } {
+    const base = platform.apiUrl().replace(/\/$/, '')
+    const address = /^https?:\/\//.test(base) ? `${base}${CONSOLE}` : ''
+    if (client.networkDown()) return { address, reason: t('surface.offline') }
+    return { address, reason: address ? '' : t('surface.noServer') }
+  }
+
+  function browserCard(): Markup {
+    const { address, reason } = dashboard()
+    const open = html`${t('surface.open')} ↗`
+    const link = reason
+      ? html`<button type="button" class="primary" data-dashboard-open disabled aria-describedby="dashboard-reason">${open}</button>`
+      : html`<a class="primary" data-dashboard-open href="${address}" target="_blank" rel="noopener">${open}</a>`
+    const row = listRow({ leading: uiIcon('globe'), title: t('surface.title'), subtitle: t('surface.browser') })
+    const why = html`<div id="dashboard-reason">${reason && statusLine(reason, 'off')}</div>`
+    return html`<main class="main"><section class="panel">${row}${link}${why}</section></main>`
+  }
+
+  function noConsolePage(): Markup {
+    const row = listRow({
+      leading: uiIcon('globe'),
+      title: t('surface.consoleEmpty'),
+      subtitle: t('surface.consoleEmptyHelp'),
+    })
+    const link = html`<a class="primary" data-caisse-open href="/">${t('surface.till')} ↗</a>`
+    return html`<main class="main"><section class="panel">${row}${link}</section></main>`
+  }
+
+  function content(): Markup {
+    const { view } = client.page
+    if (bridge.native() && !surfaceAllows(pageEntry(view), 'app')) return browserCard()
+    if (host === 'console' && !identity.canView(view)) return noConsolePage()
+    return (parts.renderers[view] ?? parts.renderers.pos)?.() ?? html``
+  }
+
+  /** From the till to the office and back, where this role has pages on the other side. */
+  function crossLink(): Markup | false {
+    const beyond = navigationKeys().filter((key) => opens(key) && !surfaceAllows(pageEntry(key), host))
+    if (!beyond.length || bridge.native()) return false
+    if (host === 'console') {
+      if (!['owner', 'manager'].includes(identity.role())) return false
+      return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')} ↗</span></a>`
+    }
+    return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')} ↗</span></a>`
+  }
+
+  function mark(): void {
+    const { dataset } = page.documentElement
+    dataset.view = client.page.view
+    dataset.native = String(bridge.native())
+    dataset.tradeMode = 'false'
+  }
+
+  function revealTab(): void {
+    const tab = page.querySelector<HTMLElement>('.subnav-tabs [aria-current]')
+    const strip = tab?.parentElement
+    if (!tab || !strip) return
+    const hidden =
+      tab.offsetLeft < strip.scrollLeft || tab.offsetLeft + tab.offsetWidth > strip.scrollLeft + strip.clientWidth
+    if (hidden) strip.scrollLeft = tab.offsetLeft - strip.offsetLeft - 12
+  }
+
+  return function render(): void {
+    parts.applyLanguage()
+    if (!client.envelope || parts.signInBlocked()) {
+      parts.signIn()
+      return
+    }
+    identity.applyBoundStore()
+    if (identity.locked()) {
+      client.page.operatorMenu = false
+      parts.deviceLock()
+      return
+    }
+    const mayStay = bridge.native() ? opens(client.page.view) : identity.canView(client.page.view)
+    if (!mayStay) client.page.view = identity.fallbackView()
+    mark()
+    const restore = parts.keepScroll()
+    draw((inside) => parts.chrome(inside, crossLink()), content())
+    restore()
+    if (page.querySelector('.subnav-tabs')) revealTab()
+  }
+}

@@ -1,0 +1,80 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { t } from '../i18n.ts'
+import { navigationKeys } from '../shell/pages.ts'
+import { fill, html } from '../ui/html.ts'
+import { primary, statusLine } from '../ui/kit.ts'
+import type { Core } from './core.ts'
+import { restoreCart } from './saved-basket.ts'
+
+/** Opens what the device stored, shows the first page and keeps it in step with the server. */
+
+const SYNC_PERIOD = 30_000
+/** Dishes reach the cook within seconds, also from another till. */
+const KITCHEN_PERIOD = 5_000
+
+export interface StartDeps {
+  /** Query of the page's address: `mode` and `view`. */
+  asked: URLSearchParams
+  applyLanguage(): unknown
+  registerWorker(): void
+}
+
+const isWorkspace = (stored: Envelope | null): stored is Envelope => Array.isArray(stored?.state?.items)
+
+export function createStart({ client, identity, platform, open }: Core, deps: StartDeps) {
+  const { page } = client
+  const root = () => platform.page.getElementById('app') as HTMLElement
+
+  function restore(stored: Envelope): void {
+    open({ ...stored, outbox: stored.outbox ?? [] })
+    const { stores, staff } = stored.state
+    page.activeStore = findById(stores, identity.savedStore())?.id ?? stores[0]?.id ?? 'main'
+    identity.applyBoundStore()
+    page.currentStaff = stored.currentStaff || staff[0]?.id || ''
+    restoreCart(page, stored)
+  }
+
+  function chooseFirstPage(): void {
+    const [mode, view] = [deps.asked.get('mode'), deps.asked.get('view')]
+    if (mode === 'console') page.view = 'dashboard'
+    else if (view && navigationKeys().includes(view)) page.view = view
+    else if (mode === 'kitchen') page.view = 'kitchen'
+  }
+
+  /** Selling without a store for the sales would lose them. */
+  function storageFailed(error: unknown): void {
+    deps.applyLanguage()
+    const reason = error instanceof Error ? error.message : String(error)
+    fill(
+      root(),
+      html`<main class="launch"><section class="panel"><h1>${t('boot.storageTitle')}</h1>${statusLine(reason, 'error')}<p>${t('boot.storageHelp')}</p>${primary(t('boot.retry'), 'reload')}</section></main>`,
+    )
+  }
+
+  function syncIn(period: number, kitchen: boolean): void {
+    setInterval(() => {
+      const real = client.envelope !== null && !client.envelope.demo
+      if (real && !page.busy && (page.view === 'kitchen') === kitchen) void client.sync(false)
+    }, period)
+  }
+
+  return async function start(): Promise<void> {
+    deps.applyLanguage()
+    const placeholder = root().querySelector('.boot span')
+    if (placeholder) placeholder.textContent = t('boot.loading')
+    try {
+      const stored = await platform.storage.load()
+      if (isWorkspace(stored)) restore(stored)
+      chooseFirstPage()
+      client.render()
+    } catch (error) {
+      storageFailed(error)
+      return
+    }
+    if (client.envelope && !client.envelope.demo) void client.sync(false)
+    syncIn(SYNC_PERIOD, false)
+    syncIn(KITCHEN_PERIOD, true)
+    deps.registerWorker()
+  }
+}

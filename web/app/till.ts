@@ -1,0 +1,78 @@
+import { createCashMoves } from '../cash/cash-moves.ts'
+import { createRefusedNotice } from '../cash/refused-notice.ts'
+import { createShiftUI } from '../cash/shifts.ts'
+import { createCheckoutUI } from '../checkout/checkout-sheet.ts'
+import { createVoidRules } from '../checkout/void-rules.ts'
+import { printBrowser } from '../documents/dispatch.ts'
+import { createReceiptsUI } from '../documents/receipts.ts'
+import { createShareText } from '../documents/share-text.ts'
+import { createSalesUI } from '../orders/sales.ts'
+import { createPhotos } from '../shell/photos.ts'
+import { createBasketController } from '../till/basket.ts'
+import { createDiscounts } from '../till/discounts.ts'
+import { createTicketOps } from '../till/line-editor.ts'
+import { createTillPreferences } from '../till/preferences.ts'
+import { createReasons } from '../till/reasons.ts'
+import { createPosUI } from '../till/till-screen.ts'
+import type { Core } from './core.ts'
+
+/** The screens of the day at the till, each handed what it needs of the others. */
+export function createTill(core: Core, offers: (action: string) => boolean) {
+  const { client, platform, resetBasket } = core
+  const { page, bridge } = platform
+  const scheduleCart = core.cart.schedule
+  const preferences = createTillPreferences({
+    preferences: platform.preferences,
+    viewport: page.defaultView ?? undefined,
+    native: bridge.native,
+  })
+  const photos = createPhotos({ page, bridge, toast: client.toast, showError: client.showError })
+
+  const reasons = createReasons(client)
+  const basket = createBasketController(client, {
+    editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
+    scheduleCart,
+    resetBasket,
+  })
+  const discounts = createDiscounts(client, { ...basket, ...reasons })
+  const editor = createTicketOps(client, {
+    ...basket,
+    ...discounts,
+    itemVisual: (item) => pos.itemVisual(item),
+    priceLabel: (item) => pos.priceLabel(item),
+  })
+  const shifts = createShiftUI(client, {
+    checkout: () => checkout.checkout(),
+    refusedNotice: createRefusedNotice(client),
+  })
+  const pos = createPosUI(client, {
+    basket,
+    preferences,
+    document: page,
+    offers,
+    needsShift: shifts.needsShift,
+    shiftGate: shifts.shiftGate,
+    scheduleCart,
+  })
+
+  const receipts = createReceiptsUI(client, {
+    ...createVoidRules(client),
+    reasonLabel: reasons.reasonLabel,
+    bridge,
+    offers,
+    printBrowser: (markup) => printBrowser(page, markup),
+    shareText: createShareText(bridge, globalThis.navigator),
+  })
+  const checkout = createCheckoutUI(client, {
+    basket,
+    preferences,
+    resetBasket,
+    openShift: shifts.openShift,
+    showReceipt: (id, done) => receipts.showReceipt(id, done),
+    printSale: receipts.printReceipt,
+  })
+  const sales = createSalesUI(client, { offers, showReceipt: (id) => receipts.showReceipt(id) })
+  const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
+
+  return { basket, reasons, discounts, shifts, pos, receipts, checkout, sales, cash }
+}

@@ -1,0 +1,131 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { ActionTable, Client, SubmitHandler } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import type { FieldListener } from '../shell/events.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, textButton } from '../ui/kit.ts'
+
+/** Petty cash: money put into the drawer of the current shift, or taken out of it. */
+
+export type CashMovesClient = Pick<
+  Client,
+  'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'currentShift'
+>
+
+type Values = Record<string, string | boolean>
+
+export interface CashMovesDeps {
+  /** The shop's reasons of one kind, with a free text last. */
+  reasonChoices(type: 'cash_out', name: string): Content
+  /** Throws in words when nothing was chosen. */
+  readReason(values: Values, name: string): { reasonId?: string | null; reason: string }
+  /** Puts a photo into the field of that name, and shows it in its preview. */
+  pickPhoto(name: string): unknown
+}
+
+const PHOTO = 'cashPhoto'
+const REASON = 'reasonId'
+
+export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
+  const threshold = (storeId: string) => Number(findById(client.state.stores, storeId)?.cashOutPhotoThreshold) || 0
+
+  function supplierFields(): Content {
+    const { suppliers } = client.state
+    const options = [{ id: '', name: t('shift.supplierNone') }, ...suppliers]
+    return [
+      suppliers.length > 0 && field('supplierId', t('shift.supplierPick'), '', 'select', { options }),
+      field('supplierName', t('shift.supplierName'), '', 'text', {
+        full: !suppliers.length,
+        attrs: { maxlength: 120 },
+      }),
+    ]
+  }
+
+  function photoField(limit: number): Markup {
+    const required = limit > 0 && html` <small>${t('shift.cashPhotoRequired', { amount: client.money(limit) })}</small>`
+    return html`<div class="cash-photo">
+      <p class="cash-photo-label">${t('shift.cashPhoto')}${required}</p>
+      <input type="hidden" name="${PHOTO}" value="">
+      <img data-photo-preview="${PHOTO}" alt="${t('shift.photoAlt', { n: 1 })}" hidden>
+      <div class="cash-photo-actions">${ghost(t('shift.cashPhotoTake'), 'cash-photo', { icon: 'camera' })}${textButton(t('shift.cashPhotoRemove'), 'cash-photo-clear')}</div>
+    </div>`
+  }
+
+  /** What only money going out carries. */
+  function cashOut(values: Values, amount: number, limit: number) {
+    const reason = deps.readReason(values, REASON)
+    const photo = String(values[PHOTO] ?? '')
+    if (limit > 0 && amount > limit && !photo) {
+      throw new Error(t('shift.cashPhotoMissing', { amount: client.money(limit) }))
+    }
+    const supplierName = String(values.supplierName ?? '').trim()
+    return {
+      ...reason,
+      ...(values.supplierId && { supplierId: values.supplierId }),
+      ...(supplierName && { supplierName }),
+      ...(photo && { photos: [photo] }),
+    }
+  }
+
+  function cashMove(): void {
+    const shift = client.currentShift()
+    if (!shift) throw new Error(t('shift.cashNeedsShift'))
+    const limit = threshold(shift.storeId)
+    const types = [
+      { id: 'in', name: t('shift.cashIn') },
+      { id: 'out', name: t('shift.cashOut') },
+    ]
+    const body = html`${field('type', t('common.type'), 'out', 'select', { options: types })}
+      ${field('amount', t('common.amount'), '', 'number', { min: 1, step: 1, required: true, inputmode: 'numeric' })}
+      <div class="form-grid" data-cash-out>
+        <div class="cash-category"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON)}</div>
+        ${supplierFields()}${photoField(limit)}
+      </div>
+      ${field('note', t('common.note'), '', 'textarea', { full: true })}`
+
+    const submit: SubmitHandler = async (form) => {
+      const values = formValues(form)
+      const { type } = values
+      const amount = Number(values.amount)
+      const note = String(values.note ?? '').trim()
+      const out = type === 'out' && cashOut(values, amount, limit)
+      if (!out && !note) throw new Error(t('shift.cashNoteRequired'))
+      await client.command('cash.move', { shiftId: shift.id, type, amount, note, ...out })
+      client.closeModal()
+      client.render()
+      client.toast(t('shift.cashDone'))
+    }
+    client.showModal(t('shift.cashTitle'), body, submit, { name: 'cash-move', autofocus: '[name="amount"]' })
+  }
+
+  function syncCashMoveForm(form: HTMLFormElement): void {
+    const place = form.querySelector<HTMLElement>('[data-cash-out]')
+    if (place) place.hidden = formValues(form).type !== 'out'
+  }
+
+  function clearPhoto(button: HTMLElement): void {
+    const form = button.closest('form')
+    const input = form?.querySelector<HTMLInputElement>(`[name="${PHOTO}"]`)
+    const preview = form?.querySelector<HTMLElement>(`[data-photo-preview="${PHOTO}"]`)
+    if (input) input.value = ''
+    if (preview) preview.hidden = true
+  }
+
+  const actions: ActionTable = {
+    'cash-move': cashMove,
+    'cash-photo': () => deps.pickPhoto(PHOTO),
+    'cash-photo-clear': clearPhoto,
+  }
+  const change: readonly FieldListener[] = [
+    {
+      on: '[name="type"]',
+      run: (input) => {
+        const form = input.closest('form')
+        if (form) syncCashMoveForm(form)
+      },
+    },
+  ]
+  return { cashMove, syncCashMoveForm, actions, events: { change } }
+}

@@ -1,0 +1,254 @@
+import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
+import type { Shift } from '../../shared/cash/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { ticketTotal } from '../orders/ticket-total.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { notice } from '../ui/states.ts'
+import {
+  type CountSheet,
+  countField,
+  gridValues,
+  openTickets,
+  readCount,
+  slipField,
+  slipMethods,
+  wholeCount,
+} from './shift-count.ts'
+import { balanceOf, signedDifference } from './shift-facts.ts'
+import { closeReview, type ReviewContext } from './shift-review.ts'
+
+/** The close of a shift: the count, then a review of it, and only then is anything sent. */
+
+export type ShiftCloseClient = Pick<
+  Client,
+  'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'money' | 'now'
+>
+
+export interface ShiftCloseDeps {
+  /** Warns of money that refused sales left in the drawer. */
+  refusedNotice(shift: Shift): Content
+  shiftDetail(shiftId: string): unknown
+}
+
+const NEXT = { enterkeyhint: 'next' }
+const NO_FIGURE = '—'
+
+const part = (form: ParentNode, name: string) => form.querySelector<HTMLElement>(`[data-close="${name}"]`)
+const actualCash = (form: ParentNode) => form.querySelector<HTMLInputElement>('[name="actualCash"]')
+const countInputs = (form: ParentNode) => [...form.querySelectorAll<HTMLInputElement>('[data-denomination]')]
+
+function write(form: ParentNode, name: string, text: string): void {
+  const place = part(form, name)
+  if (place) place.textContent = text
+}
+
+function gridRow(value: number, zero: string): Markup {
+  const label = formatNumber(value)
+  const step = (by: 1 | -1, text: string) =>
+    html`<button type="button" data-action="denomination-step" data-id="${value}" data-step="${by}" aria-label="${text}">${uiIcon(by < 0 ? 'minus' : 'plus')}</button>`
+  const input = attributes({
+    name: countField(value),
+    'data-denomination': value,
+    'aria-label': t('shift.denominationCount', { value: label }),
+  })
+  return html`<div class="denomination">
+    <span class="denomination-value amount">${label}</span>
+    <span class="denomination-sum amount" data-subtotal="${value}">${zero}</span>
+    <span class="stepper">${step(-1, t('shift.denominationLess', { value: label }))}<input type="number" ${input} min="0" step="1" placeholder="0" inputmode="numeric" enterkeyhint="next">${step(1, t('shift.denominationMore', { value: label }))}</span>
+  </div>`
+}
+
+export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps) {
+  const money = (amount: number) => client.money(amount)
+
+  // ---------- live figures ----------
+
+  /** The counted cash was typed, or follows from the notes and coins. */
+  function closeSum(form: HTMLFormElement): void {
+    const typed = actualCash(form)?.value ?? ''
+    const counted = Math.max(0, Number(typed) || 0)
+    write(form, 'sum', money(counted))
+    const summary = part(form, 'summary')
+    if (!summary) return
+    const difference = typed === '' ? 0 : counted - Number(summary.dataset.expected)
+    write(summary, 'counted', typed === '' ? NO_FIGURE : money(counted))
+    write(summary, 'difference', typed === '' ? NO_FIGURE : signedDifference(difference, money))
+    summary.dataset.balance = balanceOf(difference)
+  }
+
+  function updateDenominations(form: HTMLFormElement): void {
+    let total = 0
+    let counted = false
+    for (const input of countInputs(form)) {
+      const value = Number(input.dataset.denomination)
+      const count = wholeCount(input.value)
+      const subtotal = form.querySelector<HTMLElement>(`[data-subtotal="${value}"]`)
+      if (subtotal) subtotal.textContent = money(value * count)
+      input.closest('.denomination')?.classList.toggle('is-counted', count > 0)
+      total += value * count
+      counted ||= count > 0
+    }
+    write(form, 'grid', money(total))
+    const actual = actualCash(form)
+    if (counted && actual) actual.value = String(total)
+    closeSum(form)
+  }
+
+  function stepDenomination(button: HTMLElement): void {
+    const input = button.parentElement?.querySelector<HTMLInputElement>('[data-denomination]')
+    if (!input?.form) return
+    const count = Math.max(0, wholeCount(input.value) + Number(button.dataset.step))
+    input.value = count ? String(count) : ''
+    updateDenominations(input.form)
+  }
+
+  // ---------- the two steps ----------
+
+  function showStep(form: HTMLFormElement, step: 'count' | 'review'): void {
+    const review = step === 'review'
+    if (review) form.dataset.closeStep = 'review'
+    else delete form.dataset.closeStep
+    for (const element of form.querySelectorAll<HTMLElement>('[data-close-in]')) {
+      element.hidden = element.dataset.closeIn !== step
+    }
+    write(form, 'submit', t(review ? 'shift.closeConfirm' : 'shift.closeNext'))
+    form.querySelector('.modal-body')?.scrollTo(0, 0)
+  }
+
+  const closeEdit = (form: HTMLFormElement): void => showStep(form, 'count')
+
+  // ---------- the sheet ----------
+
+  function summary(expected: number): Markup {
+    const figure = (label: string, value: string, name?: string) =>
+      html`<div><small>${label}</small><b class="amount" ${attributes({ 'data-close': name })}>${value}</b></div>`
+    return html`<div class="close-summary" data-close="summary" data-expected="${expected}" data-balance="even">
+      ${figure(t('shift.expected'), money(expected))}${figure(t('shift.counted'), NO_FIGURE, 'counted')}${figure(t('zreport.difference'), NO_FIGURE, 'difference')}</div>`
+  }
+
+  function ticketsWarning({ tickets, shift }: CountSheet): Markup | false {
+    if (!tickets.length) return false
+    const rows = tickets.map((ticket) => {
+      const total = ticketTotal(client.state, ticket, shift.storeId, client.now())
+      return html`<li>${ticket.name || ticket.id.slice(-6)} · <span class="amount">${money(total)}</span></li>`
+    })
+    const list = html`<ul>${rows}</ul><p>${t('shift.openTicketsHint')}</p>`
+    const title = t('shift.openTickets', { count: tickets.length })
+    return html`<div class="close-tickets">${notice(list, 'warn', { title })}${switchRow({ name: 'ticketsChecked', label: t('shift.openTicketsConfirm') })}</div>`
+  }
+
+  function slipFields(sheet: CountSheet, expected: ReviewContext['expected']): Markup | false {
+    if (!sheet.slips.length) return false
+    const rows = sheet.slips.map(({ id, name }) =>
+      field(slipField(id), t('shift.slipLabel', { name }), '', 'number', {
+        min: 0,
+        step: 1,
+        money: true,
+        help: expected && t('shift.expectedNow', { amount: money(expected.slip(id)) }),
+        attrs: NEXT,
+      }),
+    )
+    return fieldGroup(t('shift.slips'), rows, { help: t('shift.slipsHelp') })
+  }
+
+  function countStep(sheet: CountSheet, expected: ReviewContext['expected'], threshold: number): Markup {
+    const grid = html`<div class="denominations">${sheet.grid.map((value) => gridRow(value, money(0)))}</div>
+      <div class="grid-total"><span>${t('shift.gridTotal')}</span><span class="amount" data-close="grid">${money(0)}</span></div>`
+    return html`<div class="close-count form-grid" data-close-in="count">
+      ${expected && summary(expected.cash)}
+      ${ticketsWarning(sheet)}
+      ${fieldGroup(t('shift.denominations'), grid, { help: t('shift.denominationsHelp') })}
+      ${field('actualCash', t('shift.actualCash'), '', 'number', {
+        min: 0,
+        step: 1,
+        required: true,
+        full: true,
+        className: 'tf-large',
+        help: expected && t('shift.expectedNow', { amount: money(expected.cash) }),
+        attrs: NEXT,
+      })}
+      ${slipFields(sheet, expected)}
+      ${field('differenceReason', t('shift.differenceReason'), '', 'text', {
+        full: true,
+        help: threshold ? t('shift.differenceReasonHelp', { amount: money(threshold) }) : undefined,
+        attrs: { ...NEXT, maxlength: 300 },
+      })}
+      ${field('note', t('shift.closeNote'), '', 'textarea', { full: true })}
+    </div>`
+  }
+
+  const foot = (): Markup =>
+    html`<div class="sheet-foot">
+      <div class="foot-sum" data-close-in="count" aria-live="polite"><span>${t('shift.countedSum')}</span><b class="amount" data-close="sum">${money(0)}</b></div>
+      <button type="button" class="text-button foot-cancel" data-close-in="count" data-action="close-modal">${t('common.cancel')}</button>
+      <button type="button" class="ghost" data-close-in="review" data-action="close-shift-edit" hidden>${t('shift.closeEdit')}</button>
+      <button type="submit" class="primary" data-close="submit">${t('shift.closeNext')}</button>
+    </div>`
+
+  function closeShift(shiftId: string): void {
+    const { state } = client
+    const shift = findById(state.shifts, shiftId)
+    if (!shift) throw new Error(t('error.UNKNOWN_SHIFT'))
+    const threshold = Number(findById(state.stores, shift.storeId)?.maxCashDifference) || 0
+    const shown = state.settings.showExpectedAtClose === true
+    const sheet: CountSheet = {
+      shift,
+      grid: gridValues(state),
+      slips: slipMethods(state, shift),
+      tickets: openTickets(state, shift.storeId),
+      money,
+    }
+    // Read again for the review: another till may have sold into the shift meanwhile.
+    const expectedNow = (): ReviewContext['expected'] =>
+      shown
+        ? {
+            cash: shiftExpected(client.state, shift),
+            slip: (methodId) => shiftMethodExpected(client.state, shift, methodId),
+          }
+        : undefined
+
+    const submit: SubmitHandler = async (form) => {
+      const data = readCount(sheet, formValues(form))
+      if (form.dataset.closeStep !== 'review') {
+        const expected = expectedNow()
+        const review = part(form, 'review')
+        if (!review) return
+        const context = { slips: sheet.slips, openTickets: sheet.tickets.length, money, ...(expected && { expected }) }
+        fill(review, closeReview(data, context))
+        showStep(form, 'review')
+        // Never left on the button that now closes the shift.
+        review.focus()
+        return
+      }
+      try {
+        await client.command('shift.close', data)
+      } catch (error) {
+        if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
+          closeEdit(form)
+          form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
+        }
+        throw error
+      }
+      client.closeModal()
+      client.render()
+      await deps.shiftDetail(shift.id)
+    }
+
+    const expected = expectedNow()
+    const opening = notice(t(expected ? 'shift.closeNoticeShown' : 'shift.closeNotice'))
+    const body = html`<div class="shift-close" data-enter-next>
+        <div data-close-in="count">${opening}</div>
+        ${deps.refusedNotice(shift)}
+        ${countStep(sheet, expected, threshold)}
+        <section class="close-review" data-close="review" data-close-in="review" tabindex="-1" aria-label="${t('shift.closeTitle')}" hidden></section>
+      </div>${foot()}`
+    client.showModal(t('shift.closeTitle'), body, submit, { wide: true, footer: false, name: 'shift-close' })
+  }
+
+  return { closeShift, closeEdit, closeSum, updateDenominations, stepDenomination }
+}

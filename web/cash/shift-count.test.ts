@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import type { Shift } from '../../shared/cash/rows.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import { setLanguage } from '../i18n.ts'
+import { type CountSheet, type CountValues, gridValues, openTickets, readCount, slipMethods } from './shift-count.ts'
+import { signedDifference } from './shift-facts.ts'
+
+setLanguage('en')
+
+const opened = run(
+  shop(),
+  command('shift.open', { id: 's1', staffId: 'ana', startingCash: 100_000 }),
+  command('sale.complete', {
+    lines: [{ itemId: 'coffee', quantity: 2 }],
+    payments: [{ methodId: 'qris', amount: 50_000, verified: true }],
+    shiftId: 's1',
+  }),
+  command('ticket.save', { id: 't1', name: 'T1', lines: [{ id: 'l', itemId: 'tea', quantity: 1 }] }),
+)
+const shift = opened.shifts[0] as Shift
+const money = (amount: number) => `Rp ${amount}`
+const sheet: CountSheet = { shift, grid: gridValues(opened), slips: slipMethods(opened, shift), tickets: [], money }
+
+function read(values: CountValues, more: Partial<CountSheet> = {}): unknown {
+  try {
+    return readCount({ ...sheet, ...more }, { note: '', ...values })
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+
+test('card terminals are always counted, other methods once they took money, cash and accounts never', () => {
+  expect(sheet.slips.map(({ id }) => id)).toEqual(['qris', 'edc-bca', 'edc-bri', 'edc-mandiri'])
+})
+
+test('what was not counted is not sent, and a counted 0 is', () => {
+  const plain = { id: 's1', actualCash: 90_000, note: '' }
+  expect(read({ actualCash: '90000', 'denomination-50000': '', 'slip-qris': '' })).toEqual(plain)
+  expect(read({ actualCash: '90000', 'slip-qris': '0', differenceReason: ' ice ' })).toEqual({
+    ...plain,
+    counts: [{ methodId: 'qris', actual: 0 }],
+    differenceReason: 'ice',
+  })
+  expect(read({ actualCash: '100000', 'denomination-50000': '2' })).toEqual({
+    ...plain,
+    actualCash: 100_000,
+    denominations: [{ value: 50_000, count: 2 }],
+  })
+})
+
+test('a count that contradicts itself, or forgets the open tickets, goes no further', () => {
+  const grid = { actualCash: '90000', 'denomination-50000': '2' }
+  expect(read(grid)).toBe('The notes and coins make Rp 100000, not Rp 90000: fix the count or clear the grid.')
+  const tickets = openTickets(opened, 'main')
+  expect(read({ actualCash: '1', ticketsChecked: false }, { tickets })).toBe('Confirm the open tickets first.')
+  expect(read({ actualCash: '1', ticketsChecked: true }, { tickets })).toMatchObject({ actualCash: 1 })
+})
+
+test('a difference says which way it goes', () => {
+  expect([5, -5, 0].map((difference) => signedDifference(difference, money))).toEqual(['+Rp 5', '−Rp 5', 'Rp 0'])
+})

@@ -1,0 +1,83 @@
+import { shiftMethodExpected } from '../../shared/cash/expected.ts'
+import type { DenominationCount, Shift } from '../../shared/cash/rows.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { t } from '../i18n.ts'
+
+/** The count at the end of a shift, as the operator types it and as it is sent. */
+
+export type CountValues = Readonly<Record<string, string | boolean>>
+
+export interface ShiftClose {
+  id: string
+  actualCash: number
+  note: string
+  denominations?: DenominationCount[]
+  counts?: Array<{ methodId: string; actual: number }>
+  differenceReason?: string
+}
+
+export interface CountSheet {
+  shift: Shift
+  grid: readonly number[]
+  slips: readonly PaymentMethod[]
+  tickets: readonly Ticket[]
+  money(amount: number): string
+}
+
+export const countField = (value: number): string => `denomination-${value}`
+export const slipField = (methodId: string): string => `slip-${methodId}`
+
+export function gridValues(state: State): readonly number[] {
+  const { cashDenominations } = state.settings
+  return cashDenominations?.length ? cashDenominations : DEFAULT_DENOMINATIONS
+}
+
+/** Card terminals print a slip every day; any other method is counted once it took money. */
+export function slipMethods(state: State, shift: Shift): PaymentMethod[] {
+  return state.paymentMethods.filter(({ id, type, active }) => {
+    if (type === 'cash' || type === 'account') return false
+    return (type === 'card' && active !== false) || shiftMethodExpected(state, shift, id) !== 0
+  })
+}
+
+/** Whoever opened them: they stay with the shop when the shift ends. */
+export function openTickets(state: State, storeId: string): Ticket[] {
+  return state.tickets.filter((ticket) => (ticket.storeId || 'main') === storeId && ticket.lines.length > 0)
+}
+
+export const wholeCount = (value: unknown): number => Math.max(0, Math.trunc(Number(value) || 0))
+
+export const gridTotal = (rows: readonly DenominationCount[]): number => sum(rows, (row) => row.value * row.count)
+
+/** What the form says, once it agrees with itself. */
+export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
+  const { shift, grid, slips, tickets, money } = sheet
+  const text = (name: string) => String(values[name] ?? '').trim()
+  if (tickets.length && values.ticketsChecked !== true) throw new Error(t('shift.openTicketsRequired'))
+
+  const actualCash = Number(text('actualCash'))
+  const denominations = grid
+    .map((value) => ({ value, count: wholeCount(text(countField(value))) }))
+    .filter((row) => row.count > 0)
+  if (denominations.length && gridTotal(denominations) !== actualCash) {
+    const params = { grid: money(gridTotal(denominations)), counted: money(actualCash) }
+    throw new Error(t('shift.gridMismatch', params))
+  }
+
+  const counts = slips
+    .filter(({ id }) => text(slipField(id)) !== '')
+    .map(({ id }) => ({ methodId: id, actual: Number(text(slipField(id))) }))
+  const differenceReason = text('differenceReason')
+  return {
+    id: shift.id,
+    actualCash,
+    note: String(values.note ?? ''),
+    ...(denominations.length && { denominations }),
+    ...(counts.length && { counts }),
+    ...(differenceReason && { differenceReason }),
+  }
+}

@@ -1,0 +1,61 @@
+import type { Shift } from '../../shared/cash/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { formatDate, t } from '../i18n.ts'
+import { signedTotal } from '../orders/sale-rows.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+
+/** What several of the shift's screens read off its row. */
+
+export const isClosed = (shift: Shift): boolean => shift.status === 'closed' || Boolean(shift.closedAt)
+
+/** Rows from older tills name their opening time otherwise. */
+export function openingOf(shift: Shift & { createdAt?: string; at?: string }): string | undefined {
+  return shift.openedAt || shift.createdAt || shift.at
+}
+
+export const openingTime = (shift: Shift): string => formatDate(openingOf(shift))
+
+export function staffName(state: State, id: string | null | undefined): string {
+  return findById(state.staff, id)?.name || id || '—'
+}
+
+export interface ShiftSales {
+  /** Refunds included. */
+  receipts: number
+  total: number
+}
+
+export function shiftSales(state: State, shiftId: string): ShiftSales {
+  let receipts = 0
+  let total = 0
+  for (const sale of state.sales) {
+    if (sale.shiftId !== shiftId) continue
+    receipts += 1
+    total += signedTotal(sale)
+  }
+  return { receipts, total }
+}
+
+/** Whether the drawer holds too much, too little, or what it should. */
+export type Balance = 'over' | 'short' | 'even'
+
+export const balanceOf = (difference: number): Balance => (difference > 0 ? 'over' : difference < 0 ? 'short' : 'even')
+
+const SIGNS: Record<Balance, string> = { over: '+', short: '\u2212', even: '' }
+
+export const signedDifference = (difference: number, money: (amount: number) => string): string =>
+  SIGNS[balanceOf(difference)] + money(Math.abs(difference))
+
+/** The answer that a count is made for, in one line to read from afar. */
+export function verdict(difference: number, money: (amount: number) => string): Markup {
+  const balance = balanceOf(difference)
+  const amount = money(Math.abs(difference))
+  const text = {
+    even: t('shift.agrees'),
+    over: t('shift.tooMuch', { amount }),
+    short: t('shift.missing', { amount }),
+  }[balance]
+  return html`<p class="verdict is-${balance}">${uiIcon(balance === 'even' ? 'check' : 'alert')}<b class="amount">${text}</b></p>`
+}

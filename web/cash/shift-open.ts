@@ -1,0 +1,182 @@
+import type { Shift } from '../../shared/cash/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { primary } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { isClosed, openingOf, staffName } from './shift-facts.ts'
+
+/** Opening a shift: in place of the catalogue while nobody answers for the drawer, or in a sheet. */
+
+export type ShiftOpenClient = Pick<
+  Client,
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 'command'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'actor'
+  | 'role'
+  | 'can'
+  | 'canView'
+  | 'currentShift'
+  | 'uid'
+>
+
+export interface ShiftOpenDeps {
+  /** Takes up the payment that a missing shift held back. */
+  checkout(): unknown
+}
+
+export interface ShiftStart {
+  staffId?: unknown
+  startingCash?: unknown
+}
+
+const cashField = (name: string): Markup =>
+  field(name, t('shift.startingCash'), 0, 'number', {
+    min: 0,
+    step: 0.01,
+    required: true,
+    full: true,
+    className: 'tf-large',
+  })
+
+export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
+  const personal = () => client.state.settings.personalShifts === true
+  const activeStaff = () => client.state.staff.filter((member) => member.active !== false)
+
+  /** A colleague's shift that still holds this till: a cashier sells in their own shift only. */
+  function tillBusyShift(): Shift | undefined {
+    if (client.role() !== 'cashier' || personal()) return undefined
+    const device = client.envelope?.deviceId
+    return client.state.shifts.find(
+      (shift) =>
+        shift.storeId === client.page.activeStore &&
+        !isClosed(shift) &&
+        Boolean(shift.deviceId) &&
+        shift.deviceId === device &&
+        shift.staffId !== client.actor(),
+    )
+  }
+
+  function needsShift(): boolean {
+    return client.state.settings.requireShift !== false && client.can('sale.complete') && !client.currentShift()
+  }
+
+  /** An owner or a manager opens for anyone; everybody else for themselves. */
+  function operatorField(name: string, staff: readonly Staff[]): Markup {
+    const actor = client.actor()
+    if (personal() || !['owner', 'manager'].includes(client.role())) {
+      return html`<input type="hidden" name="${name}" value="${actor}">`
+    }
+    const preset = findById(staff, actor) ?? staff[0]
+    return field(name, t('common.operator'), preset?.id, 'select', { options: staff, full: true })
+  }
+
+  function shiftElsewhere(staffId: unknown): Shift | undefined {
+    const device = client.envelope?.deviceId
+    return client.state.shifts.find(
+      (shift) =>
+        shift.status === 'open' &&
+        !shift.closedAt &&
+        shift.staffId === staffId &&
+        Boolean(shift.deviceId) &&
+        shift.deviceId !== device,
+    )
+  }
+
+  function elsewhereWarning(staffId: unknown): Markup | '' {
+    const shift = shiftElsewhere(staffId)
+    if (!shift) return ''
+    const store = findById(client.state.stores, shift.storeId)?.name ?? shift.storeId
+    const params = { name: staffName(client.state, shift.staffId), store, time: formatDate(openingOf(shift)) }
+    return notice(t('shift.openElsewhere', params), 'warn')
+  }
+
+  /** Another operator was chosen in the open sheet. */
+  function syncShiftElsewhere(form: HTMLFormElement): void {
+    const place = form.querySelector<HTMLElement>('[data-shift-elsewhere]')
+    if (!place) return
+    const warning = elsewhereWarning(formValues(form).staffId)
+    fill(place, html`${warning}`)
+    place.hidden = warning === ''
+  }
+
+  async function startShift({ staffId, startingCash }: ShiftStart): Promise<void> {
+    await client.command('shift.open', {
+      id: client.uid(),
+      storeId: client.page.activeStore,
+      staffId,
+      startingCash: Number(startingCash || 0),
+    })
+  }
+
+  const gate = (title: string, hint: Content, inside: Content): Markup =>
+    html`<section class="shift-gate panel">${uiIcon('shifts', 'gate-icon')}<h2>${title}</h2><p>${hint}</p>${inside}</section>`
+
+  function tillBusyCard(shift: Shift): Markup {
+    const name = staffName(client.state, shift.staffId)
+    const change = primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
+    return gate(t('shift.tillBusyTitle', { name }), t('shift.tillBusy', { name }), change)
+  }
+
+  function shiftGate(): Markup {
+    const busy = tillBusyShift()
+    if (busy) return tillBusyCard(busy)
+    const staff = activeStaff()
+    if (!staff.length) {
+      const create =
+        client.role() === 'owner' &&
+        client.canView('tasks') &&
+        primary(t('shift.gateCreateStaff'), 'shift-create-staff')
+      return gate(t('shift.gateTitle'), t('shift.gateHint'), html`${notice(t('shift.noStaff'), 'warn')}${create}`)
+    }
+    return gate(
+      t('shift.gateTitle'),
+      t('shift.gateHint'),
+      html`<form id="shift-open-form" novalidate>${cashField('shiftCash')}${operatorField('shiftStaff', staff)}<button type="submit" class="primary">${t('shift.openSubmit')}</button></form>`,
+    )
+  }
+
+  const submitGate: SubmitHandler = async (form) => {
+    const { shiftStaff, shiftCash } = formValues(form)
+    await startShift({ staffId: shiftStaff, startingCash: shiftCash })
+    client.render()
+    client.toast(t('shift.opened'))
+  }
+
+  function openShift(andCheckout = false): void {
+    const staff = activeStaff()
+    if (!staff.length) throw new Error(t('shift.noStaff'))
+    const busy = tillBusyShift()
+    if (busy) throw new Error(t('shift.tillBusy', { name: staffName(client.state, busy.staffId) }))
+    const warning = elsewhereWarning(client.actor())
+    const body = html`${notice(t('shift.openNotice'))}
+      <div data-shift-elsewhere role="status" ${warning === '' && html`hidden`}>${warning}</div>
+      ${cashField('startingCash')}${operatorField('staffId', staff)}`
+    const submit: SubmitHandler = async (form) => {
+      await startShift(formValues(form))
+      client.closeModal()
+      client.render()
+      client.toast(t('shift.opened'))
+      if (andCheckout) await deps.checkout()
+    }
+    client.showModal(t('shift.openTitle'), body, submit, {
+      submit: t('shift.openSubmit'),
+      cta: true,
+      name: 'shift-open',
+      autofocus: '[name="startingCash"]',
+    })
+  }
+
+  return { needsShift, shiftGate, submitGate, openShift, startShift, syncShiftElsewhere }
+}

@@ -1,0 +1,75 @@
+import type { Shift } from '../../shared/cash/rows.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { empty, notice, showMore, tag } from '../ui/states.ts'
+import { table } from '../ui/tables.ts'
+import { isClosed, openingTime, staffName } from './shift-facts.ts'
+
+/** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
+
+export type ShiftPageClient = Pick<Client, 'state' | 'page' | 'currentShift' | 'money'>
+
+const ID_TAIL = 8
+
+export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shift) => Markup[]) {
+  function current(shift: Shift): Markup {
+    const name = staffName(client.state, shift.staffId)
+    const date = openingTime(shift)
+    const hidden = client.state.settings.showExpectedAtClose !== true
+    const startingCash = listRow({
+      title: t('zreport.startingCash'),
+      trailing: html`<span class="amount">${client.money(shift.startingCash)}</span>`,
+    })
+    return html`<section class="panel shift-now">
+      <header class="shift-head"><h2>${t('shifts.openStatus')} · ${name}</h2><span class="muted">${date}</span></header>
+      ${listGroup([startingCash, shiftFacts(shift)], 'shift-facts')}
+      ${hidden && notice(t('shifts.openNotice', { date, name }))}
+      <div class="shift-actions">${ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${primary(t('shifts.close'), 'close-shift', shift.id)}</div>
+    </section>`
+  }
+
+  const none = (): Markup =>
+    html`<section class="panel shift-gate">${uiIcon('shifts', 'gate-icon')}<p>${t('shifts.none')}</p>${primary(t('shifts.open'), 'open-shift')}</section>`
+
+  function historyRow(shift: Shift): Markup {
+    const time = openingTime(shift)
+    const closed = isClosed(shift)
+    return listRow({
+      leading: uiIcon('shifts'),
+      title: time,
+      subtitle: `${staffName(client.state, shift.staffId)} · #${shift.id.slice(-ID_TAIL)}`,
+      trailing: closed ? tag(t('shifts.closed')) : tag(t('shifts.openStatus'), 'green'),
+      action: 'shift-detail',
+      id: shift.id,
+      attrs: { 'aria-label': `${t(closed ? 'shifts.zReport' : 'common.details')} · ${time}` },
+    })
+  }
+
+  function history(): Markup {
+    const { shifts } = client.state
+    const { activeStore, listLimit } = client.page
+    const rows = shifts.filter((shift) => shift.storeId === activeStore).reverse()
+    const shown = rows.slice(0, listLimit)
+    const list = shown.length ? listGroup(shown.map(historyRow)) : empty(t('list.noResults'), '', { icon: 'shifts' })
+    return html`<section class="panel"><h3>${t('shifts.session')}</h3>${list}${showMore(rows.length, shown.length)}</section>`
+  }
+
+  function movements(): Markup {
+    const rows = [...client.state.cashMovements].reverse()
+    const shown = rows.slice(0, client.page.listLimit)
+    const headers = [t('common.date'), t('common.type'), t('common.amount'), t('common.note')]
+    const cells = shown.map((row: (typeof rows)[number] & { createdAt?: string }) => {
+      const type = row.type === 'in' ? tag(t('shifts.in'), 'green') : tag(t('shifts.out'), 'orange')
+      return html`<tr><td>${formatDate(row.at || row.createdAt)}</td><td>${type}</td><td>${client.money(row.amount)}</td><td>${row.note}</td></tr>`
+    })
+    return html`<section class="panel cash-moves"><h3>${t('shifts.cashMoves')}</h3>${table(headers, cells)}${showMore(rows.length, shown.length)}</section>`
+  }
+
+  return function renderShifts(): Markup {
+    const shift = client.currentShift()
+    return html`<main class="main">${shift ? current(shift) : none()}<div class="columns even">${history()}${movements()}</div></main>`
+  }
+}

@@ -1,0 +1,164 @@
+import { describe, expect, test, vi } from 'vitest'
+import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { command, deepFreeze, run, shop } from '../../shared/testing/shop.ts'
+import type { SubmitHandler } from '../app/client.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import { formatMoney, setLanguage } from '../i18n.ts'
+import { type Content, html } from '../ui/html.ts'
+import { createCashMoves } from './cash-moves.ts'
+import { createShiftUI, type ShiftClient } from './shifts.ts'
+
+setLanguage('en')
+
+/** A client with one member at this till; what it sends and shows is kept. */
+function clientOf(state: State, actor: string) {
+  const sent: Array<[string, unknown]> = []
+  const sheets: Array<{ title: string; body: string; submit: SubmitHandler | null }> = []
+  const roleId = () => staffRole(state, findById(state.staff, actor), 'main') ?? 'owner'
+  const role = () => roleBase(state, roleId()) ?? ''
+  const client: ShiftClient = {
+    state: deepFreeze(state),
+    envelope: { version: 1, state, outbox: [], deviceId: 'till-1' },
+    page: createPageMemory('2026-03-02'),
+    money: (amount) => formatMoney(amount),
+    command: async (type, data) => {
+      sent.push([type, data])
+      return command(type, data as never) as never
+    },
+    render() {},
+    closeModal() {},
+    toast() {},
+    showModal: (title, body: Content, submit) => void sheets.push({ title, body: html`${body}`.text, submit }),
+    actor: () => actor,
+    role,
+    can: (permission) => roleCan(state, roleId(), permission),
+    canView: () => true,
+    currentShift: () =>
+      state.shifts.find((row) => row.status === 'open' && (role() !== 'cashier' || row.staffId === actor)),
+    uid: () => 'new',
+    now: () => '2026-03-02T05:00:00.000Z',
+  }
+  const shifts = createShiftUI(client, { checkout() {}, refusedNotice: () => '' })
+  return { client, shifts, sent, sheets }
+}
+
+/** A form as the sheets read it. */
+function formOf(values: Record<string, string>): HTMLFormElement {
+  const form = { querySelectorAll: () => [], dataset: {} } as unknown as HTMLFormElement
+  vi.stubGlobal('FormData', function entries() {
+    return Object.entries(values)
+  })
+  return form
+}
+
+const required = { settings: { requireShift: true } } as Partial<State>
+const base = (settings: object = {}): State => {
+  const state = shop(required)
+  return {
+    ...state,
+    settings: { ...state.settings, ...settings },
+    staff: [...state.staff, { id: 'budi', name: 'Budi <b>', role: 'cashier', active: true }],
+  }
+}
+const openFor = (staffId: string, deviceId = 'till-1') =>
+  command('shift.open', { id: `s-${staffId}`, staffId, startingCash: 100_000 }, { deviceId })
+
+describe('the gate', () => {
+  test('a cashier waits until a colleague has counted this till, unless shifts are personal', () => {
+    const busy = clientOf(run(base(), openFor('budi')), 'ana')
+    expect(busy.shifts.needsShift()).toBe(true)
+    expect(busy.shifts.shiftGate().text).toContain('Budi &lt;b&gt;’s session is open on this till')
+    expect(() => busy.shifts.openShift()).toThrow('must close their session')
+
+    const personal = clientOf(run(base({ personalShifts: true }), openFor('budi')), 'ana')
+    expect(personal.shifts.shiftGate().text).toContain('id="shift-open-form"')
+    const elsewhere = clientOf(run(base(), openFor('budi', 'till-2')), 'ana')
+    expect(elsewhere.shifts.shiftGate().text).toContain('id="shift-open-form"')
+  })
+
+  test('only an owner or a manager chooses the operator', () => {
+    const select = '<select name="shiftStaff"'
+    expect(clientOf(base(), 'owner').shifts.shiftGate().text).toContain(select)
+    expect(clientOf(base({ personalShifts: true }), 'owner').shifts.shiftGate().text).not.toContain(select)
+    expect(clientOf(base(), 'ana').shifts.shiftGate().text).toContain('name="shiftStaff" value="ana"')
+  })
+
+  test('a member with a shift on another till is warned, and may open all the same', async () => {
+    const { shifts, sheets, sent } = clientOf(run(base(), openFor('ana', 'till-2')), 'ana')
+    shifts.openShift()
+    expect(sheets[0]?.body).toContain('Ana already has a shift open on another till')
+    await sheets[0]?.submit?.(formOf({ staffId: 'ana', startingCash: '' }))
+    expect(sent).toEqual([['shift.open', { id: 'new', storeId: 'main', staffId: 'ana', startingCash: 0 }]])
+  })
+})
+
+test('a blind close never tells what the drawer should hold, until it is closed', () => {
+  const cash = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
+  const sold = run(base(), openFor('ana'), command('sale.complete', { ...cash, shiftId: 's-ana' }, { actor: 'ana' }))
+  const seen = (state: State) => {
+    const { shifts, sheets } = clientOf(state, 'ana')
+    shifts.closeShift('s-ana')
+    shifts.shiftDetail('s-ana')
+    return `${shifts.renderShifts().text}${sheets.map(({ body }) => body).join('')}`
+  }
+  const expected = formatMoney(125_000)
+  expect(seen(sold)).not.toContain(expected)
+  expect(seen({ ...sold, settings: { ...sold.settings, showExpectedAtClose: true } })).toContain(expected)
+
+  const { shifts, sheets } = clientOf(run(sold, command('shift.close', { id: 's-ana', actualCash: 120_000 })), 'ana')
+  shifts.shiftDetail('s-ana')
+  expect(sheets[0]?.body).toContain(`${formatMoney(5_000)} missing`)
+})
+
+describe('petty cash', () => {
+  const state = run(base(), openFor('ana'))
+  const store = { ...state.stores[0], id: 'main', name: 'Main', active: true, cashOutPhotoThreshold: 50_000 }
+
+  async function send(values: Record<string, string>): Promise<unknown> {
+    const { client, sheets, sent } = clientOf({ ...state, stores: [store as never] }, 'ana')
+    const deps = { reasonChoices: () => '', readReason: () => ({ reasonId: 'ice', reason: 'Ice' }), pickPhoto() {} }
+    createCashMoves(client, deps).cashMove()
+    try {
+      await sheets[0]?.submit?.(formOf({ reasonId: 'ice', supplierId: 'sup', supplierName: ' Toko ', ...values }))
+      return sent[0]?.[1]
+    } catch (error) {
+      return (error as Error).message
+    }
+  }
+  const out = { shiftId: 's-ana', type: 'out', note: '', reasonId: 'ice', reason: 'Ice' }
+  const supplier = { supplierId: 'sup', supplierName: 'Toko' }
+
+  test.each([
+    ['no photo up to the threshold', { type: 'out', amount: '50000' }, { ...out, ...supplier, amount: 50_000 }],
+    [
+      'a photo above it',
+      { type: 'out', amount: '50001' },
+      `Add the receipt photo: required above ${formatMoney(50_000)}.`,
+    ],
+    [
+      'one photo sent',
+      { type: 'out', amount: '50001', cashPhoto: 'data:x' },
+      { ...out, ...supplier, amount: 50_001, photos: ['data:x'] },
+    ],
+    ['a reason for cash coming in', { type: 'in', amount: '1', note: ' ' }, 'Say why this cash comes in.'],
+    [
+      'nothing of a cash out on a cash in',
+      { type: 'in', amount: '1', note: 'Change', cashPhoto: 'data:x' },
+      { shiftId: 's-ana', type: 'in', amount: 1, note: 'Change' },
+    ],
+  ])('asks for %s', async (_, values, wanted) => {
+    expect(await send(values)).toEqual(wanted)
+  })
+
+  test('a cashier without a shift of their own records none', () => {
+    const { client } = clientOf(state, 'budi')
+    const moves = createCashMoves(client, {
+      reasonChoices: () => '',
+      readReason: () => ({ reason: '' }),
+      pickPhoto() {},
+    })
+    expect(() => moves.cashMove()).toThrow('Open a shift before this cash movement.')
+  })
+})

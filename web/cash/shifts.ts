@@ -1,0 +1,84 @@
+import type { ActionTable } from '../app/client.ts'
+import type { EventDeps, FieldListener } from '../shell/events.ts'
+import { createShiftClose, type ShiftCloseClient, type ShiftCloseDeps } from './shift-close.ts'
+import { createShiftDetail, type ShiftDetailClient, type ShiftDetailDeps } from './shift-detail.ts'
+import { createShiftOpen, type ShiftOpenClient, type ShiftOpenDeps } from './shift-open.ts'
+import { createShiftPage, type ShiftPageClient } from './shift-page.ts'
+
+/** The till's screens around a shift, from the opening cash to the count. */
+
+export type ShiftClient = ShiftOpenClient & ShiftCloseClient & ShiftDetailClient & ShiftPageClient
+
+export interface ShiftDeps extends ShiftOpenDeps, ShiftDetailDeps, Pick<ShiftCloseDeps, 'refusedNotice'> {
+  /** Reads the receipts of a shift that began before what this device keeps. */
+  ensureShift?(shiftId: string): Promise<unknown>
+}
+
+const TEXT_FIELDS = 'input:not([type="hidden"], [type="checkbox"], [type="radio"]), select, textarea'
+
+/** A scanner, a keyboard or a phone's OK key ends with Enter: it goes on to the next field and never submits. */
+function focusNextField(field: HTMLInputElement): boolean {
+  if (['checkbox', 'radio'].includes(field.type)) return true
+  const fields = [...(field.form?.querySelectorAll<HTMLInputElement>(TEXT_FIELDS) ?? [])]
+  const next = fields.slice(fields.indexOf(field) + 1).find((other) => !other.disabled && other.offsetParent !== null)
+  if (next) next.focus()
+  else field.blur()
+  return true
+}
+
+export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
+  const open = createShiftOpen(client, deps)
+  const { shiftDetail, shiftFacts } = createShiftDetail(client, deps)
+  const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail })
+  const renderShifts = createShiftPage(client, shiftFacts)
+
+  const form = (field: HTMLElement) => field.closest('form') as HTMLFormElement
+
+  const actions: ActionTable = {
+    'open-shift': () => open.openShift(),
+    'close-shift': ({ dataset }) => close.closeShift(dataset.id ?? ''),
+    // The device's back button has no form around it.
+    'close-shift-edit': (element) => {
+      const sheet = element.closest('form') ?? element.ownerDocument.querySelector<HTMLFormElement>('#modal-form')
+      if (sheet) close.closeEdit(sheet)
+    },
+    'denomination-step': close.stepDenomination,
+    'shift-detail': async ({ dataset }) => {
+      await deps.ensureShift?.(dataset.id ?? '')
+      shiftDetail(dataset.id ?? '')
+    },
+    'shift-create-staff': () => {
+      Object.assign(client.page, { view: 'tasks', tab: 'staff', search: '' })
+      client.render()
+    },
+  }
+
+  const input: readonly FieldListener[] = [
+    { on: '[data-denomination]', run: (field) => close.updateDenominations(form(field)) },
+    { on: '.shift-close [name="actualCash"]', run: (field) => close.closeSum(form(field)) },
+  ]
+  const change: readonly FieldListener[] = [
+    { on: '[name="staffId"]', run: (field) => open.syncShiftElsewhere(form(field)) },
+  ]
+  const focus: readonly FieldListener[] = [
+    { on: '[name="shiftCash"], [name="startingCash"]', run: (field) => field.select() },
+  ]
+  const enter: EventDeps['enter'] = [{ on: '[data-enter-next] input', run: focusNextField }]
+
+  return {
+    needsShift: open.needsShift,
+    shiftGate: open.shiftGate,
+    openShift: open.openShift,
+    startShift: open.startShift,
+    syncShiftElsewhere: open.syncShiftElsewhere,
+    renderShifts,
+    shiftDetail,
+    closeShift: close.closeShift,
+    closeEdit: close.closeEdit,
+    closeSum: close.closeSum,
+    updateDenominations: close.updateDenominations,
+    stepDenomination: close.stepDenomination,
+    actions,
+    events: { input, change, focus, enter, forms: { 'shift-open-form': open.submitGate } },
+  }
+}

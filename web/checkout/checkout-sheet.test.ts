@@ -1,0 +1,271 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { SaleRow } from '../../shared/sale/rows.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { createPageMemory, resetBasket } from '../app/page-memory.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { setLanguage, t } from '../i18n.ts'
+import type { Markup } from '../ui/html.ts'
+import { plainText } from '../ui/html.ts'
+import { createCheckoutUI } from './checkout-sheet.ts'
+import type { PayView } from './pay-view.ts'
+
+const method = (id: string, type: PaymentMethod['type'], surchargePercent = 0): PaymentMethod => ({
+  id,
+  name: id,
+  type,
+  active: true,
+  surchargePercent,
+})
+const METHODS = [method('cash', 'cash'), method('qris', 'qris'), method('edc', 'card'), method('wallet', 'ewallet', 2)]
+
+/** A till with the real engine behind it, and what its screen would show. */
+function till(state: State, more: { basket?: { itemId: string; quantity: number }[]; fast?: boolean } = {}) {
+  const page = createPageMemory('2026-03-02')
+  page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
+  const log: string[] = []
+  let shown: Record<string, Markup> = {}
+  let submit: (form: HTMLFormElement) => unknown = () => {}
+  let tick: { verified: boolean; reference: string } | null = null
+  let clock = NOON
+  const sent: ClientCommand[] = []
+
+  const view: PayView = {
+    frame: () => {},
+    paint: (parts) => {
+      shown = parts
+    },
+    addRow: () => {},
+    removeRow: () => {},
+    writeAmount: () => {},
+    focusAmount: () => {},
+    submit: () => log.push('submit'),
+    openQris: () => log.push('qris'),
+    closeQris: () => {},
+    qrisAnswer: () => tick,
+    refuseQris: (text) => log.push(text),
+    refuse: (text) => log.push(text) > 0,
+  }
+  const client = {
+    get state() {
+      return state
+    },
+    get envelope() {
+      return { state, deviceId: 'till-1', receiptPrefix: 'A1', outbox: [] as ClientCommand[] } as Envelope
+    },
+    page,
+    t,
+    money: (amount: number) => String(amount),
+    async command(type: string, data: object) {
+      const record = command(type, data as ClientCommand['data'], { at: clock })
+      state = applyCommand(state, record)
+      sent.push(record)
+      return record
+    },
+    errorText: (error: unknown) => (error as Error).message,
+    render: () => {},
+    showModal: (_title: string, _body: unknown, handler: typeof submit | null) => {
+      log.push('open')
+      submit = handler ?? submit
+    },
+    closeModal: () => log.push('close'),
+    toast: () => {},
+    showError: () => {},
+    networkDown: () => false,
+    can: () => true,
+    role: () => 'owner',
+    currentShift: () => undefined,
+    mediaSrc: () => '',
+    uid: () => 'sale-1',
+    now: () => clock,
+  }
+  const ui = createCheckoutUI(client, {
+    basket: {
+      salePayload: () => ({ lines: page.basket, storeId: 'main', customerId: null, ticketId: page.currentTicket }),
+      catalogState: () => state,
+    },
+    preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
+    resetBasket: () => resetBasket(page),
+    openShift: () => log.push('shift'),
+    showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
+    view,
+  })
+  const element = (dataset: Record<string, string>) => ({ dataset }) as unknown as HTMLElement
+  return {
+    log,
+    sent,
+    page,
+    tap: (action: string, dataset: Record<string, string> = {}) => ui.actions[action]?.(element(dataset)),
+    type(row: number, amount: string) {
+      const field = { value: amount, validity: { badInput: false }, closest: () => ({ dataset: { row: String(row) } }) }
+      ui.input[0]?.run(field as unknown as HTMLInputElement, {} as Event)
+    },
+    confirm: async () => submit({} as HTMLFormElement),
+    ticksQris: (verified: boolean, reference = '') => {
+      tick = { verified, reference }
+    },
+    wait: (instant: string) => {
+      clock = instant
+    },
+    see: (place: string) => plainText(shown[place] as Markup).replace(/\s+/g, ' '),
+    sale: () => state.sales.at(-1) as SaleRow,
+  }
+}
+
+const rounding = (state: State, cashRounding: 100 | 1000): State => ({
+  ...state,
+  stores: state.stores.map((store) => ({ ...store, cashRounding })),
+})
+
+let state: State
+beforeEach(() => {
+  setLanguage('en')
+  state = shop({ paymentMethods: METHODS, items: [item('coffee', 25_000), item('soap', 21_450)] })
+})
+
+describe('a sale', () => {
+  test('for exact cash is one tap; a larger note gives change', async () => {
+    const exact = till(state)
+    exact.tap('checkout')
+    await exact.confirm()
+    expect(exact.log).toEqual(['open', 'close', 'receipt sale-1 0'])
+
+    const note = till(state)
+    note.tap('checkout')
+    note.tap('pay-amount', { amount: '100000' })
+    expect(note.see('#pay-due')).toBe('Change due25000')
+    await note.confirm()
+    expect(note.sent[0]?.data).toMatchObject({ id: 'sale-1', number: 'A1-1', pricedAt: NOON })
+    expect(note.sent[0]?.data.payments).toEqual([{ methodId: 'cash', amount: 100_000 }])
+    expect([note.sale().change, note.log.at(-1), note.page.basket]).toEqual([25_000, 'receipt sale-1 25000', []])
+  })
+
+  test('is shared between a card and cash', async () => {
+    const { tap, type, see, confirm, sale } = till(state)
+    tap('checkout')
+    tap('pay-method', { id: 'edc' })
+    type(1, '50000')
+    expect(see('#pay-due')).toBe('Left to pay25000')
+    tap('add-payment')
+    expect(see('.quick-amounts')).toContain('Exact amount 25000')
+    tap('pay-amount', { amount: '30000' })
+    await confirm()
+    const payments = sale().payments.map(({ methodId, amount, tendered }) => [methodId, amount, tendered])
+    expect([payments, sale().change]).toEqual([
+      [
+        ['edc', 50_000, undefined],
+        ['cash', 25_000, 30_000],
+      ],
+      5_000,
+    ])
+  })
+
+  test('rounds the cash share alone, whichever way the method changes', async () => {
+    const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })
+    tap('checkout')
+    expect(see('#pay-summary')).toBe('Left to pay0Cash rounding− 450Cash to collect21000Change due0')
+    tap('pay-method', { id: 'edc' })
+    expect(see('#pay-due')).toBe('Change due0')
+    tap('pay-method', { id: 'cash' })
+    await confirm()
+    expect(sale()).toMatchObject({ total: 21_450, rounding: -450, tendered: 21_000, change: 0 })
+  })
+
+  test('collects a fee on the share that its method settles', async () => {
+    const { tap, type, see, confirm, sale } = till(state)
+    tap('checkout')
+    tap('pay-method', { id: 'wallet' })
+    type(1, '50000')
+    expect(see('#pay-note-1')).toBe('Fee 2%: 1000 · charge 51000')
+    expect(see('#pay-summary')).toContain('To collect incl. fees76000')
+    tap('add-payment')
+    await confirm()
+    expect(sale()).toMatchObject({ total: 75_000, surcharge: 1_000 })
+  })
+
+  test('keeps the price it opened with', async () => {
+    const happyHour = { id: 'happy', name: 'Happy', type: 'percent', value: 10, startsAt: '2026-03-02T04:01:00.000Z' }
+    const { tap, wait, see, confirm, sale } = till({ ...state, promotions: [happyHour as never] })
+    tap('checkout')
+    wait('2026-03-02T04:02:00.000Z')
+    tap('pay-exact')
+    expect(see('.quick-amounts')).toContain('Exact amount 75000')
+    await confirm()
+    expect(sale().total).toBe(75_000)
+  })
+
+  test('counts what its ticket was already paid', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const part = { ticketId: 't1', methodId: 'cash', amount: 45_000, storeId: 'main' }
+    const open = run(state, command('ticket.save', ticket), command('ticket.pay', part))
+    const { tap, page, see, confirm, sale, log } = till(open, { basket: ticket.lines })
+    page.currentTicket = 't1'
+    tap('checkout')
+    expect(see('.quick-amounts')).toContain('Exact amount 30000')
+    tap('pay-amount', { amount: '50000' })
+    await confirm()
+    expect([sale().paid, log.at(-1)]).toEqual([75_000, 'receipt sale-1 20000'])
+  })
+})
+
+describe('a payment that is not there yet', () => {
+  test('by QRIS waits until the cashier has seen this very amount', async () => {
+    const { tap, type, see, confirm, ticksQris, log, sent } = till(state)
+    tap('checkout')
+    tap('pay-method', { id: 'qris' })
+    ticksQris(false)
+    tap('qris-confirm')
+    expect(log).toEqual(['open', 'qris', 'Tick “Payment verified” once the payment has arrived.'])
+    ticksQris(true, ' 8812 ')
+    tap('qris-confirm')
+    expect([see('#pay-note-1'), log.at(-1)]).toEqual(['✓ QRIS verified · 8812', 'submit'])
+
+    type(1, '70000')
+    await confirm()
+    expect([log.at(-1), sent]).toEqual(['qris', []])
+    type(1, '75000')
+    await confirm()
+    expect(sent[0]?.data.payments).toEqual([{ methodId: 'qris', amount: 75_000, reference: '8812', verified: true }])
+  })
+
+  test('leaves the sheet open with its rows, whoever refuses it', async () => {
+    const { tap, type, wait, confirm, log, page, sent, see } = till(state)
+    tap('checkout')
+    type(1, '50000')
+    await expect(confirm()).rejects.toThrow('The amount received does not cover the total.')
+    type(1, '-1')
+    await expect(confirm()).rejects.toThrow('Payments must have positive amounts.')
+    type(1, '80000')
+    tap('pay-method', { id: 'edc' })
+    type(1, '80000')
+    await expect(confirm()).rejects.toThrow('OVERPAYMENT')
+    type(1, '75000')
+    wait('2026-03-02T04:31:00.000Z')
+    await expect(confirm()).rejects.toThrow('PRICED_AT_OUT_OF_RANGE')
+    expect([log, sent, page.basket.length, see('#pay-due')]).toEqual([['open'], [], 1, 'Change due0'])
+  })
+})
+
+test('a till set to speed takes the money at the amount, but never from two payers', () => {
+  const { tap, log } = till(state, { fast: true })
+  tap('checkout')
+  tap('pay-amount', { amount: '100000' })
+  expect(log).toEqual(['open', 'submit'])
+  tap('add-payment')
+  tap('pay-exact')
+  expect(log).toHaveLength(2)
+})
+
+test('what stands before a payment is settled first', () => {
+  const noShift = till({ ...state, settings: { ...state.settings, requireShift: true } })
+  noShift.tap('checkout')
+  expect(noShift.log).toEqual(['shift'])
+  const noMethod = till({ ...state, paymentMethods: [{ ...method('cash', 'cash'), active: false }] })
+  expect(() => noMethod.tap('checkout')).toThrow('Add a payment method in the catalog.')
+  const nothing = till(state, { basket: [] })
+  nothing.tap('checkout')
+  expect([noMethod.log, nothing.log]).toEqual([[], []])
+})

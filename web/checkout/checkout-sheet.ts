@@ -1,0 +1,391 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { paymentProvider } from '../../shared/engine/hooks.ts'
+import type { SaleRow } from '../../shared/sale/rows.ts'
+import { saleTipTotal } from '../../shared/sale/tips.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { PAGE_SIZE } from '../app/page-memory.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
+import type { FieldListener } from '../shell/events.ts'
+import type { BasketController } from '../till/basket-contract.ts'
+import { attributes, html } from '../ui/html.ts'
+import { textButton } from '../ui/kit.ts'
+import { createDrawer, type DrawerDeps } from './drawer.ts'
+import { openSession } from './open-session.ts'
+import {
+  activeRow,
+  addRow,
+  changeMethod,
+  isVerified,
+  type PayMethod,
+  type PayRow,
+  type PaySession,
+  payDue,
+  rowAttempt,
+  rowDue,
+  rowMethod,
+} from './pay-session.ts'
+import { createPayView, type PayView } from './pay-view.ts'
+import { completesOnTap, type PayTrigger, surchargeFor } from './payment-rules.ts'
+import { qrisScreen } from './qris-screen.ts'
+import { saleData } from './sale-data.ts'
+import { checkoutBody, isManualQris, paintedParts, paymentRow } from './sheet-markup.ts'
+import { sheetParts } from './sheet-parts.ts'
+
+export type CheckoutClient = Pick<
+  Client,
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 't'
+  | 'money'
+  | 'command'
+  | 'errorText'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'showError'
+  | 'networkDown'
+  | 'can'
+  | 'role'
+  | 'currentShift'
+  | 'mediaSrc'
+  | 'uid'
+  | 'now'
+>
+
+export interface CheckoutDeps extends DrawerDeps {
+  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
+  preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
+  resetBasket(): void
+  /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
+  openShift(toCheckout: boolean): unknown
+  /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
+  needVoidReason?(then: () => unknown): boolean
+  /** Stops the payment of a ticket that has no bill yet; true when it did. */
+  requireBill?(ticketId: string): boolean
+  showReceipt(id: string, done: { change: number }): unknown
+  printSale?(id: string): unknown
+  /** The customer display. */
+  display?: { paid(sale: { paid: number; change: number }): void; update(): void }
+  /** Takes a row's money through its provider and confirms the sheet again once it has come. */
+  payAttempt?(row: PayRow, session: PaySession): unknown
+  /** Sheets of their own, which bring the actions of their buttons. */
+  openSplit?(): unknown
+  refundPart?(partId: string): unknown
+  redeemPoints?(): unknown
+  view?: PayView
+}
+
+export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
+  const { t, page } = client
+  const { basket, preferences, display } = deps
+  const view = deps.view ?? createPayView(document)
+  const autoDrawer = createDrawer(client, deps)
+  let session: PaySession | null = null
+  let paymentClock: string | null = null
+  let completing = false
+
+  function nextNumber(): string {
+    const envelope = client.envelope as Envelope
+    return nextReceiptNumber(envelope, receiptPrefix(envelope))
+  }
+
+  // ---------- opening ----------
+
+  function showSheet(opened: PaySession): void {
+    const offers = {
+      fastPay: preferences.fastCheckout(),
+      canPrint: Boolean(deps.printSale),
+      canSplit: Boolean(deps.openSplit),
+      canRefundParts: Boolean(deps.refundPart),
+      canUsePoints: Boolean(deps.redeemPoints),
+    }
+    const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
+    client.showModal(t('checkout.title'), body, complete, { wide: true, cta: true, submit: t('checkout.submit') })
+    const label = attributes({ 'aria-label': t('checkout.split') })
+    view.frame(
+      textButton(t('checkout.splitAction'), 'add-payment', { icon: 'plus', attrs: label }),
+      html`<div id="pay-due" role="status"></div>`,
+    )
+    updatePaymentTotals()
+  }
+
+  /** Opens the payment of the basket, or first what has to be settled before it. */
+  function checkout(): void {
+    if (!page.basket.length || !client.can('sale.complete')) return
+    if (page.currentTicket && deps.requireBill?.(page.currentTicket)) return
+    if (deps.needVoidReason?.(checkout)) return
+    if (client.state.settings.requireShift !== false && !client.currentShift()) {
+      deps.openShift(true)
+      return
+    }
+    const opened = openSession(client, {
+      payload: basket.salePayload(),
+      catalog: basket.catalogState(),
+      providers: Boolean(deps.payAttempt),
+      prints: Boolean(deps.printSale),
+    })
+    session = opened
+    paymentClock = opened.pricedAt
+    showSheet(opened)
+  }
+
+  // ---------- the rows ----------
+
+  function updatePaymentTotals(): void {
+    if (!session) return
+    const row = activeRow(session)
+    view.paint(paintedParts(session, client), { row: row?.id ?? 0, method: row?.methodId ?? '' })
+    display?.update()
+  }
+
+  /** Takes the money at once where the device is set to and nothing is left to choose. */
+  function completeOnTap(trigger: PayTrigger, row: PayRow): void {
+    if (!session) return
+    const type = rowMethod(session, row)?.type
+    const enabled = preferences.fastCheckout()
+    const hasCustomer = Boolean(page.customerId)
+    if (completesOnTap({ enabled, rows: session.rows.length, trigger, type, hasCustomer })) view.submit()
+  }
+
+  function setPayRow(id: number): void {
+    if (!session || session.activeId === id) return
+    session.activeId = id
+    updatePaymentTotals()
+  }
+
+  function setPayAmount(amount: number, trigger: PayTrigger): void {
+    const row = session && activeRow(session)
+    if (!row) return
+    row.amount = amount
+    view.writeAmount(row.id, amount)
+    updatePaymentTotals()
+    completeOnTap(trigger, row)
+  }
+
+  function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): void {
+    if (!session) return
+    const before = row.amount
+    changeMethod(session, row, method)
+    if (row.amount !== before) view.writeAmount(row.id, row.amount)
+    updatePaymentTotals()
+    if (isManualQris(method)) showQris()
+    else completeOnTap(trigger, row)
+  }
+
+  function addPayment(): void {
+    const [method] = session?.methods ?? []
+    if (!session || !method) return
+    const row = addRow(session, method.id)
+    row.amount = rowDue(session, row)
+    view.addRow(paymentRow(row, client))
+    updatePaymentTotals()
+  }
+
+  function removePayment(id: number): void {
+    if (!session || session.rows.length < 2) return
+    session.rows = session.rows.filter((row) => row.id !== id)
+    session.activeId = activeRow(session)?.id ?? 0
+    view.removeRow(id)
+    updatePaymentTotals()
+  }
+
+  // ---------- the shop's own QRIS code ----------
+
+  function showQris(): void {
+    const row = session && activeRow(session)
+    const method = session && row && rowMethod(session, row)
+    if (!method) return
+    const { settings, stores } = client.state
+    const screen = qrisScreen(
+      {
+        methodName: method.name,
+        businessName: settings.businessName || (findById(stores, page.activeStore)?.name ?? ''),
+        image: client.mediaSrc(method.qrImage),
+        amount: row.amount,
+        fee: surchargeFor(method, Math.min(row.amount, rowDue(session as PaySession, row))),
+        verified: isVerified(row),
+        reference: row.reference,
+      },
+      client,
+    )
+    view.openQris(screen)
+  }
+
+  function confirmQris(): void {
+    const row = session && activeRow(session)
+    const answer = view.qrisAnswer()
+    if (!session || !row || !answer) return
+    if (!answer.verified) {
+      view.refuseQris(t('qris.tickFirst'))
+      return
+    }
+    row.verifiedAmount = row.amount
+    row.reference = answer.reference.trim().slice(0, 120)
+    view.closeQris()
+    updatePaymentTotals()
+    if (sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
+  }
+
+  // ---------- completing ----------
+
+  /** Turns to the first payment that has not come in yet; true when there is one. */
+  function awaitsMoney(open: PaySession): boolean {
+    const charged = open.rows.filter((row) => row.amount > 0 && !rowAttempt(row))
+    const integrated = charged.find((row) => paymentProvider(rowMethod(open, row) ?? {}) !== 'manual')
+    if (integrated && deps.payAttempt) {
+      deps.payAttempt(integrated, open)
+      return true
+    }
+    const unseen = charged.find((row) => isManualQris(rowMethod(open, row)) && !isVerified(row))
+    if (!unseen) return false
+    setPayRow(unseen.id)
+    showQris()
+    return true
+  }
+
+  async function completeSheet(open: PaySession): Promise<void> {
+    if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
+      throw new Error(t('checkout.positive'))
+    }
+    if (awaitsMoney(open)) return
+    const data = saleData(open, {
+      t,
+      networkDown: client.networkDown,
+      state: basket.catalogState(),
+      payload: basket.salePayload(),
+      number: nextNumber(),
+    })
+    await client.command('sale.complete', data)
+    await finish(open)
+  }
+
+  /** Two quick taps on an amount confirm once. */
+  async function complete(): Promise<void> {
+    if (!session || completing) return
+    completing = true
+    try {
+      await completeSheet(session)
+    } finally {
+      completing = false
+    }
+  }
+
+  /** The sale stands from here on: what fails now is said, and changes nothing about it. */
+  async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
+    const { state } = client
+    const sale = state.sales.findLast((row): row is SaleRow => row.id === saleId && row.type === 'SALE')
+    const change = sale?.change ?? 0
+    if (sale) {
+      const paid = sale.total + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
+      display?.paid({ paid, change })
+    }
+    session = null
+    deps.resetBasket()
+    Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
+    client.closeModal()
+    client.render()
+    try {
+      await deps.showReceipt(saleId, { change })
+      await autoDrawer('sale', saleId)
+      if (printReceipt) await deps.printSale?.(saleId)
+    } catch (error) {
+      if (!view.refuse(client.errorText(error))) client.showError(error)
+    }
+  }
+
+  // ---------- what the page reports ----------
+
+  const rowOf = (element: HTMLElement): PayRow | undefined => {
+    const id = Number(element.closest<HTMLElement>('[data-row]')?.dataset.row)
+    return session?.rows.find((row) => row.id === id)
+  }
+
+  const actions: ActionTable = {
+    checkout,
+    'pay-method': ({ dataset }) => {
+      const method = findById(session?.methods ?? [], dataset.id)
+      const row = session && activeRow(session)
+      if (method && row) setPayMethod(row, method, 'method')
+    },
+    'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
+    'pay-exact': () => {
+      const row = session && activeRow(session)
+      if (row) setPayAmount(rowDue(session as PaySession, row), 'exact')
+    },
+    'pay-amount': ({ dataset }) => setPayAmount(Number(dataset.amount), 'amount'),
+    'pay-other': () => view.focusAmount(session?.activeId ?? 0),
+    'add-payment': addPayment,
+    'remove-payment': ({ dataset }) => removePayment(Number(dataset.id)),
+    'qris-show': ({ dataset }) => {
+      setPayRow(Number(dataset.id))
+      showQris()
+    },
+    'qris-back': view.closeQris,
+    'qris-confirm': confirmQris,
+  }
+
+  const input: readonly FieldListener[] = [
+    {
+      on: '#payment-rows [name="amount"]',
+      run(field) {
+        const row = rowOf(field)
+        if (!row) return
+        row.amount = field.validity.badInput ? Number.NaN : Number(field.value)
+        updatePaymentTotals()
+      },
+    },
+    {
+      on: '#payment-rows [data-edc]',
+      run(field) {
+        const row = rowOf(field)
+        if (row) row.edcReference = field.value
+      },
+    },
+    {
+      on: '.pay [name="externalRef"]',
+      run(field) {
+        if (session) session.externalRef = field.value
+      },
+    },
+  ]
+
+  const change: readonly FieldListener[] = [
+    { on: '[data-fast-pay]', run: (field) => preferences.saveFastCheckout(field.checked) },
+    {
+      on: '.pay [name="printReceipt"]',
+      run(field) {
+        if (session) session.printReceipt = field.checked
+      },
+    },
+  ]
+
+  const focus: readonly FieldListener[] = [
+    {
+      on: '#payment-rows [name="amount"]',
+      run(field) {
+        const row = rowOf(field)
+        if (row) setPayRow(row.id)
+      },
+    },
+  ]
+
+  return {
+    checkout,
+    nextReceiptNumber: nextNumber,
+    autoDrawer,
+    updatePaymentTotals,
+    setPayMethod,
+    /** The instant that the sheet, its parts and the customer display price the basket at. */
+    getPaymentClock: () => paymentClock,
+    actions,
+    input,
+    change,
+    focus,
+  }
+}
+
+export type CheckoutUI = ReturnType<typeof createCheckoutUI>

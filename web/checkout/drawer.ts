@@ -1,0 +1,33 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Client } from '../app/client.ts'
+
+export type DrawerOrigin = 'sale' | 'refund'
+
+export interface DrawerDeps {
+  /** The hardware service: one opening for each operation, skipped where the till has no drawer. */
+  openDrawerFor?(order: {
+    origin: DrawerOrigin
+    refId: string
+    label: string
+    record(): Promise<unknown>
+  }): Promise<{ skipped?: string }>
+}
+
+/** Opens the drawer once for a sale or refund that moves cash. */
+export function createDrawer(
+  client: Pick<Client, 'state' | 'can' | 'command' | 't' | 'toast' | 'showError'>,
+  { openDrawerFor }: DrawerDeps,
+) {
+  return async function autoDrawer(origin: DrawerOrigin, refId: string): Promise<void> {
+    const receipt = findById(client.state.sales, refId)
+    const cash = receipt?.payments.some((row) => row.type === 'cash')
+    if (!openDrawerFor || !cash || !client.can('drawer.open')) return
+    try {
+      const record = () => client.command('drawer.open', { origin, refId })
+      const answer = await openDrawerFor({ origin, refId, label: client.t('hw.kind.drawer'), record })
+      if (!answer.skipped) client.toast(client.t('drawer.commandSent'))
+    } catch (error) {
+      client.showError(error)
+    }
+  }
+}

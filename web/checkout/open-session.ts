@@ -1,0 +1,64 @@
+import { findById } from '../../shared/core/validate.ts'
+import { paymentProvider } from '../../shared/engine/hooks.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
+import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import type { Client } from '../app/client.ts'
+import { addRow, type PaySession, rowDue } from './pay-session.ts'
+import { typeAllowsMethod } from './payment-rules.ts'
+import { basketDue } from './sale-data.ts'
+
+export const payMethods = (state: State): PaymentMethod[] =>
+  state.paymentMethods.filter((method) => method.active !== false)
+
+function checkoutType(live: State, catalog: State, { orderTypeId }: SalePayload): OrderType | null {
+  if (!orderTypeId) return null
+  return findById(orderTypeList(catalog), orderTypeId) ?? findById(orderTypeList(live), orderTypeId) ?? null
+}
+
+export interface Opening {
+  payload: SalePayload
+  /** The live state with the catalogue that the basket is priced on. */
+  catalog: State
+  /** This till can take money through a payment provider. */
+  providers: boolean
+  prints: boolean
+}
+
+/** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
+export function openSession(
+  client: Pick<Client, 'state' | 'page' | 't' | 'uid' | 'now'>,
+  opening: Opening,
+): PaySession {
+  const { state, page } = client
+  const { payload, catalog, providers, prints } = opening
+  const pricedAt = client.now()
+  const total = basketDue(calculateSale(catalog, { ...payload, pricedAt }))
+  const orderType = checkoutType(state, catalog, payload)
+  const methods = payMethods(state).filter(
+    (method) => typeAllowsMethod(orderType, method) && (providers || paymentProvider(method) === 'manual'),
+  )
+  const [first] = methods
+  if (!first) throw new Error(client.t('checkout.noMethod'))
+
+  const session: PaySession = {
+    saleId: client.uid(),
+    pricedAt,
+    total,
+    held: ticketPaid(state, page.currentTicket),
+    rounding: storeCashRounding(catalog, page.activeStore),
+    orderType,
+    methods,
+    rows: [],
+    activeId: 0,
+    externalRef: '',
+    printReceipt: prints && state.settings.autoPrint === true,
+  }
+  const row = addRow(session, first.id)
+  row.amount = rowDue(session, row)
+  return session
+}

@@ -1,0 +1,115 @@
+import { sum } from '../../shared/core/money.ts'
+import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
+import { surchargeRate } from '../../shared/sale/settlement.ts'
+import type { OrderType } from '../../shared/schemas/order-types.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { type PaidShare, type PaymentTotals, paymentTotals, rowDueAmount, surchargeFor } from './payment-rules.ts'
+
+/** What one open payment sheet knows. The page only shows it, so that a redraw never loses what was typed. */
+
+export type PayMethod = Pick<
+  PaymentMethod,
+  'id' | 'name' | 'surchargePercent' | 'provider' | 'qrImage' | 'proofPhoto'
+> & { type: string }
+
+export interface PayRow {
+  readonly id: number
+  methodId: string
+  /** No number while what is typed is none. */
+  amount: number
+  reference: string
+  /** Printed by the card terminal. */
+  edcReference: string
+  /** The amount that the cashier saw arrive by QRIS. */
+  verifiedAmount: number | null
+  /** The payment that a provider confirmed. */
+  attempt: { id: string; amount: number } | null
+}
+
+export interface PaySession {
+  /** Every submit of one sheet names the same sale, so a payment taken by a provider finds it. */
+  readonly saleId: string
+  readonly pricedAt: string
+  /** What the basket comes to at the price frozen when the sheet opened. */
+  readonly total: number
+  /** Already paid on the open ticket. */
+  held: number
+  readonly rounding: CashRounding | null
+  readonly orderType: OrderType | null
+  readonly methods: readonly PayMethod[]
+  rows: PayRow[]
+  activeId: number
+  externalRef: string
+  printReceipt: boolean
+}
+
+export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held)
+
+export function addRow(session: PaySession, methodId: string, amount = 0): PayRow {
+  const id = Math.max(0, ...session.rows.map((row) => row.id)) + 1
+  const row = { id, methodId, amount, reference: '', edcReference: '', verifiedAmount: null, attempt: null }
+  session.rows.push(row)
+  session.activeId = id
+  return row
+}
+
+export function activeRow(session: PaySession): PayRow | undefined {
+  return session.rows.find((row) => row.id === session.activeId) ?? session.rows.at(-1)
+}
+
+export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefined {
+  return session.methods.find((method) => method.id === row.methodId)
+}
+
+/** Only for the amount it was checked at: another amount asks for a new look. */
+export const isVerified = (row: PayRow): boolean => row.verifiedAmount === row.amount
+
+export const rowAttempt = (row: PayRow): string | null => (row.attempt?.amount === row.amount ? row.attempt.id : null)
+
+export function rowShares(session: PaySession): PaidShare[] {
+  return session.rows.map((row) => ({ type: rowMethod(session, row)?.type ?? '', amount: row.amount || 0 }))
+}
+
+export function rowDue(session: PaySession, row: PayRow): number {
+  const { rounding } = session
+  return rowDueAmount({ total: payDue(session), rows: rowShares(session), index: session.rows.indexOf(row), rounding })
+}
+
+/** The row takes another method; an amount that was exact stays exact, and only cash is handed over above its due. */
+export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
+  const wasExact = row.amount === rowDue(session, row)
+  Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
+  const due = rowDue(session, row)
+  if (!row.amount || wasExact || (method.type !== 'cash' && row.amount > due)) row.amount = due
+}
+
+export interface RowFee {
+  rate: number
+  fee: number
+  /** What the customer pays by this row, the fee included. */
+  charge: number
+}
+
+export interface PayFigures extends PaymentTotals {
+  fees: number
+  /** What is collected in all, where that is not simply the total. */
+  collect: number | null
+  rows: RowFee[]
+}
+
+/** Every running figure of the sheet. */
+export function payFigures(session: PaySession): PayFigures {
+  const total = payDue(session)
+  let paid = 0
+  const rows = session.rows.map((row): RowFee => {
+    const method = rowMethod(session, row)
+    const applied = Math.max(0, Math.min(row.amount || 0, total - paid))
+    paid += row.amount || 0
+    const fee = surchargeFor(method, applied)
+    return { rate: method ? surchargeRate(method) : 0, fee, charge: applied + fee }
+  })
+  const fees = sum(rows, (row) => row.fee)
+  const totals = paymentTotals({ total, rows: rowShares(session), rounding: session.rounding })
+  const collect = fees || totals.rounding ? total + fees + totals.rounding : null
+  return { ...totals, fees, collect, rows }
+}

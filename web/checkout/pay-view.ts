@@ -1,0 +1,104 @@
+import { showInForm } from '../shell/form-check.ts'
+import { fill, type Markup } from '../ui/html.ts'
+
+/** The page's side of the payment sheet. It writes only what changed, and never into a field that is being typed in. */
+export interface PayView {
+  /** What the frame of the sheet holds beside its body: a button in its head, lines over its submit. */
+  frame(head: Markup, foot: Markup): void
+  paint(parts: Readonly<Record<string, Markup>>, active: { row: number; method: string }): void
+  addRow(row: Markup): void
+  removeRow(id: number): void
+  writeAmount(id: number, amount: number): void
+  focusAmount(id: number): void
+  /** Confirms the sheet as a tap on its button would. */
+  submit(): void
+  openQris(screen: Markup): void
+  closeQris(): void
+  /** What the cashier says on the QRIS screen; nothing where it is not open. */
+  qrisAnswer(): { verified: boolean; reference: string } | null
+  refuseQris(text: string): void
+  /** Shows a refusal in the open sheet; false where none is open. */
+  refuse(text: string): boolean
+}
+
+export function createPayView(page: Document): PayView {
+  const painted = new WeakMap<Element, string>()
+  const find = <E extends Element>(selector: string) => page.querySelector<E>(`#modal-root ${selector}`)
+  const amountField = (id: number) => find<HTMLInputElement>(`#pay-amount-${id}`)
+  const insert = (place: InsertPosition, selector: string, markup: Markup) =>
+    find(selector)?.insertAdjacentHTML(place, markup.text)
+
+  /** An amount that nobody typed is replaced whole by the next key; in a typed one, a tap places the caret. */
+  function keepReplaceable(rows: HTMLElement): void {
+    const select = ({ target }: Event) => {
+      const field = target as HTMLInputElement
+      if (field.name === 'amount' && !field.dataset.typed) field.select()
+    }
+    rows.addEventListener('focusin', select)
+    // A browser drops a selection that was tapped, but only after it has reported the tap.
+    rows.addEventListener('click', (event) => setTimeout(select, 0, event))
+    rows.addEventListener('input', ({ target }) => {
+      const field = target as HTMLInputElement
+      field.dataset.typed = 'true'
+    })
+  }
+
+  return {
+    frame(head, foot) {
+      insert('beforeend', '.modal-head', head)
+      insert('afterbegin', '.modal-footer', foot)
+      const rows = find<HTMLElement>('#payment-rows')
+      if (rows) keepReplaceable(rows)
+    },
+    paint(parts, active) {
+      for (const [selector, markup] of Object.entries(parts)) {
+        const place = find(selector)
+        if (!place || painted.get(place) === markup.text) continue
+        fill(place, markup)
+        painted.set(place, markup.text)
+      }
+      for (const row of page.querySelectorAll<HTMLElement>('#payment-rows .payment-row')) {
+        row.classList.toggle('active', row.dataset.row === String(active.row))
+      }
+      for (const button of page.querySelectorAll<HTMLElement>('#modal-root .pay .method')) {
+        const on = button.dataset.id === active.method
+        button.classList.toggle('active', on)
+        button.setAttribute('aria-pressed', String(on))
+      }
+    },
+    addRow(row) {
+      insert('beforeend', '#payment-rows', row)
+      find('.payment-row:last-child')?.scrollIntoView({ block: 'nearest' })
+    },
+    removeRow: (id) => find(`[data-row="${id}"]`)?.remove(),
+    writeAmount(id, amount) {
+      const field = amountField(id)
+      if (!field) return
+      field.value = String(amount)
+      delete field.dataset.typed
+    },
+    focusAmount(id) {
+      amountField(id)?.focus()
+      amountField(id)?.select()
+    },
+    submit: () => find<HTMLFormElement>('#modal-form')?.requestSubmit(),
+    openQris(screen) {
+      page.getElementById('qris-screen')?.remove()
+      page.getElementById('modal-root')?.insertAdjacentHTML('beforeend', screen.text)
+      find<HTMLElement>('#qris-screen [data-action="qris-back"]')?.focus()
+    },
+    closeQris: () => page.getElementById('qris-screen')?.remove(),
+    qrisAnswer() {
+      const verified = find<HTMLInputElement>('#qris-screen [name="qrisVerified"]')
+      const reference = find<HTMLInputElement>('#qris-screen [name="qrisReference"]')
+      return verified && reference && { verified: verified.checked, reference: reference.value }
+    },
+    refuseQris(text) {
+      const place = find<HTMLElement>('#qris-error')
+      if (!place) return
+      place.hidden = false
+      place.textContent = text
+    },
+    refuse: (text) => showInForm(page, text),
+  }
+}

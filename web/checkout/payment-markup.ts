@@ -1,0 +1,54 @@
+import type { OrderType } from '../../shared/schemas/order-types.ts'
+import type { TicketPart } from '../../shared/tickets/rows.ts'
+import type { Client } from '../app/client.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
+import { typeNeedsRef } from './payment-rules.ts'
+
+type Texts = Pick<Client, 't'>
+type MoneyTexts = Pick<Client, 't' | 'money'>
+
+/** The number by which a delivery platform knows the order. */
+export function externalRefField(type: OrderType | null | undefined, { t }: Texts): Markup | false {
+  const name = type?.name || type?.key || ''
+  return (
+    typeNeedsRef(type) &&
+    field('externalRef', t('orderType.externalRef', { name }), '', 'text', {
+      required: true,
+      full: true,
+      autocomplete: 'off',
+      help: t('orderType.externalRefHint'),
+      className: 'pay-external-ref',
+    })
+  )
+}
+
+/** What was already paid on an open ticket. */
+export function ticketPaidLine({ paid, due }: { paid: number; due: number }, { t, money }: MoneyTexts): Markup | false {
+  const text = () => t('ticketPay.summary', { paid: money(paid), due: money(due) })
+  return paid > 0 && statusLine(text(), due > 0 ? 'warning' : 'ok', 'ticket-paid')
+}
+
+export interface PartTexts extends MoneyTexts {
+  /** The method's name today, else the one the part recorded. */
+  methodName(id: string, recorded: string): string
+  time(instant: string): string
+  canRefund: boolean
+}
+
+export function ticketPartsHTML(parts: readonly TicketPart[], texts: PartTexts): Markup | false {
+  const { t, money, methodName, time, canRefund } = texts
+  const row = ({ id, methodId, name, type, payer, at, amount }: TicketPart) =>
+    listRow({
+      leading: payIcon(type),
+      title: [methodName(methodId, name), payer].filter(Boolean).join(' · '),
+      subtitle: time(at),
+      trailing: html`<b class="amount">${money(amount)}</b>${
+        canRefund && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id, small: true })
+      }`,
+      attrs: { 'data-part': id },
+    })
+  return parts.length > 0 && fieldGroup(t('ticketPay.parts'), listGroup(parts.map(row)))
+}

@@ -1,0 +1,199 @@
+import { percentOf, roundCash, sum } from '../../shared/core/money.ts'
+import { roundQuantity } from '../../shared/core/validate.ts'
+import { type CashRounding, cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
+import { surchargeRate } from '../../shared/sale/settlement.ts'
+import type { OrderType } from '../../shared/schemas/order-types.ts'
+import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../../shared/schemas/payment-methods.ts'
+
+/** What the till works out about a payment before the engine settles it, with the same arithmetic. */
+
+export const QUICK_STEPS: readonly number[] = [5_000, 10_000, 20_000, 50_000, 100_000]
+/** People hand over a 20,000 note less often than the next larger one, and a row holds three buttons. */
+export const CASH_NOTE_STEPS: readonly number[] = [5_000, 10_000, 50_000, 100_000]
+export const SPLIT_MIN = 2
+export const SPLIT_MAX = 8
+/** Money that the shop already holds, or never gets in hand: it carries no tip and has no proof. */
+export const TIPLESS_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
+export const PROOF_ROW_PHOTOS = 3
+const MAX_PAYER = 40
+
+/** One payment as the rules read it. */
+export interface PaidShare {
+  type: string
+  amount: number
+}
+
+const amountOf = (row: { amount: unknown }) => (Number.isFinite(row.amount) ? (row.amount as number) : 0)
+const paidBy = (rows: readonly PaidShare[]) => sum(rows, amountOf)
+
+/** Round amounts above what is due, the smallest first. */
+export function quickAmounts(due: number, steps: readonly number[] = QUICK_STEPS): number[] {
+  if (!(due > 0)) return []
+  const amounts = steps.map((step) => Math.ceil(due / step) * step).filter((amount) => amount > due)
+  return [...new Set(amounts)].sort((one, other) => one - other)
+}
+
+/** The notes a customer is likely to hand over. */
+export function cashNotes(due: number): number[] {
+  const amounts = quickAmounts(due, CASH_NOTE_STEPS)
+  return amounts.length > 3 ? [...amounts.slice(0, 1), ...amounts.slice(-2)] : amounts
+}
+
+type Charged = { type: string; surchargePercent?: number | undefined }
+
+/** What a method adds to the share of the total that it settles. */
+export function surchargeFor(method: Charged | null | undefined, amount: number): number {
+  const rate = method ? surchargeRate(method) : 0
+  return rate > 0 && amount > 0 ? percentOf(amount, rate) : 0
+}
+
+export type PayTrigger = 'amount' | 'exact' | 'method'
+
+/** Whether a single tap takes the money, for tills that ask for speed. */
+export function completesOnTap(tap: {
+  enabled: boolean
+  rows: number
+  trigger: PayTrigger
+  type: string | undefined
+  hasCustomer: boolean
+}): boolean {
+  if (!tap.enabled || tap.rows !== 1 || tap.type === 'qris') return false
+  if (tap.type === 'account' && !tap.hasCustomer) return false
+  return tap.trigger === 'method' ? tap.type !== 'cash' : ['amount', 'exact'].includes(tap.trigger)
+}
+
+interface Payable {
+  total: number
+  rows: readonly PaidShare[]
+  rounding: CashRounding | null
+}
+
+export interface PaymentTotals {
+  rounding: number
+  /** What is collected for the total, once the cash share is rounded. */
+  target: number
+  remaining: number
+  change: number
+}
+
+export function paymentTotals({ total, rows = [], rounding }: Payable): PaymentTotals {
+  const rounded = cashRoundingFor(total, rows, rounding)
+  const target = total + rounded
+  const paid = paidBy(rows)
+  return { rounding: rounded, target, remaining: Math.max(0, target - paid), change: Math.max(0, paid - target) }
+}
+
+/** The exact amount of one row, given what the others hold. */
+export function rowDueAmount({ total, rows = [], index, rounding }: Payable & { index: number }): number {
+  const others = rows.filter((_row, at) => at !== index)
+  if (rows[index]?.type !== 'cash' || !rounding) return Math.max(0, total - paidBy(others))
+  const share = total - paidBy(others.filter((row) => row.type !== 'cash'))
+  if (share <= 0) return 0
+  const rounded = roundCash(share, rounding.step, rounding.mode) || share
+  return Math.max(0, rounded - paidBy(others.filter((row) => row.type === 'cash')))
+}
+
+/** Equal whole parts; the last takes what does not divide. */
+export function splitEqual(total: number, n: number): number[] {
+  if (!Number.isSafeInteger(total) || total < 0) throw new RangeError('splitEqual: total must be a whole amount')
+  if (!Number.isInteger(n) || n < SPLIT_MIN || n > SPLIT_MAX) {
+    throw new RangeError(`splitEqual: the count must be from ${SPLIT_MIN} to ${SPLIT_MAX}`)
+  }
+  const part = Math.floor(total / n)
+  return Array.from({ length: n }, (_part, at) => (at < n - 1 ? part : total - (n - 1) * part))
+}
+
+type LineId = string | number
+
+/** What is left of each line once some payers have taken their share. */
+export function lineLeft<Id extends LineId>(
+  lines: readonly { id: Id; quantity: number }[] = [],
+  taken: readonly { lineId: Id; quantity: unknown }[] = [],
+): Map<Id, number> {
+  const left = (id: Id, quantity: number) => {
+    const gone = sum(
+      taken.filter((share) => share.lineId === id),
+      (share) => Number(share.quantity),
+    )
+    return Math.max(0, roundQuantity(quantity - gone))
+  }
+  return new Map(lines.map(({ id, quantity }) => [id, left(id, quantity)]))
+}
+
+/** Methods that still pass a surcharge on where the regulation now bars it. */
+export function regulatedSurcharges(methods: readonly PaymentMethod[] = []): PaymentMethod[] {
+  return methods.filter((row) => REGULATED_SURCHARGE_TYPES.includes(row.type) && (row.surchargePercent ?? 0) > 0)
+}
+
+export function dueLine({ remaining, change }: Pick<PaymentTotals, 'remaining' | 'change'>) {
+  const owed = remaining > 0
+  return { key: owed ? 'checkout.remaining' : 'checkout.change', amount: owed ? remaining : change, owed } as const
+}
+
+type TypeRules = Pick<OrderType, 'kind'> & Partial<Pick<OrderType, 'paymentMethodIds' | 'requires'>>
+
+/** A delivery platform pays the shop later, so its sales go on its account. */
+export function typeAllowsMethod(
+  type: TypeRules | null | undefined,
+  method: Pick<PaymentMethod, 'id'> & { type: string },
+): boolean {
+  if (!type) return true
+  if (type.kind === 'platform' && method.type !== 'account') return false
+  return !type.paymentMethodIds?.length || type.paymentMethodIds.includes(method.id)
+}
+
+export function typeNeedsRef(type: TypeRules | null | undefined): boolean {
+  return type?.kind === 'platform' || Boolean(type?.requires?.includes('externalRef'))
+}
+
+const carriesMoney = (method: { type: string } | null | undefined): boolean =>
+  Boolean(method) && !TIPLESS_TYPES.includes(method?.type ?? '')
+
+export const tipEligible = carriesMoney
+export const proofEligible = carriesMoney
+
+export interface ShareRow extends PaidShare {
+  methodId: string
+  reference?: string | undefined
+  verified?: boolean | undefined
+  payer?: string | undefined
+}
+
+export interface PartData {
+  ticketId: string
+  storeId: string
+  shiftId?: string
+  methodId: string
+  amount: number
+  tendered?: number
+  reference?: string
+  verified?: true
+  payer?: string
+}
+
+/** One share of an open ticket for each row, as far as something is due; only cash is handed over above it. */
+export function partCommands(
+  rows: readonly ShareRow[],
+  due: number,
+  { ticketId, storeId, shiftId }: { ticketId: string; storeId: string; shiftId?: string | null | undefined },
+): PartData[] {
+  let left = Math.max(0, Number(due) || 0)
+  const parts: PartData[] = []
+  for (const { methodId, type, amount, reference, verified, payer } of rows) {
+    const applied = Math.min(amount, left)
+    if (!(applied > 0) || (type !== 'cash' && amount > left)) continue
+    left -= applied
+    parts.push({
+      ticketId,
+      storeId,
+      ...(shiftId && { shiftId }),
+      methodId,
+      amount: applied,
+      ...(amount > applied && { tendered: amount }),
+      ...(reference && { reference }),
+      ...(verified && { verified: true }),
+      ...(payer && { payer: payer.slice(0, MAX_PAYER) }),
+    })
+  }
+  return parts
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import type { State } from '../../shared/engine/model.ts'
+import { correctedSale } from '../../shared/sale/records.ts'
+import type { PaymentInput, RefundRow, SaleRow } from '../../shared/sale/rows.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { setLanguage, t } from '../i18n.ts'
+import { previewOf, refundEntries, refundMethods, refundRows, wholeSale } from './refund-data.ts'
+
+setLanguage('en')
+
+const METHODS = (['cash', 'card', 'qris', 'account'] as const).map(
+  (type): PaymentMethod => ({ id: type, name: type.toUpperCase(), type, active: true }),
+)
+
+function sold(payments: PaymentInput[]): { state: State; sale: SaleRow } {
+  const open = shop({ paymentMethods: METHODS, items: [item('coffee', 25_000), item('tea', 15_000)] })
+  const lines = [
+    { itemId: 'coffee', quantity: 2 },
+    { itemId: 'tea', quantity: 1 },
+  ]
+  const state = run(open, command('sale.complete', { id: 's1', lines, payments }))
+  return { state, sale: state.sales.at(-1) as SaleRow }
+}
+
+test('money goes back the way it came, but never through the QRIS code', () => {
+  const choice = (...payments: PaymentInput[]) => {
+    const { state, sale } = sold(payments)
+    const { qris, selected, options } = refundMethods(state, sale, t)
+    return [qris, selected, options.map((option) => option.name)]
+  }
+  expect(choice({ methodId: 'card', amount: 65_000 })).toEqual([false, 'card', ['CASH', 'CARD']])
+  expect(choice({ methodId: 'card', amount: 60_000 }, { methodId: 'cash', amount: 5_000 })).toEqual([
+    false,
+    'as-paid',
+    ['As paid (CARD + CASH)', 'CASH', 'CARD'],
+  ])
+  expect(choice({ methodId: 'card', amount: 60_000 }, { methodId: 'qris', amount: 5_000 })).toEqual([
+    true,
+    'cash',
+    ['CASH', 'CARD'],
+  ])
+})
+
+test('the engine takes the refund and the void that the sheets make', () => {
+  const paid = sold([
+    { methodId: 'card', amount: 40_000 },
+    { methodId: 'cash', amount: 25_000 },
+  ])
+  const values = { 'refund-0': '1', 'restock-0': false, 'refund-1': '', 'restock-1': true }
+  const lines = refundEntries(paid.sale, values)
+  expect(lines).toEqual([{ lineId: paid.sale.lines[0]?.id, itemId: 'coffee', quantity: 1, restock: false }])
+  const payments = refundRows(previewOf(paid.state, paid.sale, lines, NOON), 'as-paid')
+  const refund = run(paid.state, command('sale.refund', { saleId: 's1', lines, payments, reason: 'Cold' }))
+  const given = (refund.sales.at(-1) as RefundRow).payments.map((row) => [row.methodId, row.amount])
+  expect(given).toEqual([
+    ['card', 15_385],
+    ['cash', 9_615],
+  ])
+
+  const qris = sold([{ methodId: 'qris', amount: 65_000, verified: true }])
+  const whole = wholeSale(qris.sale)
+  const back = refundRows(previewOf(qris.state, qris.sale, whole, NOON), 'cash')
+  const data = { saleId: 's1', void: true, lines: whole, payments: back, reason: 'Twice' }
+  expect(run(qris.state, command('sale.refund', data)).sales.at(-1)).toMatchObject({ void: true, total: 65_000 })
+})
+
+test('a sale corrected to QRIS asks where its money goes', () => {
+  const { state, sale } = sold([{ methodId: 'cash', amount: 65_000 }])
+  const payments = [{ methodId: 'qris', amount: 65_000, verified: true }]
+  const repaid = run(state, command('sale.repay', { id: 'r1', saleId: 's1', payments, reason: 'Wrong button' }))
+  expect(refundMethods(repaid, correctedSale(repaid, sale), t)).toMatchObject({ qris: true, selected: 'cash' })
+})

@@ -1,0 +1,220 @@
+import { findById } from '../../shared/core/validate.ts'
+import { receiptNumber } from '../../shared/documents/source.ts'
+import { effectiveSale } from '../../shared/sale/records.ts'
+import type { EffectiveSale, ReceiptRow, SaleLine } from '../../shared/sale/rows.ts'
+import type { ReasonType } from '../../shared/schemas/reasons.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener } from '../shell/events.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { notice } from '../ui/states.ts'
+import type { DrawerOrigin } from './drawer.ts'
+import { payMethods } from './open-session.ts'
+import {
+  previewOf,
+  type RefundEntry,
+  refundEntries,
+  refundedTotal,
+  refundMethods,
+  refundRows,
+  touchesStock,
+  type Values,
+  wholeSale,
+} from './refund-data.ts'
+
+export type RefundClient = Pick<
+  Client,
+  'state' | 't' | 'money' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'now'
+>
+
+interface GivenReason {
+  reasonId?: string | null
+  reason: string
+  note?: string
+}
+
+export interface RefundDeps {
+  reasonChoices(
+    type: ReasonType,
+    name: string,
+    current?: { reasonId?: string | null; reason?: string },
+    options?: { open?: boolean; textName?: string },
+  ): Markup
+  readReason(values: Values, name: string, textName?: string): GivenReason
+  askReason(
+    type: ReasonType,
+    options: { title: string; notice?: Content; note?: boolean; submit?: string },
+    run: (reason: GivenReason) => unknown,
+  ): void
+  canVoid(sale: ReceiptRow): boolean
+  canRepay(sale: ReceiptRow): boolean
+  showReceipt(id: string): unknown
+  autoDrawer(origin: DrawerOrigin, refId: string): Promise<void>
+}
+
+const REASON = 'reasonId'
+const MAX_NOTE = 300
+const NO_TOTAL = '—'
+
+/** What can still be done about a recorded sale: give goods back, void it whole, or correct how it was paid. */
+export function createRefundUI(client: RefundClient, deps: RefundDeps) {
+  const { t, money } = client
+
+  function saleOf(id: string | undefined): EffectiveSale {
+    const row = findById(client.state.sales, id)
+    if (row?.type !== 'SALE') throw new Error(t('receipt.notFound'))
+    return effectiveSale(client.state, row)
+  }
+
+  function viaField(sale: EffectiveSale): Markup {
+    const { qris, selected, options } = refundMethods(client.state, sale, t)
+    const help = qris ? t('refund.qrisHelp') : undefined
+    return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
+  }
+
+  async function recorded(sale: EffectiveSale, data: object, done: string): Promise<void> {
+    const { id } = await client.command('sale.refund', { saleId: sale.id, ...data })
+    client.closeModal()
+    client.render()
+    client.toast(done)
+    await deps.showReceipt(sale.id)
+    await deps.autoDrawer('refund', id)
+  }
+
+  // ---------- part of a sale ----------
+
+  function lineBlock(sale: EffectiveSale, line: SaleLine, index: number): Markup {
+    const own = attributes({
+      name: `refund-${index}`,
+      id: `refund-${index}`,
+      max: line.quantity,
+      step: line.soldByWeight ? 0.001 : 1,
+      inputmode: line.soldByWeight ? 'decimal' : 'numeric',
+      'aria-label': t('receipt.refundQty', { name: line.name }),
+    })
+    const restocks = findById(client.state.stores, sale.storeId)?.refundRestockDefault !== false
+    return html`<div class="refund-line">
+      <div class="refund-name"><b>${line.name}</b><small>× ${line.quantity} · <span class="amount">${money(line.total)}</span></small></div>
+      <div class="field tf tf-input"><div class="tf-box"><input type="number" placeholder="0" min="0" ${own}></div><label for="refund-${index}">${t('refund.qty')}</label></div>
+      ${
+        touchesStock(client.state, line) &&
+        switchRow({ label: t('refund.restock'), name: `restock-${index}`, checked: restocks })
+      }</div>`
+  }
+
+  function refundSale(id: string | undefined): void {
+    const sale = saleOf(id)
+    const reasons = deps.reasonChoices('refund', REASON, {}, { open: true })
+    const body = html`${notice(t('receipt.refundNotice'))}
+      <div class="refund-lines" data-refund-form="${sale.id}">${sale.lines.map((line, index) => lineBlock(sale, line, index))}</div>
+      ${viaField(sale)}
+      <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
+      ${fieldGroup(t('receipt.refundReason'), reasons)}`
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const values = formValues(form)
+      const lines = refundEntries(sale, values)
+      if (!lines.length) throw new Error(t('receipt.refundEmpty'))
+      const { reason, reasonId } = deps.readReason(values, REASON)
+      const payments = refundRows(previewOf(client.state, sale, lines, client.now()), String(values.refundMethod))
+      const data = { lines, ...(payments && { payments }), reason, ...(reasonId && { reasonId }) }
+      await recorded(sale, data, t('receipt.refundDone'))
+    }
+    client.showModal(t('receipt.refundTitle'), body, submit, { cta: true, danger: true, submit: t('receipt.refund') })
+  }
+
+  /** What the quantities typed so far come to; a dash while they make no refund. */
+  function refundAmount(sale: EffectiveSale, lines: readonly RefundEntry[]): string {
+    if (!lines.length) return NO_TOTAL
+    try {
+      return money(refundedTotal(previewOf(client.state, sale, lines, client.now())))
+    } catch {
+      return NO_TOTAL
+    }
+  }
+
+  function refundPreview(form: HTMLFormElement | null): void {
+    const place = form?.querySelector('[data-refund-total]')
+    const saleId = form?.querySelector<HTMLElement>('[data-refund-form]')?.dataset.refundForm
+    if (!form || !place) return
+    const sale = saleOf(saleId)
+    place.textContent = refundAmount(sale, refundEntries(sale, formValues(form)))
+  }
+
+  // ---------- a whole sale ----------
+
+  function voidSale(id: string | undefined): void {
+    const sale = saleOf(id)
+    if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
+    const lines = wholeSale(sale)
+    const title = t('voids.saleTitle')
+    const submit = t('voids.saleSubmit')
+    const warning = notice(t('voids.saleNotice', { number: receiptNumber(sale), total: money(sale.total) }), 'warn')
+    const send = (given: GivenReason, payments?: object) => {
+      const { reason, reasonId, note } = given
+      const why = { reason, ...(reasonId && { reasonId }), ...(note && { note }) }
+      return recorded(sale, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))
+    }
+    if (!refundMethods(client.state, sale, t).qris) {
+      deps.askReason('void', { title, notice: warning, note: true, submit }, send)
+      return
+    }
+
+    const note = field('reasonNote', t('reasons.note'), '', 'text', { full: true, attrs: { maxlength: MAX_NOTE } })
+    const body = html`${warning}${viaField(sale)}${deps.reasonChoices('void', REASON)}${note}`
+    client.showModal(
+      title,
+      body,
+      async (form) => {
+        const values = formValues(form)
+        const given = { ...deps.readReason(values, REASON), note: String(values.reasonNote ?? '').trim() }
+        const preview = previewOf(client.state, sale, lines, client.now())
+        await send(given, refundRows(preview, String(values.refundMethod)))
+      },
+      { kind: 'sheet', cta: true, danger: true, submit },
+    )
+  }
+
+  // ---------- how a sale was paid ----------
+
+  function repaySale(id: string | undefined): void {
+    const sale = saleOf(id)
+    if (!deps.canRepay(sale)) throw new Error(t('error.REPAY_NOT_ALLOWED'))
+    const methods = payMethods(client.state).filter((method) => method.type !== 'account' || sale.customerId)
+    const used = new Set(sale.payments.map((row) => row.methodId))
+    const first = methods.find((method) => !used.has(method.id)) ?? methods[0]
+    const choices = methods.map((method) => {
+      const own = attributes({ value: method.id, checked: method === first })
+      return html`<label class="method"><input type="radio" class="visually-hidden" name="repayMethod" ${own}>${payIcon(method.type)}${method.name}</label>`
+    })
+    const body = html`${notice(t('repay.help'))}<div class="checkout-total amount">${money(sale.total)}</div>
+      ${fieldGroup(t('repay.method'), html`<div class="methods" role="radiogroup" aria-label="${t('repay.method')}">${choices}</div>`)}
+      ${fieldGroup(t('repay.reason'), deps.reasonChoices('void', REASON))}`
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const values = formValues(form)
+      const { reason, reasonId } = deps.readReason(values, REASON)
+      const method = findById(methods, values.repayMethod)
+      if (!method) throw new Error(t('checkout.noMethod'))
+      const payment = { methodId: method.id, amount: sale.total, ...(method.type === 'qris' && { verified: true }) }
+      const why = { reason, ...(reasonId && { reasonId }) }
+      await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments: [payment], ...why })
+      client.closeModal()
+      client.render()
+      client.toast(t('repay.done'))
+      await deps.showReceipt(sale.id)
+    }
+    client.showModal(t('repay.action'), body, submit, { cta: true, submit: t('repay.action') })
+  }
+
+  const actions: ActionTable = {
+    'refund-sale': ({ dataset }) => refundSale(dataset.id),
+    'void-sale': ({ dataset }) => voidSale(dataset.id),
+    'repay-sale': ({ dataset }) => repaySale(dataset.id),
+  }
+  const input: readonly FieldListener[] = [{ on: '[data-refund-form]', run: (typed) => refundPreview(typed.form) }]
+
+  return { refundSale, voidSale, repaySale, refundPreview, actions, input }
+}

@@ -1,0 +1,67 @@
+import { sum } from '../../shared/core/money.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import type { PaymentInput, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
+import { valueDue } from '../../shared/sale/value-rows.ts'
+import type { Client } from '../app/client.ts'
+import { isVerified, type PayRow, type PaySession, payDue, rowAttempt, rowMethod, rowShares } from './pay-session.ts'
+import { paymentTotals } from './payment-rules.ts'
+import { isManualQris } from './sheet-markup.ts'
+
+const MAX_REFERENCE = 120
+/** Amounts typed with decimals must not miss their total by a rounding error. */
+const CENT_NOISE = 0.001
+
+/** Goods and value sold, less what punch cards pay. */
+export function basketDue(sale: SalePreview): number {
+  return valueDue(
+    sale,
+    sale.payments.filter((row) => row.redeem !== undefined),
+  )
+}
+
+function paymentInput(session: PaySession, row: PayRow): PaymentInput {
+  const attemptId = rowAttempt(row)
+  const reference = (row.edcReference.trim() || row.reference.trim()).slice(0, MAX_REFERENCE)
+  return {
+    methodId: row.methodId,
+    amount: row.amount,
+    ...(attemptId && { attemptId }),
+    ...(reference && { reference }),
+    ...(isManualQris(rowMethod(session, row)) && isVerified(row) && { verified: true }),
+  }
+}
+
+export interface SaleContext extends Pick<Client, 't' | 'networkDown'> {
+  /** The live state with the catalogue that the basket is priced on. */
+  state: State
+  payload: SalePayload
+  number: string
+}
+
+/** What `sale.complete` sends, priced once more as the engine will; throws what the cashier has to put right. */
+export function saleData(session: PaySession, context: SaleContext): SalePayload {
+  const { t, state, payload, number } = context
+  const { pricedAt, saleId } = session
+  const charged = session.rows.filter((row) => row.amount > 0)
+  const onAccount = charged.some((row) => rowMethod(session, row)?.type === 'account')
+  if (onAccount && !payload.customerId) throw new Error(t('account.needsCustomer'))
+
+  const payments = charged.map((row) => paymentInput(session, row))
+  const priced = basketDue(calculateSale(state, { ...payload, pricedAt, payments }))
+  const total = payDue({ ...session, total: priced })
+  const { target } = paymentTotals({ total, rows: rowShares(session), rounding: session.rounding })
+  const received = sum(payments, (payment) => payment.amount)
+  if (received + CENT_NOISE < target) throw new Error(t('checkout.insufficient'))
+
+  const externalRef = session.externalRef.trim()
+  return {
+    ...payload,
+    pricedAt,
+    id: saleId,
+    payments,
+    ...(context.networkDown() && { offlineAt: pricedAt }),
+    number,
+    ...(externalRef && { externalRef }),
+  }
+}

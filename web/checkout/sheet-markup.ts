@@ -1,0 +1,149 @@
+import { roundQuantity } from '../../shared/core/validate.ts'
+import { surchargeRate } from '../../shared/sale/settlement.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber } from '../i18n.ts'
+import { field, switchRow } from '../ui/fields.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
+import { currencySymbol, groupDigits, moneyKeyboard } from '../ui/money-field.ts'
+import { tag } from '../ui/states.ts'
+import {
+  activeRow,
+  isVerified,
+  type PayFigures,
+  type PayMethod,
+  type PayRow,
+  type PaySession,
+  payFigures,
+  rowDue,
+  rowMethod,
+} from './pay-session.ts'
+import { externalRefField } from './payment-markup.ts'
+import { cashNotes, dueLine } from './payment-rules.ts'
+
+type Texts = Pick<Client, 't' | 'money'>
+
+/** Shown by the till's own QRIS code, and ticked off by the cashier. */
+export const isManualQris = (method: PayMethod | undefined): boolean =>
+  method?.type === 'qris' && (method.provider ?? 'manual') === 'manual'
+
+/** Filled by `paintedParts`, which is drawn again at every change; the amount field itself never is. */
+export function paymentRow({ id, amount }: PayRow, { t }: Texts): Markup {
+  const fieldId = `pay-amount-${id}`
+  const own = attributes({ id: fieldId, value: amount, min: 0, step: 0.01, inputmode: moneyKeyboard() })
+  return html`<div class="payment-row" data-row="${id}">
+    <div id="pay-method-${id}"></div>
+    <div class="field tf tf-input tf-money tf-live"><div class="tf-box"><input type="number" name="amount" class="tf-live-input" required autocomplete="off" ${own}><span class="tf-mirror" aria-hidden="true">${groupDigits(amount)}</span></div><label for="${fieldId}">${t('payment.received')}</label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
+    ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
+    <div class="full" id="pay-edc-${id}"></div>
+    <div class="payment-note" id="pay-note-${id}"></div></div>`
+}
+
+const methodButton = (method: PayMethod): Markup => {
+  const rate = surchargeRate(method)
+  return html`<button type="button" class="method" ${dataAttr('pay-method', method.id)}>${payIcon(method.type)}${method.name}${
+    rate > 0 && html`<small>+${formatNumber(rate)}%</small>`
+  }</button>`
+}
+
+export interface SheetParts {
+  quantity: number
+  customer: string
+  /** What an open ticket had already been paid. */
+  held: Content
+  parts: Content
+  loyalty: Content
+  fastPay: boolean
+  canPrint: boolean
+  canSplit: boolean
+}
+
+export function checkoutBody(session: PaySession, parts: SheetParts, texts: Texts): Markup {
+  const { t, money } = texts
+  const caption = `${t('common.items', { count: roundQuantity(parts.quantity) })} · ${parts.customer}`
+  return html`<div class="pay">
+    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}</div>
+    <div class="pay-summary" id="pay-summary"></div>
+    <div class="pay-main">
+      <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
+      <div class="quick-amounts"></div>
+      <div id="payment-rows">${session.rows.map((row) => paymentRow(row, texts))}</div>
+      ${externalRefField(session.orderType, texts)}${parts.parts}
+    </div>
+    <div class="pay-options">${parts.canSplit && ghost(t('split.open'), 'split-open')}${parts.loyalty}
+      ${
+        parts.canPrint &&
+        switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })
+      }
+      ${switchRow({
+        label: t('checkout.fastPay'),
+        help: t('checkout.fastPayHint'),
+        checked: parts.fastPay,
+        attrs: { 'data-fast-pay': true },
+      })}</div></div>`
+}
+
+const signed = (amount: number, money: Client['money']) => `${amount < 0 ? '−' : '+'} ${money(Math.abs(amount))}`
+
+function summary(figures: PayFigures, { t, money }: Texts): Markup {
+  const { remaining, change, rounding, collect, fees } = figures
+  const owed = remaining > 0
+  return html`${summaryRow(t('checkout.remaining'), money(remaining), owed ? 'pay-left total' : 'pay-left')}${
+    rounding !== 0 && summaryRow(t('checkout.rounding'), signed(rounding, money))
+  }${
+    collect !== null && summaryRow(t(fees > 0 ? 'checkout.toCollect' : 'checkout.toCollectCash'), money(collect))
+  }${summaryRow(t('checkout.change'), money(change), owed ? 'pay-change' : 'pay-change total is-ok')}`
+}
+
+function quickButtons(session: PaySession, { t, money }: Texts): Markup | false {
+  const row = activeRow(session)
+  if (!row) return false
+  const due = rowDue(session, row)
+  const cash = rowMethod(session, row)?.type === 'cash'
+  const notes = cash ? cashNotes(due) : []
+  return html`<span class="visually-hidden">${t('checkout.quickAmounts')}</span><button type="button" ${dataAttr('pay-exact')}><small>${t('checkout.exact')}</small> <span class="amount">${money(due)}</span></button>${
+    cash && html`<button type="button" ${dataAttr('pay-other')}>${t('checkout.other')}</button>`
+  }${notes.map((amount) => html`<button type="button" class="amount" ${dataAttr('pay-amount')} data-amount="${amount}">${money(amount)}</button>`)}`
+}
+
+function methodChip(row: PayRow, method: PayMethod | undefined, { t }: Texts): Markup {
+  const name = method?.name ?? row.methodId
+  return html`<input type="hidden" name="methodId" value="${row.methodId}"><button type="button" class="chip pay-chip" aria-label="${t('payment.method')}: ${name}" ${dataAttr('pay-row', row.id)}>${payIcon(method?.type ?? '')}${name}</button>`
+}
+
+function note(row: PayRow, method: PayMethod | undefined, fee: PayFigures['rows'][number], texts: Texts): Markup {
+  const { t, money } = texts
+  const params = { rate: formatNumber(fee.rate), fee: money(fee.fee), charge: money(fee.charge) }
+  const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
+  return html`${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
+    isManualQris(method) &&
+    (isVerified(row) ? tag(seen, 'green') : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
+  }`
+}
+
+/** Everything on the sheet that follows from its rows, by the place where it stands. */
+export function paintedParts(session: PaySession, texts: Texts): Record<string, Markup> {
+  const { t, money } = texts
+  const figures = payFigures(session)
+  const due = dueLine(figures)
+  const parts: Record<string, Markup> = {
+    '#pay-summary': summary(figures, texts),
+    '.quick-amounts': quickButtons(session, texts) || html``,
+    '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
+  }
+  for (const [index, row] of session.rows.entries()) {
+    const method = rowMethod(session, row)
+    const fee = figures.rows[index]
+    parts[`#pay-method-${row.id}`] = methodChip(row, method, texts)
+    parts[`#pay-edc-${row.id}`] = html`${
+      method?.type === 'card' &&
+      field(`edcReference${row.id}`, t('payment.edcReference'), '', 'text', {
+        autocomplete: 'off',
+        attrs: { maxlength: 120, 'data-edc': method.id },
+      })
+    }`
+    parts[`#pay-note-${row.id}`] = html`${fee && note(row, method, fee, texts)}`
+  }
+  return parts
+}

@@ -1,0 +1,47 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { ticketParts } from '../../shared/sale/held-parts.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { textButton } from '../ui/kit.ts'
+import { type PaySession, payDue } from './pay-session.ts'
+import { ticketPaidLine, ticketPartsHTML } from './payment-markup.ts'
+import type { SheetParts } from './sheet-markup.ts'
+
+type PartsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'role'>
+
+/** What this till can do beside taking money: the rest is not drawn. */
+export interface Offers extends Pick<SheetParts, 'fastPay' | 'canPrint' | 'canSplit'> {
+  canRefundParts: boolean
+  canUsePoints: boolean
+}
+
+function loyalty({ state, page, t }: PartsClient, canUsePoints: boolean): Markup | false {
+  const points = findById(state.customers, page.customerId)?.points ?? 0
+  const usable = canUsePoints && state.settings.pointsValue > 0
+  return (
+    points > 0 &&
+    html`<p class="pay-loyalty">${t('checkout.loyalty', { count: points })}${usable && textButton(t('points.use'), 'redeem-points')}</p>`
+  )
+}
+
+/** Who pays for how much, and what was paid before. */
+export function sheetParts(client: PartsClient, session: PaySession, offers: Offers): SheetParts {
+  const { state, page, t, money } = client
+  const { canRefundParts, canUsePoints, ...controls } = offers
+  return {
+    ...controls,
+    quantity: sum(page.basket, (line) => line.quantity),
+    customer: findById(state.customers, page.customerId)?.name ?? t('common.walkIn'),
+    held: ticketPaidLine({ paid: session.held, due: payDue(session) }, client),
+    parts: ticketPartsHTML(ticketParts(state, page.currentTicket), {
+      t,
+      money,
+      methodName: (id, recorded) => findById(state.paymentMethods, id)?.name ?? recorded,
+      time: (instant) => formatDate(instant),
+      canRefund: canRefundParts && client.can('sale.refund') && ['owner', 'manager'].includes(client.role()),
+    }),
+    loyalty: loyalty(client, canUsePoints),
+  }
+}

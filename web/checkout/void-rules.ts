@@ -1,0 +1,28 @@
+import { findById } from '../../shared/core/validate.ts'
+import { heldPart } from '../../shared/sale/held-parts.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import type { ReceiptRow, RefundRow } from '../../shared/sale/rows.ts'
+import type { Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+
+/** Whether a recorded sale may still be undone, or its payment corrected, on this till. */
+export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'now'>) {
+  function voidRefund(sale: Pick<ReceiptRow, 'id'>): RefundRow | undefined {
+    return refundedSoFar(client.state, sale.id).find((refund) => refund.void)
+  }
+
+  function canVoid(sale: ReceiptRow): boolean {
+    if (sale.type !== 'SALE' || sale.archived || !['owner', 'manager'].includes(client.role())) return false
+    if (refundedSoFar(client.state, sale.id).length) return false
+    if (!sale.shiftId) return dayOf(sale.at) === dayOf(client.now())
+    const shift = findById(client.state.shifts, sale.shiftId)
+    return shift?.status === 'open' && !shift.closedAt
+  }
+
+  /** A share of an open ticket was counted when it was taken, and stays as it was. */
+  const canRepay = (sale: ReceiptRow): boolean => canVoid(sale) && !sale.payments.some(heldPart)
+
+  return { voidRefund, canVoid, canRepay }
+}
+
+export type VoidRules = ReturnType<typeof createVoidRules>

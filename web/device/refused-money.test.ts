@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { command } from '../../shared/testing/shop.ts'
+import type { RejectedRow } from './envelope.ts'
+import { pendingRefusals, resolveMoney } from './refused-money.ts'
+
+const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
+  id,
+  code: 'X',
+  message: '',
+  status: 409,
+  at: '',
+  command: command(type, { ...data }),
+  ...more,
+})
+const sale = { total: 50_000, cash: 20_000, storeId: 'annex', shiftId: 'morning' }
+
+test('refused money counts for its shift and shop until somebody settles it', () => {
+  const rows = [
+    row('a', 'sale.complete', {}, { sale }),
+    row('b', 'ticket.pay', { shiftId: 'morning' }, { part: { amount: 7_000, cash: 7_000 } as never }),
+    row('c', 'sale.complete', {}),
+    row('d', 'stock.adjust', {}),
+  ]
+  const price = () => ({ total: 1_000, cash: 500 })
+  expect(pendingRefusals(rows, {}, price)).toEqual({ count: 3, amount: 58_000, cash: 27_500 })
+  expect(pendingRefusals(rows, { shiftId: 'morning' })).toEqual({ count: 2, amount: 57_000, cash: 27_000 })
+  expect(pendingRefusals(rows, { storeId: 'main' })).toEqual({ count: 2, amount: 7_000, cash: 7_000 })
+  const settled = resolveMoney(rows, 'a', 'returned', 'ana', '')
+  expect(pendingRefusals(settled, { storeId: 'annex' }).count).toBe(0)
+  expect(() => resolveMoney(rows, 'a', 'kept' as never, null, '')).toThrow(RangeError)
+})

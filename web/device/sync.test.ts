@@ -1,0 +1,198 @@
+import { expect, test } from 'vitest'
+import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { command, item, shop } from '../../shared/testing/shop.ts'
+import type { Envelope } from './envelope.ts'
+import { createMemoryStorage } from './memory-storage.ts'
+import { markExported } from './quarantine.ts'
+import { saleFacts } from './refused-money.ts'
+import type { EnvelopeStorage } from './storage.ts'
+import { createSync, pendingCount, SYNC_BATCH_BYTES, type SyncDeps, syncBatch, utf8Size } from './sync.ts'
+
+const apply: SyncDeps['apply'] = (state, record, snapshot) => applyWithCatalog(state, record, snapshot, applyCommand)
+const workspace = (more: Partial<Envelope> = {}): Envelope => ({
+  version: 1,
+  state: shop(),
+  outbox: [],
+  deviceId: 'till-1',
+  principal: { kind: 'owner' },
+  writeId: 'first',
+  ...more,
+})
+const coffee = (id: string, more: object = {}): ClientCommand =>
+  command('sale.complete', {
+    id,
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    payments: [{ methodId: 'cash', amount: 25_000 }],
+    ...more,
+  })
+
+/** One window on a stored workspace; `answers` is the server, by path. */
+async function openWindow(storage: EnvelopeStorage, answers: Record<string, (body?: unknown) => unknown> = {}) {
+  const asked: Array<{ path: string; body: unknown; options: unknown }> = []
+  const screen = { envelope: await storage.load(), rendered: 0 }
+  const engine = createSync({
+    storage,
+    getEnvelope: () => screen.envelope,
+    setEnvelope: (next) => {
+      screen.envelope = next
+    },
+    request: async (_method, path, body, options) => {
+      asked.push({ path, body, options })
+      return answers[path]?.(body) ?? { notModified: true }
+    },
+    apply,
+    buildSnapshot: buildCatalogSnapshot,
+    describe: saleFacts,
+    onRender: () => {
+      screen.rendered += 1
+    },
+  })
+  return { ...engine, screen, asked }
+}
+
+const numbers = (state: State | undefined) => state?.sales.map((sale) => 'number' in sale && sale.number)
+
+test('two windows keep each other’s sales, and never draw the same number', async () => {
+  const storage = createMemoryStorage(workspace())
+  const [one, other] = [await openWindow(storage), await openWindow(storage)]
+  await Promise.all([
+    one.enqueue(coffee('s1', { number: 'A-1' }), { receiptPrefix: 'A' }),
+    other.enqueue(coffee('s2', { number: 'A-1' }), { receiptPrefix: 'A' }),
+  ])
+  expect(await one.refresh()).toBe(true)
+  expect(numbers(one.screen.envelope?.state)).toEqual(['A-1', 'A-2'])
+  expect(one.screen.envelope?.outbox).toHaveLength(2)
+})
+
+test('a workspace that was signed out or replaced in one window is not brought back by another', async () => {
+  const storage = createMemoryStorage(workspace())
+  const [one, other] = [await openWindow(storage), await openWindow(storage)]
+  await one.persist((envelope) => ({ ...envelope, currentStaff: 'ana' }))
+  await one.persist(null)
+  await expect(other.enqueue(coffee('s1'))).rejects.toThrow('closed in another window')
+  expect([await storage.load(), other.screen.envelope, other.screen.rendered]).toEqual([null, null, 1])
+
+  await one.persist(workspace({ deviceId: 'till-2' }))
+  expect(await other.refresh()).toBe(true)
+  await one.persist(workspace({ deviceId: 'till-3', demo: true }))
+  await expect(other.enqueue(coffee('s1'))).rejects.toThrow('closed in another window')
+  expect(other.screen.envelope).toMatchObject({ deviceId: 'till-3', outbox: [] })
+})
+
+test('a sign-in again on the same device keeps what waits; any other workspace starts empty', async () => {
+  const kept = async (next: Envelope) => {
+    const till = await openWindow(createMemoryStorage(workspace({ outbox: [coffee('s1')] })))
+    await till.persist(next)
+    return till.screen.envelope?.outbox.length
+  }
+  expect(await kept(workspace())).toBe(1)
+  expect(await kept(workspace({ deviceId: 'other' }))).toBe(0)
+  expect(await kept(workspace({ demo: true }))).toBe(0)
+})
+
+test('a refused command leaves the workspace as it was', async () => {
+  const till = await openWindow(createMemoryStorage(workspace({ cart: null })))
+  const before = till.screen.envelope
+  await expect(till.enqueue(coffee('s1', { payments: [] }))).rejects.toThrow()
+  expect(till.screen.envelope).toBe(before)
+})
+
+test('a refusal with an error status is an answer: the accepted leave, the refused wait with their money', async () => {
+  const [good, bad, paper] = [coffee('s1'), coffee('s2'), command('receipt.issue', { saleId: 's2' })]
+  const till = await openWindow(createMemoryStorage(workspace({ pullTag: 'old' })), {
+    '/api/commands': () => {
+      const rejected = [bad, paper].map(({ id }) => ({ id, code: 'NO_STOCK', message: 'Sold out', status: 409 }))
+      throw Object.assign(new Error('Sold out'), { status: 409, body: { accepted: [good.id], rejected } })
+    },
+    '/api/bootstrap': () => ({ state: applyCommand(shop(), good), etag: 'new', receiptPrefix: '9X' }),
+  })
+  for (const record of [good, bad]) await till.enqueue(record)
+  await till.persist((envelope) => ({ ...envelope, outbox: [...envelope.outbox, paper] }))
+  await till.sync(false)
+
+  const { rejected, outbox, state, receiptPrefix } = till.screen.envelope as Envelope
+  expect(outbox).toEqual([])
+  expect(rejected).toMatchObject([{ id: bad.id, code: 'NO_STOCK', sale: { total: 25_000, cash: 25_000 } }])
+  expect(state.sales.map((sale) => sale.id)).toEqual(['s1'])
+  expect(receiptPrefix).toBeUndefined()
+  expect(till.status().lastError).toBe('sync.rejectedCount')
+  // Nothing of what the refused sale did here may stay, so the whole state is asked for.
+  expect(till.asked.at(-1)).toMatchObject({ path: '/api/bootstrap', options: {} })
+
+  await till.keep(bad.id)
+  expect(till.status().lastError).toBe('')
+  await till.requeue(bad.id, { grant: 'fresh' })
+  expect(till.screen.envelope).toMatchObject({ outbox: [{ id: bad.id, grant: 'fresh' }], rejected: [] })
+  expect(till.screen.envelope?.state.sales).toHaveLength(2)
+})
+
+test('a failed push moves nothing, and an offline till says so without losing a sale', async () => {
+  const till = await openWindow(createMemoryStorage(workspace()), {
+    '/api/commands': () => {
+      throw Object.assign(new Error('Down'), { status: 500, body: { error: 'Down' } })
+    },
+  })
+  await till.enqueue(coffee('s1'))
+  await till.sync(false)
+  expect(till.screen.envelope?.outbox).toHaveLength(1)
+  expect(till.status()).toEqual({ running: false, lastError: 'Down' })
+})
+
+test('the pulled state wins: what no longer applies on it waits for the server to judge', async () => {
+  const sold = coffee('s1')
+  const renamed = command('entity.upsert', item('tea', 9_000), { entity: 'items' })
+  const till = await openWindow(createMemoryStorage(workspace()), {
+    '/api/commands': () => ({ accepted: ['elsewhere'], rejected: [] }),
+    '/api/bootstrap': () => ({ state: shop({ items: [item('tea', 15_000)] }), etag: 't1', catalogVersion: 'v2' }),
+  })
+  // Queued while the pull is under way.
+  const syncing = till.sync(false)
+  await Promise.all([till.enqueue(sold), till.enqueue(renamed)])
+  await syncing
+  const { conflicts, outbox, state, catalogVersion } = till.screen.envelope as Envelope
+  expect(conflicts).toMatchObject([{ id: sold.id, code: 'CATALOG_ITEM_MISSING' }])
+  expect(outbox).toHaveLength(2)
+  expect(state.items[0]?.price).toBe(9_000)
+  expect(catalogVersion).toBe(`command:${renamed.id}`)
+})
+
+test('an answer from before another window’s push never takes that window’s sale away', async () => {
+  const storage = createMemoryStorage(workspace())
+  const sold = coffee('s1', { number: 'A-1' })
+  const old = { state: shop(), etag: 't1' }
+  const current = () => ({ state: applyCommand(shop(), sold), etag: 't2' })
+  const other = await openWindow(storage, {
+    '/api/commands': () => ({ accepted: [sold.id] }),
+    '/api/bootstrap': current,
+  })
+  const answers: unknown[] = [old]
+  const one = await openWindow(storage, {
+    '/api/bootstrap': async () => {
+      const answer = answers.shift() ?? current()
+      if (answer !== old) return answer
+      await other.enqueue(sold)
+      await other.sync(false)
+      return answer
+    },
+  })
+  await one.sync(false)
+  expect(numbers(one.screen.envelope?.state)).toEqual(['A-1'])
+})
+
+test('a batch holds 100 commands and what one request carries, but always the first', () => {
+  const small = Array.from({ length: 101 }, () => command('shift.open'))
+  expect(syncBatch(small, 'till')).toHaveLength(100)
+  const large = command('task.save', { photo: 'x'.repeat(SYNC_BATCH_BYTES) })
+  expect(syncBatch([large, ...small], 'till')).toEqual([large])
+  expect(utf8Size('é')).toBe(2)
+  expect(pendingCount([command('ticket.bill'), command('print.reprint'), command('shift.open')])).toBe(1)
+})
+
+test('a backup frees only the refusals that it holds', () => {
+  const row = (id: string) => ({ id, code: 'X', message: '', status: null, at: '', command: command('shift.open') })
+  const { rejected } = markExported(workspace({ rejected: [row('a'), row('b')] }), ['a'])
+  expect(rejected?.map((entry) => entry.exported)).toEqual([true, undefined])
+})

@@ -1,0 +1,77 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createAndroid } from '../../dev/android/bridge.ts'
+import { createBridge } from './bridge.ts'
+import { cartChanged } from './cart.ts'
+import { createStorage } from './storage.ts'
+import { createTransport, REQUEST_TIMEOUT_MS, type ServerError } from './transport.ts'
+
+afterEach(() => vi.useRealTimers())
+
+const failure = (work: Promise<unknown>) =>
+  work.then(
+    () => null,
+    (error: ServerError) => error,
+  )
+
+test('in the app, requests go through it: the tag and the grant travel in the address', async () => {
+  const asked: string[] = []
+  const events = new EventTarget()
+  const app = createAndroid({
+    events,
+    fetch: async (url) => {
+      asked.push(String(url))
+      const refused = String(url).includes('commands')
+      return new Response(refused ? '{"error":"No","code":"NO"}' : '{"notModified":true}', {
+        status: refused ? 409 : 200,
+      })
+    },
+  })
+  const bridge = createBridge(app)
+  const { request, setReportGrant } = createTransport({ bridge, events })
+  setReportGrant(() => 'a b')
+  expect(await request('GET', '/api/bootstrap', undefined, '', { ifNoneMatch: 't/1' })).toEqual({ notModified: true })
+  await request('GET', '/api/reports?from=1')
+  await request('GET', '/api/reports-old')
+  expect(asked.map((url) => url.replace('http://shop', ''))).toEqual([
+    '/api/bootstrap?since=t%2F1',
+    '/api/reports?from=1&grant=a%20b',
+    '/api/reports-old',
+  ])
+  expect(await failure(request('POST', '/api/commands', {}))).toMatchObject({ message: 'No', status: 409, code: 'NO' })
+})
+
+test('an answer that never comes counts as offline, not as a refusal', async () => {
+  vi.useFakeTimers()
+  const stuck: typeof fetch = (_url, init) =>
+    new Promise((_resolve, reject) => init?.signal?.addEventListener('abort', () => reject(init.signal?.reason)))
+  const waiting = failure(createTransport({ fetch: stuck }).request('GET', '/api/bootstrap'))
+  await vi.advanceTimersByTimeAsync(REQUEST_TIMEOUT_MS)
+  expect(await waiting).toMatchObject({ code: 'NETWORK_TIMEOUT' })
+  expect((await waiting)?.status).toBeUndefined()
+
+  const events = new EventTarget()
+  const offline = createTransport({ bridge: createBridge(createAndroid({ events })), events })
+  expect((await failure(offline.request('GET', '/api/bootstrap')))?.status).toBeUndefined()
+})
+
+test('the app keeps the workspace, and a refused write is an error', async () => {
+  const app = createAndroid({ events: new EventTarget() })
+  const storage = createStorage({ bridge: createBridge(app) })
+  const workspace = { version: 1, outbox: [], deviceId: 'android-1' } as never
+  expect([await storage.load(), await storage.stamp()]).toEqual([null, undefined])
+  await storage.update(undefined, () => workspace)
+  expect(await storage.load()).toEqual(workspace)
+  app.refusals.set('save', { code: 'FULL', error: 'The disk is full' })
+  await expect(storage.save(null)).rejects.toThrow('The disk is full')
+})
+
+test('a basket is written again only when it changed', () => {
+  const catalogue = { items: [] }
+  const blank = { basket: [], customerId: '', basketDiscount: 0 as const, basketCatalog: null }
+  const cart = { ...blank, customerId: 'budi', basketCatalog: catalogue }
+  expect(cartChanged(null, blank)).toBe(false)
+  expect(cartChanged(cart, blank)).toBe(true)
+  expect(cartChanged(cart, { ...cart })).toBe(false)
+  expect(cartChanged(cart, { ...cart, basketNote: 'No ice' })).toBe(true)
+  expect(cartChanged(cart, { ...cart, basketCatalog: { ...catalogue } })).toBe(true)
+})

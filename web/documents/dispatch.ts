@@ -1,0 +1,87 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import { type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
+import type { Client } from '../app/client.ts'
+import type { Bridge } from '../device/bridge.ts'
+import { fill, raw } from '../ui/html.ts'
+
+/** A paper on its way to the cashier's printer. No route opens the cash drawer. */
+export interface PrintJob {
+  kind: 'receipt' | 'test' | 'bill' | 'order'
+  /** Of the sale, the ticket or the order. */
+  id: string
+  revision?: number
+  documentKind?: string
+  label: string
+  payload: PrintPayload
+  /** The same paper asked for twice under one id comes out once. */
+  requestId?: string
+  quiet?: boolean
+}
+
+/** The app's queue of printers, which remembers each job until it is out. */
+export interface PrintQueue {
+  available(): boolean
+  submit(job: Omit<PrintJob, 'quiet'> & { destination: 'cashier' }): Promise<unknown>
+}
+
+export interface DispatchDeps {
+  bridge: Pick<Bridge, 'native' | 'bridgeCall'>
+  printBrowser(markup: string): unknown
+  queue?: PrintQueue
+}
+
+export type Route = 'queued' | 'native' | 'browser'
+
+const PRINT_ID = 'print-receipt'
+const PX_PER_MM = 96 / 25.4
+
+/** Paper from a roll is as long as what is on it; a style sheet alone can only name fixed lengths. */
+function fitPage(paper: HTMLElement): void {
+  const rule = paper.ownerDocument.createElement('style')
+  rule.textContent = `@page { size: 80mm ${Math.ceil(paper.offsetHeight / PX_PER_MM) + 1}mm }`
+  paper.append(rule)
+}
+
+/** Shows the browser's print dialog for one paper; the print styles hide the rest of the page. */
+export async function printBrowser(page: Document, markup: string): Promise<void> {
+  page.getElementById(PRINT_ID)?.remove()
+  const paper = page.createElement('div')
+  paper.id = PRINT_ID
+  paper.setAttribute('aria-hidden', 'true')
+  fill(paper, raw(markup))
+  page.body.append(paper)
+  // A logo that is not decoded yet would be missing on the paper.
+  await Promise.allSettled([...paper.querySelectorAll('img')].map((image) => image.decode()))
+  fitPage(paper)
+  page.defaultView?.print()
+}
+
+export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, deps: DispatchDeps) {
+  const { t, toast } = client
+
+  function printNative(payload: PrintPayload): void {
+    const message = JSON.stringify({ ...payload, printer: printerConfig(client.state.settings) })
+    const reply = deps.bridge.bridgeCall('print', message)
+    const { ok, error, warning, pending } = isPlainObject(reply) ? reply : {}
+    if (error || ok === false) throw new Error(String(error || t('printer.failed')))
+    if (warning) toast(String(warning), { error: true })
+    else toast(t(pending ? 'printer.dialogOpen' : 'printer.sent'))
+  }
+
+  /** The queue where the app has one, else the app's own print, else the browser's dialog. */
+  return async function dispatch({ quiet, ...job }: PrintJob): Promise<Route> {
+    if (deps.queue?.available()) {
+      await deps.queue.submit({ ...job, destination: 'cashier' })
+      if (!quiet) toast(t('hw.toast.queued'))
+      return 'queued'
+    }
+    if (deps.bridge.native()) {
+      printNative(job.payload)
+      return 'native'
+    }
+    await deps.printBrowser(job.payload.html)
+    return 'browser'
+  }
+}
+
+export type Dispatch = ReturnType<typeof createDispatch>

@@ -1,0 +1,96 @@
+import { promotionLabel } from '../../shared/catalogue/promotions.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { type Presentation, presentationSettings } from '../../shared/documents/presentation.ts'
+import { menuPartLabel } from '../../shared/documents/sale-body.ts'
+import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
+import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { effectiveSale } from '../../shared/sale/records.ts'
+import type { EffectiveSale, RefundRow } from '../../shared/sale/rows.ts'
+import type { Settings } from '../../shared/schemas/settings.ts'
+import { formatDate, formatMoney, formatNumber, getLanguage, isLanguage, type Language, translator } from '../i18n.ts'
+
+/** Words, amounts and times in the language that the shop prints its receipts in. */
+export interface ReceiptWords {
+  language: Language
+  t: ReturnType<typeof translator>
+  money: (amount: number) => string
+  date: (instant: string | null | undefined) => string
+  percent: (rate: number) => string
+}
+
+export function receiptWords({
+  receiptLanguage,
+  currency,
+}: Pick<Settings, 'receiptLanguage' | 'currency'>): ReceiptWords {
+  const language = isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
+  return {
+    language,
+    t: translator(language),
+    money: (amount) => formatMoney(amount, { currency, lang: language }),
+    date: (instant) => formatDate(instant, undefined, language),
+    percent: (rate) => formatNumber(rate, language),
+  }
+}
+
+/** What a receipt is drawn from: the shop as it looked when the receipt was issued, and the words of that paper. */
+export interface Paper {
+  state: State
+  words: ReceiptWords
+}
+
+/** Runs `render` with the looks that a receipt was issued with; without any, with those of today. */
+export function withPresentation<T>(
+  state: State,
+  presentation: Presentation | null | undefined,
+  render: (paper: Paper) => T,
+): T {
+  const settings = presentationSettings(presentation, state.settings)
+  return render({ state: { ...state, settings }, words: receiptWords(settings) })
+}
+
+/** A receipt as it reads now, with what was put right since. */
+export function receiptRecord(state: State, id: string): EffectiveSale | RefundRow | null {
+  const row = findById(state.sales, id)
+  return row ? effectiveSale(state, row) : null
+}
+
+export const storeName = ({ stores }: State, sale: Pick<ReceiptRecord, 'storeId'>): string =>
+  findById(stores, sale.storeId)?.name || sale.storeId || '—'
+
+/** What was chosen for a line: the picks of its menu, then its options with what they cost. */
+export function optionLines(line: ReceiptLine, money: (amount: number) => string): string[] {
+  const picks = (line.menu?.parts ?? []).map((part) => menuPartLabel(part, line))
+  const options = (line.modifiers ?? []).map(({ name, groupName, price }) => {
+    const group = groupName ? `${groupName}: ` : ''
+    return `+ ${group}${name}${price ? ` · ${money(price)}` : ''}`
+  })
+  return [...picks, ...options]
+}
+
+export interface PromotionNote {
+  name: string
+  label: string
+  amount: number
+}
+
+export function promotionNotes(line: ReceiptLine, money: (amount: number) => string): PromotionNote[] {
+  return (line.promotions ?? []).map((promotion) => ({
+    name: promotion.name,
+    label: promotionLabel(promotion, money),
+    amount: promotion.amount,
+  }))
+}
+
+export interface ChargeLine {
+  kind: 'service' | 'pb1' | 'tax'
+  label: string
+  amount: number
+}
+
+/** Service and taxes under the subtotal; a sum of other taxes that is zero says nothing. */
+export function chargeLines({ state, words }: Paper, sale: ReceiptRecord): ChargeLine[] {
+  return receiptTaxRows(state, sale)
+    .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount)
+    .map((row) => ({ kind: row.kind, label: taxRowLabel(row, words), amount: row.amount }))
+}

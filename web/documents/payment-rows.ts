@@ -1,0 +1,57 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { PaymentRow } from '../../shared/sale/rows.ts'
+import type { Paper } from './paper.ts'
+
+/** One line under the total; `rule` divides what is owed from how it was paid. */
+export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
+
+/** An amount that may go either way, always with its sign. */
+export function signedMoney(amount: number, money: (amount: number) => string): string {
+  if (!amount) return money(0)
+  return (amount > 0 ? '+' : '−') + money(Math.abs(amount))
+}
+
+export const paymentName = ({ paymentMethods }: State, row: PaymentRow): string =>
+  row.name || findById(paymentMethods, row.methodId)?.name || row.methodId
+
+/** What the till collected beyond the total, then each payment with what was handed over. */
+export function receiptPaymentRows(
+  { state, words: { t, money, percent } }: Paper,
+  sale: ReceiptRecord,
+): ReceiptPaymentRow[] {
+  const payments = sale.payments ?? []
+  const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0 } = sale
+  const fees = payments.flatMap((row) =>
+    row.surcharge
+      ? [
+          {
+            label: t('receipt.surcharge', { name: paymentName(state, row), rate: percent(row.surchargeRate ?? 0) }),
+            amount: money(row.surcharge),
+          },
+        ]
+      : [],
+  )
+  const collected = {
+    label: t(surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'),
+    amount: money(total + surcharge + rounding),
+    bold: true,
+  } as const
+  return [
+    ...fees,
+    ...(rounding ? [{ label: t('receipt.rounding'), amount: signedMoney(rounding, money) }] : []),
+    ...(surcharge || rounding ? [collected] : []),
+    'rule',
+    ...payments.flatMap((row) => {
+      const name = paymentName(state, row)
+      const { amount, tendered = 0, reference } = row
+      return [
+        { label: name, amount: money(amount + (row.surcharge ?? 0) + (row.rounding ?? 0)) },
+        ...(tendered > amount ? [{ label: t('receipt.tendered', { name }), amount: money(tendered) }] : []),
+        ...(reference ? [{ label: t('receipt.reference', { reference }) }] : []),
+      ]
+    }),
+  ]
+}

@@ -1,0 +1,99 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import type { Client } from '../app/client.ts'
+import type { TextKey } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { notice, tag } from '../ui/states.ts'
+
+/** A receipt by e-mail: this device only asks for it, the shop server sends it and tells how that went. */
+
+export const receiptStatusNames: Readonly<Record<string, TextKey>> = {
+  queued: 'receipt.status.queued',
+  sending: 'receipt.status.sending',
+  sent: 'receipt.status.sent',
+  handed_off: 'receipt.status.sent',
+  failed: 'receipt.status.failed',
+  bounced: 'receipt.status.bounced',
+}
+
+const SHORTEST = 6
+const LONGEST = 254
+/** The engine's own rule, so that a typing mistake shows before anything is queued. */
+const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/
+
+export const isAddress = (text: string): boolean =>
+  text.length >= SHORTEST && text.length <= LONGEST && ADDRESS.test(text)
+
+interface EmailRequest {
+  id: string
+  to: string
+  status?: string
+  error?: unknown
+}
+
+type EmailClient = Pick<Client, 'state' | 'envelope' | 't' | 'command' | 'showModal' | 'toast' | 'networkDown'>
+
+export function createReceiptEmail(client: EmailClient, showReceipt: (id: string) => void) {
+  const { t } = client
+
+  function statusTag({ id, status = '', error }: EmailRequest, waiting: ReadonlySet<string>): Markup {
+    if (waiting.has(id)) return tag(t('receipt.pendingSync'), 'orange')
+    const key = receiptStatusNames[status || 'queued']
+    const colour = status === 'failed' || error ? 'red' : status === 'queued' || !status ? 'orange' : undefined
+    return tag(key ? t(key) : status, colour)
+  }
+
+  /** Where the receipt was sent, and how far each got. */
+  function receiptEmailStatus(sale: Pick<ReceiptRecord, 'id'>): Markup | '' {
+    const queued = (client.envelope?.outbox ?? []).filter(
+      ({ type, data }) => type === 'receipt.email' && (data as { saleId?: unknown }).saleId === sale.id,
+    )
+    const stored = client.state.receiptRequests.filter((row) => row.saleId === sale.id) as unknown as EmailRequest[]
+    const known = new Set(stored.map((row) => row.id))
+    const fresh = queued
+      .filter(({ id }) => !known.has(id))
+      .map(({ id, data }) => ({ id, to: String((data as { to?: unknown }).to) }))
+    const rows: EmailRequest[] = [...stored, ...fresh]
+    if (!rows.length) return ''
+    const waiting = new Set(queued.map(({ id }) => id))
+    return html`<section class="receipt-sends"><h3>${t('receipt.emails')}</h3>${listGroup(
+      rows.map((row) => listRow({ title: row.to, trailing: statusTag(row, waiting) })),
+    )}<p class="muted">${t('receipt.emailDisclaimer')}</p></section>`
+  }
+
+  function doneText(): string {
+    if (client.envelope?.demo) return t('receipt.emailDemo')
+    return t(client.networkDown() ? 'receipt.emailOffline' : 'receipt.emailQueued')
+  }
+
+  function emailReceipt(saleId: string): void {
+    const { state } = client
+    const sale = findById(state.sales, saleId)
+    if (!sale) throw new Error(t('receipt.notFound'))
+    const address = findById(state.customers, sale.customerId)?.email ?? ''
+    const body = html`${notice(t('receipt.emailNotice'))}${field('to', t('receipt.emailTo'), address, 'email', {
+      required: true,
+      full: true,
+      placeholder: t('receipt.emailPlaceholder'),
+      autocomplete: 'off',
+    })}`
+    const title = t(sale.type === 'REFUND' ? 'receipt.emailRefundTitle' : 'receipt.emailTitle')
+    client.showModal(
+      title,
+      body,
+      async (form) => {
+        const to = String(formValues(form).to ?? '').trim()
+        if (!isAddress(to)) throw new Error(t('receipt.emailInvalid'))
+        await client.command('receipt.email', { saleId, to })
+        showReceipt(saleId)
+        client.toast(doneText())
+      },
+      { kind: 'sheet', submit: t('receipt.emailSubmit'), name: 'receipt-email' },
+    )
+  }
+
+  return { receiptEmailStatus, emailReceipt }
+}

@@ -1,0 +1,125 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { DEFAULT_BUSINESS_NAME, storeRegistration } from '../../shared/documents/presentation.ts'
+import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import { lineAmount } from '../../shared/sale/charges.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { chargeLines, optionLines, type Paper, promotionNotes, type ReceiptWords, storeName } from './paper.ts'
+import { receiptPaymentRows } from './payment-rows.ts'
+import { renderReceiptTemplate, reviewHTML } from './receipt-template.ts'
+import { proofRows } from './side-rows.ts'
+
+/** The receipt as the customer holds it: the same on the screen and on paper. */
+
+export interface MarkupDeps {
+  /** The words of a stored reason, in the language of the receipt. */
+  reasonLabel(id: string | null | undefined, text: string | undefined, t: ReceiptWords['t']): string
+}
+
+const row = (label: Content, amount: Content = '', className = ''): Markup =>
+  html`<div class="${classes('receipt-row', className)}"><span>${label}</span><span>${amount}</span></div>`
+
+const small = (text: Content) => text && html`<small class="receipt-line-note">${text}</small>`
+
+/** The tax numbers, one a line, in the order in which receipts show them. */
+export function registrationRows({ state, words: { t } }: Paper, sale: ReceiptRecord): string[] {
+  const { taxNumber } = state.settings
+  const { npwpd, nitku } = storeRegistration(state, sale)
+  return [
+    ...(taxNumber ? [t('documents.taxNumber', { number: taxNumber })] : []),
+    ...(npwpd ? [t('documents.npwpd', { number: npwpd })] : []),
+    ...(nitku ? [t('documents.nitku', { number: nitku })] : []),
+  ]
+}
+
+const logo = ({ state: { settings } }: Paper): Markup | '' | undefined =>
+  settings.logoDataUrl && html`<img class="receipt-logo" src="${settings.logoDataUrl}" alt="Logo">`
+
+export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
+  /** Says at a glance that this paper gives money back, or that its sale no longer counts. */
+  function stateBlock({ state, words: { t } }: Paper, sale: ReceiptRecord): Markup | false {
+    const band = (title: string, reason = '') =>
+      html`<div class="receipt-state"><b>${title}</b>${reason && html`<br>${reason}`}</div>`
+    if (sale.type === 'REFUND') {
+      if (!sale.void) return band(t('receipt.refundReceipt').toUpperCase())
+      return band(t('receipt.voidTitle'), reasonLabel(sale.reasonId, sale.reason, t))
+    }
+    return refundedSoFar(state, sale.id).some((refund) => refund.void) && band(t('receipt.voided'))
+  }
+
+  function header(paper: Paper, sale: ReceiptRecord): Markup {
+    const { state, words } = paper
+    const { businessName, address, phone } = state.settings
+    const lines = [address || storeName(state, sale), phone, ...registrationRows(paper, sale)].filter(Boolean)
+    return html`<header class="receipt-center">${logo(paper)}<h2>${businessName || DEFAULT_BUSINESS_NAME}</h2>${lines.map(
+      (line) => html`<div>${line}</div>`,
+    )}</header><hr>${row(
+      words.t('receipt.number', { number: receiptNumber(sale) }),
+      words.date(receiptTime(sale)),
+    )}${stateBlock(paper, sale)}`
+  }
+
+  function saleLine({ state, words: { t, money } }: Paper, line: ReceiptLine): Markup {
+    const name = line.name || findById(state.items, line.itemId)?.name || line.itemId
+    const comp = line.discountDetail?.comp && line.discountDetail
+    const notes = [
+      line.variantName,
+      ...optionLines(line, money),
+      line.note,
+      ...promotionNotes(line, money).map((note) => `${note.name} ${note.label} · − ${money(note.amount)}`),
+      comp && compText(t('receipt.comp'), comp, t),
+    ]
+    return row(html`${line.quantity} × ${name}${notes.map(small)}`, money(lineAmount(line)), 'receipt-line')
+  }
+
+  function compText(title: string, comp: { reasonId?: string | null; name?: string }, t: ReceiptWords['t']): string {
+    return [title, reasonLabel(comp.reasonId, comp.name, t)].filter(Boolean).join(' · ')
+  }
+
+  function totals(paper: Paper, sale: ReceiptRecord): Markup {
+    const { t, money } = paper.words
+    const { subtotal = 0, discount, total = 0, ticketDiscountDetail: detail } = sale
+    return html`${row(t('common.subtotal'), money(subtotal))}${
+      discount ? row(t('receipt.discounts'), `− ${money(discount)}`) : ''
+    }${detail?.comp && row(compText(t('receipt.compTicket'), detail, t))}${chargeLines(paper, sale).map((charge) =>
+      row(charge.label, money(charge.amount)),
+    )}${row(t('receipt.totalCaps'), money(total), 'receipt-total')}`
+  }
+
+  function payments(paper: Paper, sale: ReceiptRecord): Markup {
+    const { state, words } = paper
+    const refunded = sale.type === 'SALE' ? sum(refundedSoFar(state, sale.id), (refund) => refund.total) : 0
+    const rows = receiptPaymentRows(paper, sale).map((entry) =>
+      entry === 'rule' ? html`<hr>` : row(entry.label, entry.amount, entry.bold && 'receipt-strong'),
+    )
+    return html`${rows}${proofRows(paper, sale)}${
+      sale.change ? row(words.t('receipt.changeGiven'), words.money(sale.change), 'receipt-strong') : ''
+    }${refunded ? row(words.t('receipt.refunded'), words.money(refunded)) : ''}`
+  }
+
+  function footer(paper: Paper, sale: ReceiptRecord): Markup {
+    const { state, words } = paper
+    const customer = sale.customerId && (sale.customerName || findById(state.customers, sale.customerId)?.name)
+    const thanks = state.settings.receiptFooter || words.t('receipt.footerDefault')
+    return html`<footer class="receipt-center">${[customer, sale.note].map((text) => text && html`<div>${text}</div>`)}<div class="receipt-thanks">${thanks}</div>${reviewHTML(
+      paper,
+    )}<small class="receipt-fine muted">TOBRENA POS</small></footer>`
+  }
+
+  /** `banner` marks a copy. */
+  function receiptMarkup(paper: Paper, sale: ReceiptRecord, banner: Content = ''): Markup {
+    if (paper.state.settings.receiptTemplate) {
+      const picture = logo(paper)
+      return html`<article class="receipt">${banner}${picture && html`<div class="receipt-center">${picture}</div>`}<pre>${renderReceiptTemplate(
+        paper,
+        sale,
+      )}</pre>${proofRows(paper, sale)}${reviewHTML(paper)}</article>`
+    }
+    return html`<article class="receipt">${banner}${header(paper, sale)}<hr>${sale.lines.map((line) =>
+      saleLine(paper, line),
+    )}<hr>${totals(paper, sale)}${payments(paper, sale)}<hr>${footer(paper, sale)}</article>`
+  }
+
+  return receiptMarkup
+}

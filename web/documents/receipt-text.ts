@@ -1,0 +1,57 @@
+import { approvalMark, approverShown, orderTypeBlock, orderTypeLine } from '../../shared/documents/marks.ts'
+import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
+import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
+import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import { RULE } from '../../shared/documents/text.ts'
+import { lineAmount } from '../../shared/sale/charges.ts'
+import { chargeLines, optionLines, type Paper, promotionNotes, storeName } from './paper.ts'
+import { receiptPaymentRows } from './payment-rows.ts'
+import { registrationRows } from './receipt-markup.ts'
+import { markWords } from './side-rows.ts'
+
+/** The original receipt for printers that print text. */
+
+export function receiptPaymentText(paper: Paper, sale: ReceiptRecord): string[] {
+  return receiptPaymentRows(paper, sale).map((entry) => {
+    if (entry === 'rule') return RULE
+    return entry.amount === undefined ? entry.label : `${entry.label}: ${entry.amount}`
+  })
+}
+
+const lineText = (line: ReceiptLine, money: (amount: number) => string): string =>
+  [
+    `${line.quantity} x ${line.name} ${line.variantName ?? ''}`,
+    ...optionLines(line, money).map((option) => `  ${option}`),
+    ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
+    money(lineAmount(line)),
+  ].join('\n')
+
+export function receiptText(paper: Paper, sale: ReceiptRecord): string {
+  const { state, words } = paper
+  const { t, money, date } = words
+  const { businessName, address, receiptFooter } = state.settings
+  const marks = markWords(paper)
+  const orderType = orderTypeLine(orderTypeBlock(state, sale), marks)
+  const approval = approvalMark(approverShown(state, sale) ? sale.approval : null, marks)
+  const rows = [
+    businessName || DEFAULT_BUSINESS_NAME,
+    address || storeName(state, sale),
+    ...registrationRows(paper, sale),
+    t('receipt.number', { number: receiptNumber(sale) }),
+    date(receiptTime(sale)),
+    RULE,
+    sale.lines.map((line) => lineText(line, money)).join('\n'),
+    RULE,
+    `${t('common.subtotal')}: ${money(sale.subtotal ?? 0)}`,
+    ...(sale.discount ? [`${t('receipt.discounts')}: ${money(sale.discount)}`] : []),
+    ...chargeLines(paper, sale).map(({ label, amount }) => `${label}: ${money(amount)}`),
+    `${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`,
+    ...receiptPaymentText(paper, sale),
+    ...(orderType ? [orderType] : []),
+    ...(approval ? [approval] : []),
+    ...(sale.change ? [`${t('receipt.change')}: ${money(sale.change)}`] : []),
+    ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),
+    receiptFooter || t('receipt.footerDefault'),
+  ]
+  return `${rows.join('\n')}\n`
+}

@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest'
+import type { PrintPayload } from '../../shared/documents/paper.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import { formatMoney, t } from '../i18n.ts'
+import { withPresentation } from './paper.ts'
+import { isAddress } from './receipt-email.ts'
+import { renderReceiptTemplate } from './receipt-template.ts'
+import { createReceiptsUI, type ReceiptsClient, type ReceiptsDeps } from './receipts.ts'
+
+const settings: Settings = {
+  ...defaultSettings(),
+  requireShift: false,
+  businessName: 'Warung & Co',
+  receiptLanguage: 'id',
+  reviewUrl: 'https://warung.id',
+}
+const sold = run(
+  shop({ settings }),
+  command('sale.complete', {
+    id: 's1',
+    number: 'A1-7',
+    lines: [{ itemId: 'coffee', quantity: 2 }],
+    payments: [{ methodId: 'cash', amount: 60_000 }],
+  }),
+)
+
+function till(state: State, reply?: unknown) {
+  const log: string[] = []
+  const sent: PrintPayload[] = []
+  const client = {
+    state,
+    envelope: { outbox: [], state },
+    page: { activeStore: 'main' },
+    t,
+    money: (amount: number) => formatMoney(amount),
+    role: () => 'cashier',
+    uid: () => 'fresh',
+    now: () => '2026-03-02T04:00:00.000Z',
+    toast: (text: string) => log.push(text),
+    showModal: (title: string, body: unknown) => log.push(title, String(body)),
+  } as unknown as ReceiptsClient
+  const deps: ReceiptsDeps = {
+    reasonLabel: (_id, text) => text ?? '',
+    bridge: {
+      native: () => reply !== undefined,
+      bridgeCall: (_name, message) => {
+        sent.push(JSON.parse(message as string))
+        return reply
+      },
+    },
+    printBrowser: (markup) => log.push(`dialog ${markup.length > 0}`),
+    offers: (action) => action !== 'whatsapp-receipt',
+    canVoid: () => false,
+    canRepay: () => false,
+    shareText: async (_title, text) => {
+      log.push(text)
+      return 'copied'
+    },
+  }
+  return { ui: createReceiptsUI(client, deps), client, log, sent }
+}
+
+const spaced = (text: string | undefined) => text?.replaceAll('\u00a0', ' ')
+
+test('the original goes to the printer in the language of the receipt', async () => {
+  const { ui, log, sent } = till(sold, { ok: true })
+  await ui.printReceipt('s1')
+  expect(log).toEqual([t('printer.sent')])
+  expect(sent[0]).toMatchObject({ qr: 'https://warung.id', printer: { type: 'system', widthDots: 576, cut: true } })
+  expect(spaced(sent[0]?.text)?.split('\n')).toEqual([
+    'Warung & Co',
+    'Main store',
+    'Struk #A1-7',
+    '02 Mar, 12.00',
+    '-'.repeat(32),
+    '2 x coffee ',
+    'Rp 50.000',
+    '-'.repeat(32),
+    'Subtotal: Rp 50.000',
+    'TOTAL: Rp 50.000',
+    '-'.repeat(32),
+    'Cash: Rp 50.000',
+    'Cash diterima: Rp 60.000',
+    'Kembalian: Rp 10.000',
+    'Terima kasih atas kunjungan Anda.',
+    '',
+  ])
+  expect(sent[0]?.html).toContain('<h2>Warung &amp; Co</h2>')
+})
+
+test('a printer that refuses is reported with its own words, else with ours', async () => {
+  await expect(till(sold, { error: 'No paper' }).ui.printReceipt('s1')).rejects.toThrow('No paper')
+  await expect(till(sold, { ok: false }).ui.printReceipt('s1')).rejects.toThrow(t('printer.failed'))
+  const browser = till(sold)
+  await browser.ui.printReceipt('s1')
+  expect(browser.log).toEqual(['dialog true'])
+  expect(() => browser.ui.showReceipt('gone')).toThrow(t('receipt.notFound'))
+})
+
+test('the end of a sale shows the change and the next sale, a receipt opened later what undoes it', () => {
+  const { ui, log } = till(sold)
+  ui.showReceipt('s1', { change: 10_000 })
+  ui.showReceipt('s1')
+  const [, done = '', , opened = ''] = log
+  expect(spaced(done)).toContain('<div class="change-due amount">Rp 10.000</div>')
+  expect(done).toContain('data-action="new-sale"')
+  expect(done).not.toContain('data-action="refund-sale"')
+  expect(opened).toContain('data-action="refund-sale"')
+  expect(opened).not.toMatch(/new-sale|whatsapp-receipt/)
+})
+
+test('a request that has not left the device waits for the sync, whatever its row says', () => {
+  const request = command('receipt.email', { saleId: 's1', to: 'budi@example.com' })
+  const state = run(sold, request)
+  const { ui, client } = till(state)
+  const status = () => String(ui.receiptEmailStatus({ id: 's1' }))
+  expect(status()).toContain(`<span class="tag orange">${t('receipt.status.queued')}`)
+  client.envelope?.outbox.push(request)
+  expect(status()).toContain(`<span class="tag orange">${t('receipt.pendingSync')}`)
+})
+
+test.each([
+  ['a@b.c', false],
+  ['aa@b.c', true],
+  ['budi@example', false],
+  ['budi wayan@example.com', false],
+  ['a@b.com,c@d.com', false],
+  ['budi@home@example.com', false],
+])('address %s is accepted: %s', (address, accepted) => {
+  expect(isAddress(address)).toBe(accepted)
+})
+
+test('a template is filled in one pass, and names it does not know come back', () => {
+  const receiptTemplate = '{{ businessName }} {{Total}} {{ total }}{{footer}}\n\n'
+  const state = { ...sold, settings: { ...sold.settings, receiptTemplate, receiptFooter: ' $& {{total}}' } }
+  const text = withPresentation(state, null, (paper) => renderReceiptTemplate(paper, state.sales[0] as ReceiptRecord))
+  expect(spaced(text)).toBe('Warung & Co {{Total}} Rp 50.000 $& {{total}}\n')
+})

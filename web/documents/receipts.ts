@@ -1,0 +1,211 @@
+import { ORIGINAL_CSS } from '../../shared/documents/paper.ts'
+import type { Presentation } from '../../shared/documents/presentation.ts'
+import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
+import { lineAmount } from '../../shared/sale/charges.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import type { ReceiptRow } from '../../shared/sale/rows.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { TextKey } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { payIcon, uiIcon } from '../ui/icons.ts'
+import { ghost, primary, textButton } from '../ui/kit.ts'
+import { createDispatch, type DispatchDeps } from './dispatch.ts'
+import { chargeLines, receiptRecord, withPresentation } from './paper.ts'
+import { createReceiptEmail } from './receipt-email.ts'
+import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
+import { renderReceiptTemplate } from './receipt-template.ts'
+import { receiptText } from './receipt-text.ts'
+
+export type ReceiptsClient = Pick<
+  Client,
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 't'
+  | 'money'
+  | 'command'
+  | 'showModal'
+  | 'toast'
+  | 'role'
+  | 'networkDown'
+  | 'uid'
+  | 'now'
+>
+
+/** Originals and copies: the looks each receipt was issued with, and what was printed before. */
+export interface IssuedReceipts {
+  presentationFor(sale: ReceiptRecord): Presentation | null
+  markPrinted(saleId: string): void
+}
+
+export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
+  /** Whether a button's action exists: without it, the button is not drawn. */
+  offers(action: string): boolean
+  canVoid(sale: ReceiptRow): boolean
+  canRepay(sale: ReceiptRow): boolean
+  /** Hands a text to the app, to the device's share sheet or to the clipboard. */
+  shareText(title: string, text: string): Promise<'shared' | 'copied'>
+  issued?: IssuedReceipts
+}
+
+/** How a sale ended, for the sheet that closes it. */
+export interface DoneSale {
+  change: number
+}
+
+const MAY_REFUND = ['owner', 'manager', 'cashier']
+
+export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
+  const { t, money } = client
+  const markup = createReceiptMarkup(deps)
+  const dispatch = createDispatch(client, deps)
+  const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, (id) => showReceipt(id))
+
+  function recordOf(id: string) {
+    const sale = receiptRecord(client.state, id)
+    if (!sale) throw new Error(t('receipt.notFound'))
+    return sale
+  }
+
+  /** The receipt as markup, with the looks it was issued with; `null` draws it with those of today. */
+  function receiptHTML(
+    sale: ReceiptRecord,
+    {
+      banner = '',
+      presentation = deps.issued?.presentationFor(sale),
+    }: { banner?: Markup | ''; presentation?: Presentation | null } = {},
+  ): Markup {
+    return withPresentation(client.state, presentation, (paper) => markup(paper, sale, banner))
+  }
+
+  // ---------- the sheet ----------
+
+  function doneBlock(sale: ReceiptRecord, { change }: DoneSale): Markup {
+    const { total = 0, surcharge = 0, rounding = 0 } = sale
+    const paid = money(total + surcharge + rounding + change)
+    const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
+    return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
+      'checkout.doneMeta',
+      { total: money(total), paid },
+    )}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}</div>`
+  }
+
+  /** The ways to hand the receipt over; printing is the next step unless a new sale is. */
+  function tiles(id: string, done: boolean): Markup {
+    const print = html`${payIcon('print')}<span>${t('common.print')}</span>`
+    const others: ReadonlyArray<[icon: string, label: TextKey, action: string]> = [
+      ['whatsapp', 'whatsapp.button', 'whatsapp-receipt'],
+      ['share', 'receipt.share', 'share-sale'],
+      ['mail', 'receipt.emailShort', 'email-receipt'],
+    ]
+    return html`<div class="action-tiles">${done ? ghost(print, 'print-sale', { id }) : primary(print, 'print-sale', id)}${others.map(
+      ([icon, label, action]) =>
+        deps.offers(action) && ghost(html`${payIcon(icon)}<span>${t(label)}</span>`, action, { id }),
+    )}</div>`
+  }
+
+  /** What undoes or mends the sale; never offered in the rush after one. */
+  function corrections(sale: ReceiptRow): Markup | false {
+    const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
+    const refundable = sale.type === 'SALE' && !voided && MAY_REFUND.includes(client.role())
+    const choices: ReadonlyArray<{ label: TextKey; action: string; allowed: boolean; danger: boolean }> = [
+      { label: 'repay.action', action: 'repay-sale', allowed: deps.canRepay(sale), danger: false },
+      { label: 'voids.saleButton', action: 'void-sale', allowed: deps.canVoid(sale), danger: true },
+      { label: 'receipt.refund', action: 'refund-sale', allowed: refundable, danger: true },
+    ]
+    const offered = choices.filter(({ action, allowed }) => allowed && deps.offers(action))
+    return (
+      offered.length > 0 &&
+      html`<div class="money-actions">${offered.map(({ label, action, danger }) =>
+        textButton(t(label), action, { id: sale.id, danger }),
+      )}</div>`
+    )
+  }
+
+  function titleOf(sale: ReceiptRecord): string {
+    if (sale.type !== 'REFUND') return t('receipt.saleReceipt')
+    return t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt')
+  }
+
+  /** Opens a receipt; `done` at the end of a sale, when the change and the next sale come first. */
+  function showReceipt(id: string, done?: DoneSale): void {
+    const sale = recordOf(id)
+    const body = html`<div class="receipt-sheet" data-receipt="${id}">
+      <div class="receipt-paper">${receiptHTML(sale)}</div>
+      <div class="receipt-side">${done && doneBlock(sale, done)}
+        <div class="receipt-actions">${tiles(id, Boolean(done))}${!done && corrections(sale)}${
+          done && primary(t('receipt.newSale'), 'new-sale')
+        }</div>${receiptEmailStatus(sale)}</div></div>`
+    client.showModal(titleOf(sale), body, null, { footer: false, wide: true, name: 'receipt' })
+  }
+
+  // ---------- on paper ----------
+
+  async function printSale(sale: ReceiptRecord, { test = false } = {}): Promise<void> {
+    if (!test) deps.issued?.markPrinted(sale.id)
+    const { state } = client
+    const { receiptTemplate, reviewUrl } = state.settings
+    const text = withPresentation(state, null, (paper) =>
+      receiptTemplate ? renderReceiptTemplate(paper, sale) : receiptText(paper, sale),
+    )
+    await dispatch({
+      kind: test ? 'test' : 'receipt',
+      id: test ? client.uid() : sale.id,
+      label: test ? t('hw.kind.test') : t('hw.label.receipt', { number: receiptNumber(sale) }),
+      payload: { text, ...(reviewUrl && { qr: reviewUrl }), html: receiptHTML(sale).text, css: ORIGINAL_CSS },
+    })
+  }
+
+  const printReceipt = async (id: string): Promise<void> => printSale(recordOf(id))
+
+  /** A page that shows whether the printer works; it is no sale and is stored nowhere. */
+  async function testPrint(): Promise<void> {
+    const test = withPresentation(
+      client.state,
+      null,
+      ({ words }): ReceiptRecord => ({
+        id: 'test',
+        createdAt: client.now(),
+        storeId: client.page.activeStore,
+        lines: [{ quantity: 1, name: words.t('printer.testLine'), total: 0 }],
+        subtotal: 0,
+        discount: 0,
+        tax: 0,
+        total: 0,
+        payments: [],
+        note: words.t('printer.testNote'),
+      }),
+    )
+    await printSale(test, { test: true })
+  }
+
+  // ---------- as a message ----------
+
+  async function shareSale(id: string): Promise<void> {
+    const sale: ReceiptRecord = recordOf(id)
+    const text = withPresentation(client.state, null, (paper) => {
+      const { state, words } = paper
+      const rows = [
+        state.settings.businessName,
+        words.t('receipt.number', { number: sale.number || sale.id }),
+        ...sale.lines.map((line) => `${line.quantity} × ${line.name} : ${words.money(lineAmount(line))}`),
+        ...chargeLines(paper, sale)
+          .filter(({ kind, amount }) => kind !== 'tax' || amount)
+          .map(({ label, amount }) => `${label} : ${words.money(amount)}`),
+        words.t('receipt.totalLine', { total: words.money(sale.total ?? 0) }),
+        state.settings.receiptFooter,
+      ]
+      return rows.join('\n')
+    })
+    if ((await deps.shareText(t('receipt.shareTitle'), text)) === 'copied') client.toast(t('receipt.copied'))
+  }
+
+  const idOf = (element: HTMLElement) => element.dataset.id ?? ''
+  const actions: ActionTable = {
+    'print-sale': (element) => printReceipt(idOf(element)),
+    'share-sale': (element) => shareSale(idOf(element)),
+    'email-receipt': (element) => emailReceipt(idOf(element)),
+  }
+
+  return { showReceipt, receiptHTML, printSale, printReceipt, testPrint, emailReceipt, receiptEmailStatus, actions }
+}

@@ -1,0 +1,28 @@
+import type { Ticket } from '../../shared/tickets/rows.ts'
+
+/** A shop's tables, rooms and seats are names; a ticket takes the place whose name it bears. */
+
+export const ticketKey = (name: string | null | undefined): string => (name ?? '').trim().toLowerCase()
+
+/** The tickets by the place they take; those without a name only where they are asked for. */
+export function ticketsByKey(tickets: readonly Ticket[], unnamed = false): Map<string, Ticket[]> {
+  const places = new Map<string, Ticket[]>()
+  for (const ticket of tickets) {
+    const key = ticketKey(ticket.name)
+    if (!key && !unnamed) continue
+    const taken = places.get(key)
+    if (taken) taken.push(ticket)
+    else places.set(key, [ticket])
+  }
+  return places
+}
+
+/** The shop's own places first and in its order, then the other names; tickets of one name stay together. */
+export function inPlaceOrder(tickets: readonly Ticket[], names: readonly string[]): Ticket[] {
+  const ranks = new Map(names.map((name, at) => [ticketKey(name), at]))
+  const rank = (key: string) => ranks.get(key) ?? names.length
+  return tickets.toSorted((one, other) => {
+    const [first, second] = [ticketKey(one.name), ticketKey(other.name)]
+    return rank(first) - rank(second) || first.localeCompare(second)
+  })
+}

@@ -1,0 +1,59 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { ReceiptRow, RefundLine, RefundRow } from '../../shared/sale/rows.ts'
+import { DAY_MS } from '../app/page-memory.ts'
+
+/** What lists of receipts read off their rows, quickly enough for years of them. */
+
+export const signedTotal = (sale: Pick<ReceiptRow, 'type' | 'total'>): number =>
+  sale.type === 'REFUND' ? -sale.total : sale.total
+
+export const saleTime = (sale: ReceiptRow & { createdAt?: string }): string => sale.createdAt || sale.at
+
+export interface RefundInfo {
+  total: number
+  lines: RefundLine[]
+}
+
+export interface Refunds extends RefundInfo {
+  /** The whole sale was taken back, not a part of it returned. */
+  voided: boolean
+}
+
+/** What was given back, by the sale it belongs to: one walk through the receipts instead of one for each. */
+export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string, Refunds> {
+  const rows = new Map<string, RefundRow[]>()
+  for (const sale of sales) {
+    if (sale.type !== 'REFUND' || !sale.originalSaleId) continue
+    const known = rows.get(sale.originalSaleId)
+    if (known) known.push(sale)
+    else rows.set(sale.originalSaleId, [sale])
+  }
+  const summary = (refunds: RefundRow[]): Refunds => ({
+    total: sum(refunds, (refund) => refund.total),
+    lines: refunds.flatMap((refund) => refund.lines),
+    voided: refunds.some((refund) => refund.void === true),
+  })
+  return new Map([...rows].map(([id, refunds]) => [id, summary(refunds)]))
+}
+
+const PAYMENT_KINDS = ['cash', 'card', 'qris', 'transfer', 'ewallet', 'account'] as const
+export type PaymentKind = (typeof PAYMENT_KINDS)[number] | 'refund' | 'other'
+
+/** The picture of how it was paid. */
+export function paymentKind(state: State, sale: ReceiptRow): PaymentKind {
+  if (sale.type === 'REFUND') return 'refund'
+  const [only, second] = sale.payments ?? []
+  const type = only && !second ? findById(state.paymentMethods, only.methodId)?.type : undefined
+  return PAYMENT_KINDS.find((kind) => kind === type) ?? 'other'
+}
+
+/** The business's zone knows no summer time, so that a day is plain arithmetic: the calendar would take seconds here. */
+const ZONE_OFFSET = 8 * 3_600_000
+
+/** Number of an instant's calendar day where the business is. */
+export const dayNumber = (instant: string): number => Math.floor((Date.parse(instant) + ZONE_OFFSET) / DAY_MS)
+
+/** Noon of such a day, which shows as that day in every zone nearby. */
+export const noonOf = (day: number): string => new Date((day + 0.5) * DAY_MS - ZONE_OFFSET).toISOString()

@@ -1,0 +1,63 @@
+import { saleVisible } from '../../shared/access/visibility.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { ReceiptRow } from '../../shared/sale/rows.ts'
+
+/** Which receipts the list keeps. It runs over years of them at every letter typed. */
+
+export interface SaleQuery {
+  storeId: string
+  role: string
+  actorId: string
+  text: string
+}
+
+export interface ProofText {
+  label?: string | null | undefined
+  tags?: readonly string[] | undefined
+}
+
+export type ProofReader = (state: State, sale: ReceiptRow) => readonly ProofText[]
+
+const ownProofs: ProofReader = (_, sale) => (sale.payments ?? []).map((payment) => payment.proof ?? {})
+
+/** Visibility depends on who sold and in which shift, and those are few. */
+function visibleTo(state: State, { role, actorId }: SaleQuery): (sale: ReceiptRow) => boolean {
+  const answers = new Map<string, boolean>()
+  return (sale: ReceiptRow & { createdBy?: string }) => {
+    const key = `${sale.staffId}\n${sale.actor}\n${sale.createdBy}\n${sale.shiftId}`
+    const known = answers.get(key)
+    if (known !== undefined) return known
+    const visible = saleVisible(state, { role, actorId }, sale)
+    answers.set(key, visible)
+    return visible
+  }
+}
+
+function textOf(state: State, proofs: ProofReader): (sale: ReceiptRow) => string {
+  const customers = new Map(state.customers.map(({ id, name }) => [id, name]))
+  const hasRows = Boolean(state.paymentProofs?.length)
+  const proofText = (sale: ReceiptRow) => {
+    if (!hasRows && !sale.payments?.some((payment) => payment.proof)) return ''
+    return proofs(state, sale)
+      .map(({ label, tags = [] }) => [label ?? '', ...tags].join(' '))
+      .join(' ')
+  }
+  return (sale: ReceiptRow & { number?: string; receiptNumber?: string }) => {
+    const customer = sale.customerId ? (customers.get(sale.customerId) ?? sale.customerId) : '—'
+    const number = `${sale.number ?? ''} ${sale.receiptNumber ?? ''}`
+    return `${number} ${sale.id} ${customer} ${proofText(sale)}`.toLowerCase()
+  }
+}
+
+/** The receipts of one shop that the member may see and that hold the text, newest first. */
+export function findSales(state: State, query: SaleQuery, proofs: ProofReader = ownProofs): ReceiptRow[] {
+  const visible = visibleTo(state, query)
+  const wanted = query.text.trim().toLowerCase()
+  const text = wanted ? textOf(state, proofs) : undefined
+  return state.sales
+    .filter(
+      (sale) =>
+        (!sale.storeId || sale.storeId === query.storeId) && visible(sale) && (!text || text(sale).includes(wanted)),
+    )
+    .reverse()
+}

@@ -1,0 +1,124 @@
+import { findById } from '../../shared/core/validate.ts'
+import { receiptNumber } from '../../shared/documents/source.ts'
+import type { ReceiptRow } from '../../shared/sale/rows.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { empty, tag } from '../ui/states.ts'
+import { table } from '../ui/tables.ts'
+import {
+  dayNumber,
+  noonOf,
+  type PaymentKind,
+  paymentKind,
+  type RefundInfo,
+  type Refunds,
+  refundsBySale,
+  saleTime,
+  signedTotal,
+} from './sale-rows.ts'
+
+export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now'>
+
+const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
+const NONE: Refunds = { total: 0, lines: [], voided: false }
+
+function dayTitle(day: number, today: number): string {
+  const noon = noonOf(day)
+  const year = noon.slice(0, 4) === noonOf(today).slice(0, 4) ? {} : ({ year: 'numeric' } as const)
+  const text = formatDate(noon, { weekday: 'long', day: 'numeric', month: 'long', ...year })
+  return text.charAt(0).toLocaleUpperCase() + text.slice(1)
+}
+
+export function createSaleTable(client: SaleTableClient) {
+  let known: { sales: readonly ReceiptRow[]; count: number; refunds: ReadonlyMap<string, Refunds> } | undefined
+
+  let summed: { all: readonly ReceiptRow[]; totals: ReadonlyMap<number, number> } | undefined
+
+  /** Read once for each state of the receipts, however often a screen asks. */
+  function refunds(): ReadonlyMap<string, Refunds> {
+    const { sales } = client.state
+    if (known?.sales !== sales || known.count !== sales.length) {
+      known = { sales, count: sales.length, refunds: refundsBySale(sales) }
+    }
+    return known.refunds
+  }
+
+  const refundInfo = ({ id }: Pick<ReceiptRow, 'id'>): RefundInfo => {
+    const { total, lines } = refunds().get(id) ?? NONE
+    return { total, lines }
+  }
+
+  function flag(sale: ReceiptRow): Markup | false {
+    if (sale.type === 'REFUND') return tag(t(sale.void === true ? 'sales.void' : 'sales.refund'), 'red')
+    const { total, voided } = refunds().get(sale.id) ?? NONE
+    if (voided) return tag(t('sales.voided'), 'red')
+    return total > 0 && tag(t('sales.refunded'), 'orange')
+  }
+
+  function row(sale: ReceiptRow, grouped: boolean): Markup {
+    const { state } = client
+    const customer = findById(state.customers, sale.customerId)?.name ?? sale.customerId
+    const methods = (sale.payments ?? []).map(
+      ({ methodId }) => findById(state.paymentMethods, methodId)?.name || methodId || '—',
+    )
+    const kind: PaymentKind = paymentKind(state, sale)
+    const reversed = sale.type === 'REFUND' || refunds().get(sale.id)?.voided === true
+    return html`<tr class="${reversed && 'refund-row'}"><td><span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptNumber(sale)}</span>${flag(sale)}</span></td>
+      <td>${formatDate(saleTime(sale), grouped ? TIME : undefined)}</td>
+      <td>${customer || html`<span class="walk-in">${t('common.walkIn')}</span>`}</td>
+      <td>${methods.join(' + ')}</td>
+      <td><b>${client.money(signedTotal(sale))}</b></td>
+      <td><button type="button" class="text-button small" data-action="receipt" data-id="${sale.id}">${t('sales.receipt')}</button></td></tr>`
+  }
+
+  function rows(sales: readonly ReceiptRow[], grouped: boolean): Markup {
+    const headers = [
+      t('sales.receipt'),
+      t('common.date'),
+      t('common.customer'),
+      t('sales.payment'),
+      t('common.total'),
+      '',
+    ]
+    return table(
+      headers,
+      sales.map((sale) => row(sale, grouped)),
+    )
+  }
+
+  /** Of the whole list, so that a day cut short by the page still shows all it took. */
+  function dayTotals(all: readonly ReceiptRow[]): ReadonlyMap<number, number> {
+    if (summed?.all === all) return summed.totals
+    const totals = new Map<number, number>()
+    for (const sale of all) {
+      const day = dayNumber(saleTime(sale))
+      totals.set(day, (totals.get(day) ?? 0) + signedTotal(sale))
+    }
+    summed = { all, totals }
+    return totals
+  }
+
+  /** The shown rows in one table; or, given the whole list they are the head of, one table a day with its total. */
+  function saleTable(shown: readonly ReceiptRow[], all?: readonly ReceiptRow[]): Markup {
+    if (!all) return rows(shown, false)
+    if (!shown.length) return empty(t('list.noResults'), t('list.noResultsHint'), { icon: 'sales' })
+    const groups: Array<{ day: number; sales: ReceiptRow[] }> = []
+    for (const sale of shown) {
+      const day = dayNumber(saleTime(sale))
+      const last = groups.at(-1)
+      if (last?.day === day) last.sales.push(sale)
+      else groups.push({ day, sales: [sale] })
+    }
+    const totals = dayTotals(all)
+    const today = dayNumber(client.now())
+    const sections = groups.map(
+      ({ day, sales }) =>
+        html`<section class="sale-day"><h3 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h3>${rows(sales, true)}</section>`,
+    )
+    return html`<div class="sale-days">${sections}</div>`
+  }
+
+  return { saleTable, refundInfo }
+}

@@ -1,0 +1,123 @@
+import { describe, expect, test } from 'vitest'
+import type { State } from '../../shared/engine/model.ts'
+import type { ReceiptRow } from '../../shared/sale/rows.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import { setLanguage } from '../i18n.ts'
+import { plainText } from '../ui/html.ts'
+import { inPlaceOrder } from './places.ts'
+import { createSalesUI, type SalesClient } from './sales.ts'
+
+setLanguage('en')
+
+const money = (amount: number) => `Rp ${amount}`
+
+const sale = (id: string, at: string, total: number, more: object = {}) =>
+  ({
+    id,
+    type: 'SALE',
+    number: `A1-${id}`,
+    storeId: 'main',
+    customerId: null,
+    staffId: 'ana',
+    actor: 'ana',
+    shiftId: null,
+    at,
+    total,
+    lines: [],
+    payments: [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: total }],
+    ...more,
+  }) as unknown as ReceiptRow
+
+function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] } = {}) {
+  const state = shop(more)
+  const page = createPageMemory('2026-03-02')
+  const client: SalesClient = {
+    state,
+    page,
+    actor: () => actor,
+    role: () => (actor === 'owner' ? 'owner' : 'waiter'),
+    roleId: () => (actor === 'owner' ? 'owner' : 'waiter'),
+    can: () => actor === 'owner',
+    money,
+    now: () => '2026-03-02T04:00:00.000Z',
+    render() {},
+    toast() {},
+  }
+  return { page, ui: createSalesUI(client, { offers: (name) => offers.includes(name), showReceipt() {} }) }
+}
+
+const text = (markup: { text: string }) => plainText(markup as never).replace(/\s+/g, ' ')
+
+describe('the sales list', () => {
+  const sales = [
+    sale('1', '2025-12-31T15:59:00.000Z', 10_000),
+    sale('2', '2026-03-01T15:30:00.000Z', 20_000, { payments: [{ methodId: 'gone' }] }),
+    // Past midnight where the business is.
+    sale('3', '2026-03-01T16:30:00.000Z', 40_000, {
+      customerId: 'wayan',
+      payments: [{ methodId: 'cash', proof: { label: 'Transfer BCA', tags: ['kolega'] } }],
+    }),
+    sale('4', '2026-03-02T02:00:00.000Z', 15_000, { type: 'REFUND', originalSaleId: '3' }),
+  ]
+  const customers = [{ id: 'wayan', name: 'Ibu Wayan' }]
+
+  test('each day has its own total, less what was given back, even when the page cuts it short', () => {
+    const { ui, page } = pages({ sales, customers })
+    page.listLimit = 1
+    expect(text(ui.renderSales())).toContain(`Monday, 2 March${money(25_000)}`)
+    page.listLimit = 120
+    const all = text(ui.renderSales())
+    expect(all).toContain(`Sunday, 1 March${money(20_000)}`)
+    expect(all).toContain(`Wednesday, 31 December 2025${money(10_000)}`)
+    expect(all).toContain('#A1-3Refunded')
+    expect(all).toContain('gone')
+  })
+
+  test.each([
+    ['wayan', ['3']],
+    ['a1-2', ['2']],
+    ['KOLEGA', ['3']],
+    ['nothing', []],
+  ])('a search for %s', (search, found) => {
+    const { ui, page } = pages({ sales, customers })
+    page.search = search
+    const ids = [...ui.renderSales().text.matchAll(/data-action="receipt" data-id="(\w+)"/g)].map(([, id]) => id)
+    expect(ids).toEqual(found)
+  })
+})
+
+describe('open tickets', () => {
+  const ticket = (id: string, name: string, more: Partial<Ticket> = {}): Ticket => ({
+    id,
+    name,
+    lines: [{ itemId: 'tea', quantity: 1 }],
+    ...more,
+  })
+  const stores = [{ id: 'main', name: 'Main', active: true, ticketNames: ['Table 2', 'Table 1'] }] as State['stores']
+  const tickets = [ticket('a', 'Zoe'), ticket('b', ''), ticket('c', 'Table 1'), ticket('d', ' table 1 ')]
+
+  test('places come in the order of the shop, other names after them', () => {
+    expect(inPlaceOrder(tickets, ['Table 2', 'Table 1']).map(({ id }) => id)).toEqual(['c', 'd', 'b', 'a'])
+  })
+
+  test('two tickets of one place make its tile a plain one; a waiter sees it taken without seeing them', () => {
+    const { ui } = pages({ tickets, stores }, { actor: 'wira', offers: ['load-ticket', 'save-ticket'] })
+    const page = ui.renderTickets().text
+    expect(page).toContain('1 free of 2')
+    expect(page).toContain('<span class="place occupied"><b>Table 1</b><small>2 tickets')
+    expect(page).toContain('data-action="start-place" data-id="Table 2"')
+    expect(page).toContain('No saved tickets')
+  })
+
+  test('what cannot be done yet has no button', () => {
+    const later = ['load-ticket', 'split-ticket', 'merge-tickets', 'delete-ticket', 'kitchen-send']
+    const drawn = (offers: string[]) => {
+      const page = pages({ tickets, stores }, { offers }).ui.renderTickets().text
+      return later.filter((action) => page.includes(`"${action}"`))
+    }
+    expect(drawn([])).toEqual([])
+    expect(drawn(later)).toEqual(later)
+  })
+})

@@ -1,0 +1,91 @@
+import type { State } from '../../shared/engine/model.ts'
+import type { ReceiptRow } from '../../shared/sale/rows.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import { searchBox, showMore } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { findSales, type ProofReader, type SaleQuery } from './sale-search.ts'
+import { createSaleTable } from './sale-table.ts'
+import { createTicketsPage, type TicketsClient, type TicketsDeps } from './tickets.ts'
+
+/** The receipts of the shop, to search and to open; and its open tickets. */
+
+export type SalesClient = TicketsClient & Pick<Client, 'now' | 'toast'>
+
+/** Receipts older than what this device keeps, read from the server. */
+export interface SalesHistory {
+  partial(): boolean
+  canFetch(): boolean
+  loadOlder(query: { storeId: string; q: string }): Promise<{ count: number }>
+  ensureSale(saleId: string): Promise<unknown>
+}
+
+export interface SalesDeps extends TicketsDeps {
+  showReceipt(saleId: string): unknown
+  history?: SalesHistory
+  paymentProofsOf?: ProofReader
+}
+
+const KEPT_DAYS = 7
+
+export function createSalesUI(client: SalesClient, deps: SalesDeps) {
+  const { saleTable, refundInfo } = createSaleTable(client)
+  const { renderTickets, groupTickets, placesPanel, startPlace } = createTicketsPage(client, deps)
+  let last: { state: State; count: number; key: string; found: ReceiptRow[] } | undefined
+
+  /** "Show more" and a return to the page find the list as it was. */
+  function kept(): ReceiptRow[] {
+    const { state, page } = client
+    const query: SaleQuery = {
+      storeId: page.activeStore,
+      role: client.roleId(),
+      actorId: client.actor(),
+      text: page.search,
+    }
+    const key = JSON.stringify(query)
+    if (last?.state !== state || last.count !== state.sales.length || last.key !== key) {
+      last = { state, count: state.sales.length, key, found: findSales(state, query, deps.paymentProofsOf) }
+    }
+    return last.found
+  }
+
+  function older(): Markup | false {
+    const { history } = deps
+    if (!history?.partial()) return false
+    const days = Number(client.state.history?.days) || KEPT_DAYS
+    const load = ghost(t('history.loadOlder'), 'load-older-sales', { icon: 'download', disabled: !history.canFetch() })
+    return html`<div class="older-sales">${load}<span class="muted">${t('history.windowNote', { days })}</span></div>`
+  }
+
+  function renderSales(): Markup {
+    const { search, listLimit } = client.page
+    const all = kept()
+    const shown = all.slice(0, listLimit)
+    const mayExport = client.can('sales.viewAll') && deps.offers('export-sales')
+    const tools = mayExport && ghost(t('dashboard.export'), 'export-sales', { icon: 'download' })
+    return html`<main class="main">${pageHeading(t('sales.title'), '', tools)}
+      <div class="toolbar">${searchBox(search, t('sales.search'))}</div>
+      <section class="panel sales">${saleTable(shown, all)}${showMore(all.length, shown.length)}${older()}</section></main>`
+  }
+
+  async function loadOlder(): Promise<void> {
+    const { page } = client
+    const answer = await deps.history?.loadOlder({ storeId: page.activeStore, q: page.search })
+    page.listLimit = client.state.sales.length
+    if (!answer?.count) client.toast(t('history.noOlder'))
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    receipt: async ({ dataset }) => {
+      await deps.history?.ensureSale(dataset.id ?? '')
+      await deps.showReceipt(dataset.id ?? '')
+    },
+    'load-older-sales': loadOlder,
+    'start-place': startPlace,
+  }
+
+  return { renderSales, saleTable, refundInfo, renderTickets, groupTickets, placesPanel, actions }
+}

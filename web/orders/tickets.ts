@@ -1,0 +1,146 @@
+import { ticketVisible } from '../../shared/access/visibility.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, iconButton, primary } from '../ui/kit.ts'
+import { empty, tag } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { inPlaceOrder, ticketKey, ticketsByKey } from './places.ts'
+import { ticketTotal } from './ticket-total.ts'
+
+/** The orders that wait for their guests, and the shop's tables with them. */
+
+export type TicketsClient = Pick<
+  Client,
+  'state' | 'page' | 'render' | 'toast' | 'money' | 'actor' | 'role' | 'roleId' | 'can' | 'now'
+>
+
+export interface TicketsDeps {
+  /** Whether an action can run: a control is drawn only when what it does is there. */
+  offers(action: string): boolean
+  /** The bill of one ticket: its button, the release of a billed ticket, and its state. */
+  billActions?(ticket: Ticket): Content
+}
+
+const ID_TAIL = 6
+
+export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
+  const store = () => findById(client.state.stores, client.page.activeStore)
+  const ticketNames = (): readonly string[] => store()?.ticketNames ?? []
+  const storeTickets = () =>
+    client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
+  const priced = (ticket: Ticket) => ticketTotal(client.state, ticket, client.page.activeStore, client.now())
+  const staffName = (id: string) => findById(client.state.staff, id)?.name || id
+
+  const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, ticketNames())
+
+  // ---------- places ----------
+
+  function place(name: string, tickets: readonly Ticket[]): Markup {
+    const [only, second] = tickets
+    const inside = (state: Content) => html`<b>${name}</b><small>${state}</small>`
+    if (!only) {
+      if (!deps.offers('save-ticket')) return html`<span class="place">${inside(t('tickets.free'))}</span>`
+      return html`<button type="button" class="place" data-action="start-place" data-id="${name}">${inside(t('tickets.free'))}</button>`
+    }
+    const total = html`<span class="amount">${client.money(sum(tickets, priced))}</span>`
+    const state = second ? t('tickets.groupCount', { count: tickets.length }) : t('tickets.occupied')
+    const text = inside(html`${state} · ${total}`)
+    if (second || !deps.offers('load-ticket')) return html`<span class="place occupied">${text}</span>`
+    return html`<button type="button" class="place occupied" data-action="load-ticket" data-id="${only.id}">${text}</button>`
+  }
+
+  /** A table taken by a colleague shows as taken, whoever may open its ticket. */
+  function placesPanel(): Markup | '' {
+    const names = ticketNames()
+    if (!names.length) return ''
+    const taken = ticketsByKey(storeTickets())
+    const free = names.filter((name) => !taken.has(ticketKey(name))).length
+    const tiles = names.map((name) => place(name, taken.get(ticketKey(name)) ?? []))
+    return html`<section class="panel"><header class="shift-head"><h2>${t('tickets.places')}</h2><span class="muted">${t('tickets.placesFree', { free, total: names.length })}</span></header><div class="places">${tiles}</div></section>`
+  }
+
+  function startPlace({ dataset }: HTMLElement): void {
+    const { page } = client
+    if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
+    const name = dataset.id ?? ''
+    Object.assign(page, { pendingTicketName: name, view: 'pos' })
+    client.render()
+    client.toast(t('tickets.placeStarted', { name }))
+  }
+
+  // ---------- cards ----------
+
+  function facts(ticket: Ticket): Markup {
+    const { state } = client
+    const customer = findById(state.customers, ticket.customerId)?.name || ticket.customerId || t('common.walkIn')
+    const claim = ticketClaim(ticket, client.now())
+    const taken =
+      claim && claim.by !== client.actor() && tag(t('tickets.claimedBy', { name: staffName(claim.by) }), 'orange')
+    const opener = ticket.createdBy && ` · ${t('tickets.openedBy', { name: staffName(ticket.createdBy) })}`
+    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${taken && html` · ${taken}`}</p>`
+  }
+
+  function buttons(ticket: Ticket): Markup {
+    const { id } = ticket
+    const slip =
+      deps.offers('kitchen-print-ticket') && client.state.kitchenOrders.some((order) => order.ticketId === id)
+    const small = (label: string, action: string) => ghost(label, action, { id })
+    return html`<div class="ticket-actions">
+      ${deps.offers('load-ticket') && primary(t('tickets.resume'), 'load-ticket', id)}
+      ${deps.offers('split-ticket') && client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
+      ${deps.offers('kitchen-send') && small(t('tickets.sendKitchen'), 'kitchen-send')}
+      ${deps.billActions?.(ticket)}
+      ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
+  }
+
+  function card(ticket: Ticket): Markup {
+    const deletes =
+      deps.offers('delete-ticket') &&
+      client.can('ticket.delete') &&
+      (!ticket.lines.length || client.can('ticket.cancel'))
+    const time = formatDate(ticket.updatedAt || ticket.createdAt || (ticket as { at?: string }).at)
+    return html`<article class="panel ticket-card">
+      <header><h3>${ticket.name || ticket.id.slice(-ID_TAIL)}</h3>${tag(t('common.open.status'), 'green')}${
+        deletes && iconButton('close', t('tickets.delete'), 'delete-ticket', { id: ticket.id })
+      }</header>
+      ${facts(ticket)}
+      <b class="ticket-total amount">${client.money(priced(ticket))}</b>
+      <p class="muted">${ticket.note || time}</p>
+      ${buttons(ticket)}</article>`
+  }
+
+  function cards(tickets: readonly Ticket[]): Markup {
+    const groups = ticketsByKey(tickets, true)
+    const drawn = [...groups.values()].map((group) => {
+      const name = group[0]?.name || t('pos.savedTicket')
+      const count = t('tickets.groupCount', { count: group.length })
+      return html`${group.length > 1 && html`<h2 class="ticket-group">${name} · ${count}</h2>`}${group.map(card)}`
+    })
+    return html`<div class="ticket-cards">${drawn}</div>`
+  }
+
+  function renderTickets(): Markup {
+    const viewer = { role: client.roleId(), actorId: client.actor() }
+    const tickets = groupTickets(storeTickets().filter((ticket) => ticketVisible(client.state, viewer, ticket)))
+    const tools = html`${
+      client.role() === 'owner' &&
+      deps.offers('edit-entity') &&
+      ghost(t('tickets.configure'), 'edit-entity', {
+        id: client.page.activeStore,
+        icon: 'settings',
+        attrs: { 'data-entity': 'stores' },
+      })
+    }${deps.offers('merge-tickets') && ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 })}${primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' })}`
+    const list = tickets.length
+      ? cards(tickets)
+      : html`<section class="panel">${empty(t('tickets.empty'), t('tickets.emptyHint'), { icon: 'tickets' })}</section>`
+    return html`<main class="main">${pageHeading('', '', tools)}${placesPanel()}${list}</main>`
+  }
+
+  return { renderTickets, groupTickets, placesPanel, startPlace }
+}

@@ -1,0 +1,54 @@
+import type { PageMemory } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { fill, html } from '../ui/html.ts'
+import type { Sheets } from './sheets.ts'
+
+export interface BackDeps {
+  page: Document
+  memory: PageMemory
+  sheets: Sheets
+  /** Nobody is signed in, or the till waits for a PIN. */
+  closed(): boolean
+  fallbackView(): string
+  /** Runs an action as a tap on its button would. */
+  act(action: string, id?: string): void
+}
+
+/** The Android back button: it closes what lies on top, and answers false where the app may leave. */
+export function createBackButton({ page, memory, sheets, closed, fallbackView, act }: BackDeps) {
+  /** Money may be on the counter already, so a payment is left only with a second press. */
+  function confirmLeavingPayment(): boolean {
+    const body = page.querySelector('#modal-root .modal-body')
+    if (!body?.querySelector('#payment-rows') || body.querySelector('.back-confirm')) return false
+    const notice = page.createElement('div')
+    notice.className = 'notice back-confirm'
+    notice.setAttribute('role', 'alert')
+    fill(
+      notice,
+      html`<p>${t('back.paymentConfirm')}</p><button type="button" class="ghost" data-action="back-stay">${t('back.paymentStay')}</button> <button type="button" class="text-button danger" data-action="close-modal">${t('back.paymentLeave')}</button>`,
+    )
+    body.prepend(notice)
+    body.scrollTop = 0
+    notice.querySelector('button')?.focus()
+    return true
+  }
+
+  function closeTop(): void {
+    if (page.getElementById('qris-screen')) act('qris-back')
+    else if (page.getElementById('split-sheet')) act('split-back')
+    else if (page.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
+      act('close-shift-edit')
+    } else if (!confirmLeavingPayment()) act('close-modal')
+  }
+
+  return function handleBack(): boolean {
+    if (memory.busy) return true
+    if (sheets.modalOpen()) closeTop()
+    else if (closed()) return false
+    else if (memory.basketExpanded) act('collapse-basket')
+    else if (memory.navOpen) act('toggle-nav')
+    else if (memory.view !== fallbackView()) act('navigate', fallbackView())
+    else return false
+    return true
+  }
+}

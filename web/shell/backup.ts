@@ -1,0 +1,85 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { markExported } from '../device/quarantine.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { notice } from '../ui/states.ts'
+import { download, pickFile } from './files.ts'
+
+/** The whole workspace as one file: refused work leaves the device only inside one. */
+
+export const MAX_BACKUP_BYTES = 30 * 1024 * 1024
+
+const isList = (value: unknown): value is unknown[] => Array.isArray(value)
+
+function isQueued(entry: unknown): boolean {
+  return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
+}
+
+/** A backup that a workspace can be restored from, or the text that says why it is none. */
+export function readBackup(text: string): Envelope {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch {
+    throw new Error(t('backup.invalidJson'))
+  }
+  const { state, outbox } = isPlainObject(value) ? value : {}
+  const whole =
+    isPlainObject(state) && [state.items, state.sales, state.stores].every(isList) && isPlainObject(state.settings)
+  if (!whole || !isList(outbox) || !outbox.every(isQueued)) throw new Error(t('backup.invalid'))
+  return value as unknown as Envelope
+}
+
+export interface BackupDeps {
+  page: Document
+  resetBasket(): void
+}
+
+type BackupClient = Pick<
+  Client,
+  'envelope' | 'persist' | 'toast' | 'showError' | 'showModal' | 'closeModal' | 'render' | 'now'
+>
+
+export function createBackup(client: BackupClient, { page, resetBasket }: BackupDeps) {
+  async function exportBackup(): Promise<void> {
+    const { envelope } = client
+    if (!envelope) return
+    const exportedAt = client.now()
+    const content = JSON.stringify({ ...envelope, exportedAt }, null, 2)
+    download(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
+    client.toast(t('backup.exported'))
+    // A refusal that arrives while the file is written is in no backup.
+    const held = (envelope.rejected ?? []).filter((row) => !row.exported).map((row) => row.id)
+    if (held.length) await client.persist((latest) => markExported(latest, held))
+  }
+
+  async function importBackup(): Promise<void> {
+    const file = await pickFile(page, 'application/json,.json')
+    if (!file) return
+    if (file.size > MAX_BACKUP_BYTES) throw new Error(t('backup.tooLarge'))
+    const backup = readBackup(await file.text())
+    const { envelope } = client
+    if (!envelope?.demo) throw new Error(t(backup.demo ? 'backup.demoIntoReal' : 'backup.serverOnly'))
+    const count = (key: 'common.items' | 'backup.sales', rows: readonly unknown[]) =>
+      t(key, { count: formatNumber(rows.length) })
+    const { items, sales } = backup.state
+    const text = `${t('backup.restoreNotice')} ${count('common.items', items)}, ${count('backup.sales', sales)}.`
+    client.showModal(
+      t('backup.restoreTitle'),
+      notice(text, 'warn'),
+      async () => {
+        await client.persist({ ...backup, demo: true, deviceId: envelope.deviceId })
+        resetBasket()
+        client.closeModal()
+        client.render()
+        client.toast(t('backup.restored'))
+      },
+      { submit: t('backup.restoreSubmit') },
+    )
+  }
+
+  const actions: ActionTable = { 'export-backup': exportBackup, 'import-backup': importBackup }
+  return { exportBackup, importBackup, actions }
+}

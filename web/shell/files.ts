@@ -1,0 +1,22 @@
+/** Files to and from the device. */
+
+export function download(page: Document, name: string, content: string, type: string): void {
+  const url = URL.createObjectURL(new Blob([content], { type }))
+  const link = page.createElement('a')
+  link.href = url
+  link.download = name
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(url))
+}
+
+/** Lets the user choose a file; nothing when they change their mind. */
+export function pickFile(page: Document, accept: string): Promise<File | null> {
+  return new Promise((resolve) => {
+    const input = page.createElement('input')
+    input.type = 'file'
+    input.accept = accept
+    input.addEventListener('change', () => resolve(input.files?.[0] ?? null))
+    input.addEventListener('cancel', () => resolve(null))
+    input.click()
+  })
+}

@@ -1,0 +1,67 @@
+import { t } from '../i18n.ts'
+import { pickFile } from './files.ts'
+
+/** A photo for a field of the open sheet, small enough to travel with its command. */
+
+const MAX_PHOTO_BYTES = 8 * 1024 * 1024
+const LONGEST_SIDE = 1000
+const QUALITY = 0.8
+
+/** The size that a picture is stored in; a small one stays as it is. */
+export function photoSize(width: number, height: number): { width: number; height: number } {
+  const scale = Math.min(1, LONGEST_SIDE / Math.max(width, height))
+  return { width: Math.floor(width * scale), height: Math.floor(height * scale) }
+}
+
+async function asJpeg(page: Document, file: File): Promise<string> {
+  const picture = await createImageBitmap(file).catch(() => {
+    throw new Error(t('photo.unreadable'))
+  })
+  const canvas = page.createElement('canvas')
+  Object.assign(canvas, photoSize(picture.width, picture.height))
+  canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height)
+  picture.close()
+  return canvas.toDataURL('image/jpeg', QUALITY)
+}
+
+export interface PhotoDeps {
+  page: Document
+  bridge: { offers(name: string): boolean; bridgeCall(name: string): unknown }
+  toast(text: string): void
+  showError(error: unknown): void
+}
+
+export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
+  let target = ''
+
+  function setPhoto(dataUrl: string): void {
+    const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
+    const field = form?.querySelector<HTMLInputElement>(`[name="${target}"]`)
+    if (!field) return
+    field.value = dataUrl
+    const preview = form?.querySelector<HTMLImageElement>(`[data-photo-preview="${target}"]`)
+    if (preview) Object.assign(preview, { src: dataUrl, hidden: false })
+    toast(t('photo.added'))
+  }
+
+  async function pickPhoto(name: string): Promise<void> {
+    target = name
+    if (bridge.offers('pickImage')) {
+      bridge.bridgeCall('pickImage')
+      return
+    }
+    const file = await pickFile(page, 'image/*')
+    if (!file) return
+    if (file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
+    setPhoto(await asJpeg(page, file))
+  }
+
+  /** The Android app answers later, by an event of the window. */
+  page.defaultView?.addEventListener('tobrena-photo', (event) => {
+    const { dataUrl, error } = (event as CustomEvent<{ dataUrl?: string; error?: string }>).detail ?? {}
+    if (dataUrl) setPhoto(dataUrl)
+    else if (error) showError(new Error(error))
+  })
+
+  return { pickPhoto }
+}

@@ -1,0 +1,70 @@
+import type { ActionTable, Client } from '../app/client.ts'
+import { PAGE_SIZE } from '../app/page-memory.ts'
+import { t } from '../i18n.ts'
+
+/** Moving around the client, and what the frame's own buttons do. */
+
+type ShellClient = Pick<Client, 'page' | 'render' | 'closeModal' | 'canView'>
+
+export interface ShellDeps {
+  page: Document
+}
+
+export function createShellActions(client: ShellClient, { page }: ShellDeps) {
+  const memory = client.page
+
+  function navigate(view: string, tab = ''): void {
+    if (!client.canView(view)) throw new Error(t('action.roleDenied'))
+    Object.assign(memory, { view, tab, search: '', listLimit: PAGE_SIZE, navOpen: false })
+    client.render()
+  }
+
+  const go = ({ dataset }: HTMLElement) => navigate(dataset.id ?? '')
+
+  function toggleNav(open = !memory.navOpen): void {
+    memory.navOpen = open
+    client.render()
+  }
+
+  function operatorMenu(button: HTMLElement): void {
+    memory.operatorMenu = !memory.operatorMenu
+    const menu = button.parentElement?.querySelector<HTMLElement>('.operator-menu')
+    if (menu) menu.hidden = !memory.operatorMenu
+    button.setAttribute('aria-expanded', String(memory.operatorMenu))
+  }
+
+  function newSale(): void {
+    client.closeModal()
+    if (!page.defaultView?.matchMedia('(pointer: coarse)').matches) page.getElementById('search')?.focus()
+  }
+
+  function pageMore(button: HTMLElement): void {
+    const open = button.closest('.page-heading')?.classList.toggle('more-open') ?? false
+    button.setAttribute('aria-expanded', String(open))
+  }
+
+  function chooseTab({ dataset }: HTMLElement): void {
+    Object.assign(memory, { tab: dataset.id ?? '', search: '', listLimit: PAGE_SIZE })
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    navigate: go,
+    'tab-nav': go,
+    'tab-review': go,
+    'toggle-nav': () => toggleNav(),
+    'tab-more': () => toggleNav(true),
+    'operator-menu': operatorMenu,
+    'page-more': pageMore,
+    tab: chooseTab,
+    'close-modal': client.closeModal,
+    'back-stay': (button) => button.closest('.back-confirm')?.remove(),
+    'new-sale': newSale,
+    reload: () => page.defaultView?.location.reload(),
+    'show-more': () => {
+      memory.listLimit += PAGE_SIZE
+      client.render()
+    },
+  }
+  return { navigate, actions }
+}

@@ -1,0 +1,179 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
+import type { RejectedRow } from '../device/envelope.ts'
+import { moneyBox } from '../device/refusal-list.ts'
+import { resolveMoney } from '../device/refused-money.ts'
+import { pendingCount, type SyncEngine } from '../device/sync.ts'
+import { formatDate, t, tIf } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow, primary, stat, statusLine } from '../ui/kit.ts'
+import { notice, tag } from '../ui/states.ts'
+
+/** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
+
+/** Refused for who signed it, not for what it holds: a fresh PIN sends it again. */
+export const RESIGN_CODES: readonly string[] = [
+  'STAFF_GRANT_EXPIRED',
+  'STAFF_ACCESS_CHANGED',
+  'STAFF_GRANT_INVALID',
+  'STAFF_GRANT_REQUIRED',
+  'GRANT_REVOKED',
+]
+const SHOWN_COMMANDS = 10
+const PHONE = '(max-width: 699px)'
+
+type SyncClient = Pick<
+  Client,
+  | 'envelope'
+  | 'state'
+  | 'page'
+  | 'persist'
+  | 'sync'
+  | 'showModal'
+  | 'closeModal'
+  | 'errorText'
+  | 'networkDown'
+  | 'money'
+  | 'actor'
+  | 'now'
+>
+
+export interface SyncSheetDeps {
+  page: Document
+  syncer: Pick<SyncEngine, 'requeue' | 'keep'>
+  /** A grant of that member: from the server, or the one kept on this device. */
+  verifyStaffPin(staffId: string, pin: string): Promise<StaffGrant | null>
+}
+
+export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
+
+const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
+
+export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffPin }: SyncSheetDeps) {
+  const refusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
+  const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
+
+  function refusalText({ code, status, message }: RejectedRow): string {
+    return client.errorText(Object.assign(new Error(message), { code, status: status ?? true, detail: message }))
+  }
+
+  function rejectedRow(row: RejectedRow): Markup {
+    const { id, code, command, sale, kept, at } = row
+    const lines = Array.isArray(command.data.lines) ? (command.data.lines as Array<{ quantity?: number }>) : []
+    const units = sum(lines, (line) => Number(line.quantity) || 0)
+    const facts = [
+      command.data.number !== undefined && `#${command.data.number}`,
+      units !== 0 && t('common.items', { count: units }),
+      sale && client.money(sale.total),
+    ].filter(Boolean)
+    const author = authorOf(row)
+    const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
+    const signAgain = RESIGN_CODES.includes(code) && author
+    const methodName = (method: string) => findById(client.state.paymentMethods, method)?.name ?? method
+    return html`<div class="refusal" data-rejected="${id}" data-code="${code}">
+      <p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p>
+      <p class="muted">${trail}</p>
+      <p>${refusalText(row)}</p>
+      ${moneyBox(row, { money: client.money, methodName, time })}
+      <div class="button-row">
+        ${signAgain ? primary(t('syncStatus.resign'), 'sync-resign', id) : !kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}
+        ${ghost(t('syncStatus.retry'), 'sync-retry', { id })}
+      </div>
+    </div>`
+  }
+
+  function rejectedSection(): Markup | false {
+    const { rejected = [], demo } = client.envelope ?? {}
+    if (demo || !rejected.length) return false
+    const title = t('syncStatus.rejectedTitle', { count: rejected.length })
+    return html`<section class="refusals" aria-label="${title}"><h3>${title}</h3>${notice(t('syncStatus.rejectedHelp'), 'warn')}${rejected.map(rejectedRow)}</section>`
+  }
+
+  function syncStatus(): void {
+    const { envelope } = client
+    if (!envelope) return
+    const { demo = false, outbox, conflicts = [], lastSync } = envelope
+    const { lastError } = client.page
+    const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
+    const waiting = demo ? [] : outbox.slice(-SHOWN_COMMANDS)
+    const queue = waiting.map(({ type, id }) => listRow({ title: commandLabel(type), subtitle: id }))
+    const conflictLines = conflicts.map(({ error, code, detail }) =>
+      statusLine(client.errorText(Object.assign(new Error(error), { code, detail, status: true })), 'error'),
+    )
+    client.showModal(
+      t('syncStatus.title'),
+      html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
+        ${!demo && html`<div class="stats">${stat(t('syncStatus.pending'), pendingCount(outbox))}${stat(t('settings.sync.last'), time(lastSync))}</div>`}
+        ${rejectedSection()}
+        ${conflictLines}
+        ${queue.length > 0 && listGroup(queue)}
+        <div class="button-row">${!demo && primary(t('syncStatus.now'), 'sync')}${ghost(t('settings.sync.export'), 'export-backup')}</div>`,
+      null,
+      { footer: false },
+    )
+  }
+
+  /** On a phone the button does the work too: the sheet then shows what came of it. */
+  async function openAndSync(): Promise<void> {
+    syncStatus()
+    const phone = page.defaultView?.matchMedia(PHONE).matches
+    if (!phone || client.envelope?.demo || client.networkDown()) return
+    await client.sync(true)
+    if (page.querySelector('#modal-root [data-sync-sheet]')) syncStatus()
+  }
+
+  async function sendAgain(id: string, grant?: string): Promise<void> {
+    await syncer.requeue(id, grant ? { grant } : {})
+    await client.sync(true)
+    syncStatus()
+  }
+
+  function resignRejected(id: string): void {
+    const row = refusal(id)
+    const author = row && authorOf(row)
+    if (!author) return
+    client.showModal(
+      t('syncStatus.resignTitle'),
+      html`${notice(t('syncStatus.resignHelp', { name: author.name }))}${field('pin', t('pin.pin'), '', 'password', { required: true, inputmode: 'numeric', autocomplete: 'off' })}`,
+      async (form) => {
+        const pin = form.elements.namedItem('pin') as HTMLInputElement
+        try {
+          const grant = await verifyStaffPin(author.id, String(formValues(form).pin))
+          if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
+          client.closeModal()
+          await sendAgain(id, grant.grant)
+        } catch (error) {
+          pin.value = ''
+          throw error
+        }
+      },
+      { submit: t('syncStatus.resign'), autofocus: '[name="pin"]' },
+    )
+  }
+
+  async function settleMoney({ dataset }: HTMLElement): Promise<void> {
+    const how = dataset.how === 'repaid' ? 'repaid' : 'returned'
+    const [actor, at] = [client.actor(), client.now()]
+    await client.persist((envelope) => ({
+      ...envelope,
+      rejected: resolveMoney(envelope.rejected ?? [], dataset.id ?? '', how, actor, at),
+    }))
+    syncStatus()
+  }
+
+  const actions: ActionTable = {
+    sync: () => client.sync(true),
+    'sync-status': openAndSync,
+    'sync-resign': ({ dataset }) => resignRejected(dataset.id ?? ''),
+    'sync-retry': ({ dataset }) => sendAgain(dataset.id ?? ''),
+    'sync-money-resolve': settleMoney,
+    'sync-keep': async ({ dataset }) => {
+      await syncer.keep(dataset.id ?? '')
+      syncStatus()
+    },
+  }
+  return { syncStatus, rejectedSection, rejectedRow, resignRejected, actions }
+}

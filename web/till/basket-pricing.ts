@@ -1,0 +1,228 @@
+import type { PriceContext } from '../../shared/catalogue/price-lists.ts'
+import {
+  buildCatalogSnapshot,
+  type CatalogSnapshot,
+  localCatalogVersion,
+  pricingState,
+} from '../../shared/catalogue/snapshot.ts'
+import { clone } from '../../shared/core/json.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
+import type { ChargeRow, TillSale } from './basket-contract.ts'
+
+/** What the basket costs, on the catalogue that was frozen when its first line was rung up. */
+
+const MINUTE = 60_000
+
+/** A line of an order that is being collected names that order until the basket is sold. */
+type PickupLine = BasketLine & { pickupEngagementId?: string }
+
+export interface OrderTypeChoice {
+  orderTypeId?: string
+  diningOption?: string
+}
+
+export type PricingClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'currentShift' | 'now'>
+
+const ZERO: Omit<SalePreview, 'change'> = {
+  id: null,
+  storeId: '',
+  storeName: '',
+  customerId: null,
+  customerName: null,
+  lines: [],
+  itemCount: 0,
+  subtotal: 0,
+  lineDiscount: 0,
+  ticketDiscount: 0,
+  ticketDiscountDetail: null,
+  discount: 0,
+  taxable: 0,
+  tax: 0,
+  taxExclusive: 0,
+  taxInclusive: 0,
+  taxSummary: [],
+  serviceCharge: 0,
+  serviceChargeRate: 0,
+  serviceChargeName: '',
+  total: 0,
+  costTotal: 0,
+  redeemedPoints: 0,
+  loyaltyEarned: 0,
+  note: '',
+  diningOption: null,
+  payments: [],
+  paid: 0,
+  tendered: 0,
+  due: 0,
+  surcharge: 0,
+  rounding: 0,
+}
+const zeroSale = (): SalePreview => ({ ...ZERO, lines: [], payments: [], taxSummary: [], change: 0 })
+
+export function createBasketPricing(client: PricingClient, orderType: () => OrderTypeChoice) {
+  const { page } = client
+
+  // ---------- the catalogue ----------
+
+  let built: { state: State; snapshot: CatalogSnapshot; version: string } | null = null
+
+  /** Copying and weighing thousands of rows takes longer than a tap may: once for each state is enough. */
+  function snapshotOf(state: State) {
+    if (built?.state !== state) {
+      const snapshot = buildCatalogSnapshot(state)
+      built = { state, snapshot, version: client.envelope?.catalogVersion ?? localCatalogVersion(snapshot) }
+    }
+    return built
+  }
+
+  function freezeCatalog(): void {
+    if (page.basket.length && page.basketCatalog) return
+    const { snapshot, version } = snapshotOf(client.state)
+    page.basketCatalog = snapshot
+    page.basketCatalogVersion = client.envelope?.catalogVersion ?? version
+  }
+
+  /** Does ahead, while nobody waits, what the first tap of the next basket needs. */
+  function prepareCatalog(): void {
+    if (!page.basket.length) pricingState(client.state, snapshotOf(client.state).snapshot)
+  }
+
+  const catalogState = (): State => pricingState(client.state, page.basketCatalog)
+
+  /** What the tiles show. A catalogue made ready for the next basket holds the same as the live one, and stays. */
+  function tileState(): State {
+    const { state } = client
+    return pricingState(state, page.basketCatalog ?? (built?.state === state ? built.snapshot : null))
+  }
+
+  // ---------- the payload ----------
+
+  function pickup(lines: readonly PickupLine[]): { lines: BasketLine[]; engagementId?: string } {
+    const engagementId = lines.find((line) => line.pickupEngagementId)?.pickupEngagementId
+    const copies: PickupLine[] = clone([...lines])
+    if (!engagementId) return { lines: copies }
+    return { lines: copies.map(({ pickupEngagementId: _, ...line }) => line), engagementId }
+  }
+
+  /** A group that was switched off changes no price: naming it would sell at another total than the one shown. */
+  function customerGroup(): string | null {
+    const groupId = findById(client.state.customers, page.customerId)?.groupId
+    const group = findById((page.basketCatalog ?? client.state).customerGroups, groupId)
+    return group && group.active !== false ? group.id : null
+  }
+
+  const diningOption = () => page.diningOption || 'takeaway'
+
+  function salePayload(): SalePayload {
+    const customerGroupId = customerGroup()
+    return {
+      ...pickup(page.basket),
+      customerId: page.customerId || null,
+      ...(customerGroupId && { customerGroupId }),
+      discount: clone(page.basketDiscount),
+      storeId: page.activeStore,
+      shiftId: client.currentShift()?.id ?? null,
+      note: page.basketNote,
+      diningOption: diningOption(),
+      ...orderType(),
+      ticketId: page.currentTicket,
+      redeemedPoints: page.redeemedPoints,
+      ...(page.basketVoidReason ? { voidReason: clone(page.basketVoidReason) } : {}),
+      ...(page.basketExt && { ext: clone(page.basketExt) }),
+    }
+  }
+
+  const tillPriceContext = (): PriceContext & { orderTypeId?: string } => ({
+    at: client.now(),
+    storeId: page.activeStore,
+    groupId: customerGroup(),
+    diningOption: diningOption(),
+    ...orderType(),
+  })
+
+  // ---------- the price ----------
+
+  let saleMemo: { state: State; catalog: CatalogSnapshot | null; key: string; sale: SalePreview } | null = null
+
+  /** The priced basket, or another list of lines with what `extra` says of it. It never throws. */
+  function safeSale(lines: readonly BasketLine[] = page.basket, extra: object = {}): TillSale {
+    if (!lines.length) return zeroSale()
+    const own = lines === page.basket
+    const payload: SalePayload = {
+      ...pickup(lines),
+      customerId: page.customerId || null,
+      discount: page.basketDiscount,
+      storeId: page.activeStore,
+      diningOption: diningOption(),
+      ...orderType(),
+      ...extra,
+    }
+    const at = client.now()
+    const { state } = client
+    const catalog = page.basketCatalog
+    // Promotions start and end on the minute.
+    const key = own ? JSON.stringify([payload, payload.pricedAt ? 0 : Math.floor(Date.parse(at) / MINUTE)]) : ''
+    if (own && saleMemo?.state === state && saleMemo.catalog === catalog && saleMemo.key === key) return saleMemo.sale
+    try {
+      const sale = calculateSale(own ? catalogState() : state, payload, { at })
+      if (own) saleMemo = { state, catalog, key, sale }
+      return sale
+    } catch {
+      return { ...zeroSale(), error: true }
+    }
+  }
+
+  function lineListPrice(item: Item, variantId: string | null = null): number {
+    const line = { itemId: item.id, quantity: 1, ...(variantId && { variantId }) }
+    const payload = {
+      lines: [line],
+      customerId: page.customerId || null,
+      storeId: page.activeStore,
+      diningOption: diningOption(),
+      ...orderType(),
+    }
+    try {
+      const [priced] = calculateSale(catalogState(), payload, { at: client.now() }).lines
+      if (priced) return priced.basePrice
+    } catch {
+      // An item that can't be sold now still shows its price.
+    }
+    return findById(item.variants, variantId)?.price ?? item.price
+  }
+
+  /** Service charge and taxes as rows with their words; `receipt` takes the language that receipts are printed in. */
+  function chargeList(sale: SalePreview, receipt = false): ChargeRow[] {
+    const { receiptLanguage } = client.state.settings
+    const language = receipt && isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
+    const words = { t: translator(language), percent: (rate: number) => formatNumber(rate, language) }
+    const rows = receiptTaxRows(client.state, sale)
+    const plain = rows.every(({ kind }) => kind === 'tax')
+    return rows
+      .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount !== 0 || (!receipt && plain))
+      .map((row) => ({
+        kind: row.kind,
+        label: taxRowLabel(row, words),
+        amount: row.amount,
+        ...(row.included && { included: true }),
+      }))
+  }
+
+  return {
+    freezeCatalog,
+    prepareCatalog,
+    catalogState,
+    tileState,
+    salePayload,
+    tillPriceContext,
+    safeSale,
+    lineListPrice,
+    chargeList,
+  }
+}

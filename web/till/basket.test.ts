@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import { item } from '../../shared/testing/shop.ts'
+import { fakeTill } from './fake-till.ts'
+
+const quantities = ({ page }: ReturnType<typeof fakeTill>) => page.basket.map((line) => [line.itemId, line.quantity])
+
+test('a tap adds to the plain line, and leaves lines with wishes of their own alone', () => {
+  const till = fakeTill()
+  till.tap('coffee', 'coffee', 'tea')
+  Object.assign(till.page.basket[0] ?? {}, { note: 'no sugar' })
+  till.tap('coffee', 'tea')
+  expect(quantities(till)).toEqual([
+    ['coffee', 2],
+    ['tea', 2],
+    ['coffee', 1],
+  ])
+})
+
+test('at a table, what was sent stays and a new line is added beside it', () => {
+  const till = fakeTill({ settings: { plugins: { restaurant: { enabled: true } } } as never })
+  const sent = { id: 'sent', itemId: 'coffee', quantity: 1 }
+  Object.assign(till.page, { basket: [{ ...sent }], ticketLines: [sent], currentTicket: 't1' })
+  till.tap('coffee', 'coffee')
+  expect(quantities(till)).toEqual([
+    ['coffee', 1],
+    ['coffee', 2],
+  ])
+})
+
+test('nothing is sold beyond the stock, unless the shop allows it', () => {
+  const items = [item('cake', 100, { trackStock: true, stockByStore: { main: 3 } })]
+  const till = fakeTill({ items: [...items, item('pie', 100, { trackStock: true, stockByStore: { main: 0 } })] })
+  till.tap('cake', 'cake', 'cake', 'cake', 'pie')
+  till.basket.actions.increase?.({ dataset: { id: '0' } } as never)
+  const full = 'Only 3 “cake” left in stock, already in the ticket.'
+  expect(quantities(till)).toEqual([['cake', 3]])
+  expect(till.notices).toEqual([full, '“pie” is out of stock: nothing was added.', full])
+
+  const lenient = fakeTill({ items, settings: { allowNegativeStock: true } as never })
+  lenient.tap('cake', 'cake', 'cake', 'cake')
+  expect(quantities(lenient)).toEqual([['cake', 4]])
+  expect(lenient.basket.stockMinus(lenient.page.basket[0] as never)).toBe(true)
+})
+
+test.each([
+  ['only a size to choose', { variants: [{ id: 's', name: 'S', price: 1 }] }, 'thing'],
+  ['sold by weight', { soldByWeight: true }, [null, 'thing']],
+  ['an open price', { variablePrice: true }, [null, 'thing']],
+  ['options', { modifiers: [{ id: 'oat', name: 'Oat', price: 1 }] }, [null, 'thing']],
+])('%s opens the right sheet', (_, more, sheet) => {
+  const till = fakeTill({ items: [item('thing', 1, more)] })
+  till.tap('thing')
+  expect([till.opened, till.page.basket]).toEqual([[sheet], []])
+})
+
+test('an item outside its hours says so', () => {
+  const breakfast = item('eggs', 1, { availability: { startTime: '06:00', endTime: '10:00' } })
+  const till = fakeTill({ items: [breakfast] })
+  till.tap('eggs')
+  expect([till.notices, till.page.basket]).toEqual([['eggs is not sold at this hour'], []])
+})
+
+test('a removed line comes back in its place, but never in the next basket', () => {
+  const till = fakeTill({ items: ['a', 'b', 'c'].map((id) => item(id, 1)) })
+  till.tap('a', 'b', 'c')
+  till.basket.removeLine(1)
+  till.undo()
+  till.undo()
+  expect(quantities(till).map(([id]) => id)).toEqual(['a', 'b', 'c'])
+
+  till.basket.removeLine(2)
+  till.reset()
+  till.tap('a')
+  till.undo()
+  expect(quantities(till)).toEqual([['a', 1]])
+})
+
+test('a basket keeps the prices it began with; the next one has the new ones', () => {
+  const till = fakeTill()
+  till.tap('tea')
+  till.client.state = { ...till.client.state, items: [item('tea', 99_000)] }
+  expect(till.basket.safeSale().total).toBe(15_000)
+  till.reset()
+  till.tap('tea')
+  expect(till.basket.safeSale().total).toBe(99_000)
+})
+
+test('a price that depends on the clock is looked at once a minute', () => {
+  const happy = { id: 'happy', name: 'Happy', type: 'percent', value: 10, itemIds: ['tea'], startTime: '12:01' }
+  const till = fakeTill({ promotions: [happy] as never })
+  till.tap('tea')
+  const before = till.basket.safeSale()
+  till.clock.now = '2026-03-02T04:00:59.000Z'
+  expect(till.basket.safeSale()).toBe(before)
+  till.clock.now = '2026-03-02T04:01:00.000Z'
+  expect([before.total, till.basket.safeSale().total]).toEqual([15_000, 13_500])
+})
+
+test('what is paid is what was shown, also for a group that was switched off', () => {
+  const till = fakeTill({
+    customers: [{ id: 'ana', name: 'Ana', groupId: 'staff' }] as never,
+    customerGroups: [{ id: 'staff', name: 'Staff', active: false }] as never,
+    priceLists: [{ id: 'half', name: 'Half', customerGroupIds: ['staff'], rule: { percent: -50 } }] as never,
+  })
+  till.page.customerId = 'ana'
+  till.tap('tea')
+  const paid = calculateSale(till.basket.catalogState(), till.basket.salePayload(), { at: till.clock.now })
+  expect([till.basket.safeSale().total, paid.total]).toEqual([15_000, 15_000])
+})
+
+test('a basket that cannot be priced shows zeros, and says so', () => {
+  const till = fakeTill()
+  till.page.basket.push({ itemId: 'gone', quantity: 1 })
+  expect(till.basket.safeSale()).toMatchObject({ error: true, total: 0, lines: [] })
+})

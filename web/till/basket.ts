@@ -1,0 +1,256 @@
+import { itemModifierGroups } from '../../shared/catalogue/modifiers.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { pluginActive } from '../../shared/engine/hooks.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { Item, Variant } from '../../shared/schemas/items.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { BasketController } from './basket-contract.ts'
+import { createBasketPricing, type OrderTypeChoice, type PricingClient } from './basket-pricing.ts'
+import { findByCode } from './codes.ts'
+import { createStockLimits } from './stock-limits.ts'
+import { unavailableReason } from './tiles.ts'
+import { createVariantPicker } from './variant-picker.ts'
+
+/** The basket being rung up: what a tap on an item does to it, and what it costs. */
+
+export type BasketClient = PricingClient &
+  Pick<Client, 'money' | 'toast' | 'render' | 'showModal' | 'closeModal' | 'can' | 'uid'>
+
+export interface BasketDeps {
+  /** Opens the line editor; without an index for a new line of the item. */
+  editLine(index: number | null, itemId?: string, preset?: Partial<BasketLine>): unknown
+  /** The order type chosen at the till, for every payload; nothing while none is chosen. */
+  orderType?(): OrderTypeChoice
+  /** True when the item is paused or used up and the add must stop; `retry` runs it again once a manager agrees. */
+  availabilityCheck?(item: Item, variantId: string | null, retry: () => unknown): boolean
+  /** Saves the basket on the device, shortly after. */
+  scheduleCart(): void
+  resetBasket(): void
+}
+
+export interface AddOptions {
+  variantId?: string | null
+  /** A manager let a paused item pass. */
+  passed?: boolean
+}
+
+export function createBasketController(client: BasketClient, deps: BasketDeps) {
+  const { t, page, toast } = client
+  const pricing = createBasketPricing(client, () => deps.orderType?.() ?? {})
+  const { catalogState, freezeCatalog } = pricing
+
+  const basketItem = (id: string): Item | undefined => rowById(catalogState().items, id)
+  const optionGroups = (item: Item) => itemModifierGroups(catalogState(), item)
+  const limits = createStockLimits(client, basketItem)
+  const picker = createVariantPicker(client, limits.variantRows)
+
+  function optionName(item: Item | undefined, optionId: string): string {
+    if (!item) return ''
+    for (const { options } of optionGroups(item)) {
+      const option = findById(options, optionId)
+      if (option) return option.name
+    }
+    return ''
+  }
+
+  // ---------- adding ----------
+
+  /** Why an item can't be sold here and now, in words. */
+  function refusedNow(item: Item): string {
+    const reason = unavailableReason(catalogState(), item, page.activeStore, client.now())
+    if (!reason) return ''
+    return t(reason === 'hours' ? 'till.notNow' : 'till.notHere', { item: item.name })
+  }
+
+  /** At a table, lines already sent to the kitchen stay as they are: a new one is added beside them. */
+  function sentLines(): ReadonlySet<string | undefined> {
+    const atTable = page.currentTicket && pluginActive(client.state, 'restaurant', page.activeStore)
+    return new Set(atTable ? page.ticketLines?.map((line) => line.id) : [])
+  }
+
+  function plainLine(itemId: string, variantId: string | null): BasketLine | undefined {
+    const sent = sentLines()
+    return page.basket.find(
+      (line) =>
+        line.itemId === itemId &&
+        (line.variantId ?? null) === variantId &&
+        !line.modifierIds?.length &&
+        !line.discount &&
+        !line.note &&
+        line.negotiatedPrice === undefined &&
+        !line.engagementLineId &&
+        !line.unitId &&
+        !line.redeem &&
+        !(line.id && sent.has(line.id)),
+    )
+  }
+
+  function addUnit(item: Item, variant: Variant | null): void {
+    const variantId = variant?.id ?? null
+    if (limits.stockRoom(item.id, variantId) < 1) {
+      limits.refuseStock(item, variantId)
+      return
+    }
+    const line = plainLine(item.id, variantId)
+    if (line) {
+      line.quantity = roundQuantity(line.quantity + 1)
+      page.touchedLine = page.basket.indexOf(line)
+    } else {
+      const added = { id: client.uid(), itemId: item.id, quantity: 1, modifierIds: [] }
+      page.touchedLine = page.basket.push({ ...added, ...(variantId && { variantId }) }) - 1
+    }
+    client.render()
+  }
+
+  function addItem(itemId: string, options: AddOptions = {}): void {
+    const known = basketItem(itemId)
+    const { variantId = null, passed = false } = options
+    if (known && limits.soldOut(known)) {
+      limits.refuseStock(known)
+      return
+    }
+    const refusal = known && refusedNow(known)
+    if (refusal) {
+      toast(refusal)
+      return
+    }
+    const retry = () => addItem(itemId, { ...options, passed: true })
+    if (known && !passed && deps.availabilityCheck?.(known, variantId, retry)) return
+
+    freezeCatalog()
+    const item = basketItem(itemId)
+    if (!item) return
+    const variant = limits.variantOf(item, variantId)
+    const undecided = !!item.variants?.length && !variant
+    const needsEditor = optionGroups(item).length > 0 || !!item.soldByWeight || !!item.variablePrice
+    if (undecided && !needsEditor && !item.menu) picker.pickVariant(item)
+    else if (undecided || needsEditor || item.menu) {
+      deps.editLine(null, itemId, variant ? { variantId: variant.id } : {})
+    } else addUnit(item, variant)
+  }
+
+  /** Adds what a barcode or SKU names; false when nothing has that code. */
+  function addByCode(code: string): boolean {
+    const found = findByCode(code, page.basketCatalog?.items ?? client.state.items)
+    if (found) addItem(found.item.id, { variantId: found.variantId })
+    return found !== null
+  }
+
+  // ---------- changing and removing ----------
+
+  function undoToast(message: string, undo: () => unknown): void {
+    toast(message, { action: { label: t('till.undo'), run: undo } })
+  }
+
+  const lineName = (line: BasketLine & { name?: string }): string =>
+    basketItem(line.itemId)?.name ?? line.name ?? t('common.item')
+
+  function changed(): void {
+    client.render()
+    deps.scheduleCart()
+  }
+
+  function removeLine(index: number): void {
+    const { basket } = page
+    const line = basket[index]
+    if (!line) return
+    const name = lineName(line)
+    basket.splice(index, 1)
+    changed()
+    undoToast(t('till.lineRemoved', { name }), () => {
+      // Paid, parked or cleared since: the line must not come back in the next customer's basket.
+      if (page.basket !== basket || basket.includes(line)) return
+      const place = Math.min(index, basket.length)
+      basket.splice(place, 0, line)
+      page.touchedLine = place
+      changed()
+    })
+  }
+
+  function increase(index: number): void {
+    const line = page.basket[index]
+    if (!line) return
+    if (line.quantity + 1 > limits.stockRoom(line.itemId, line.variantId, index)) {
+      limits.refuseStock(basketItem(line.itemId), line.variantId)
+      return
+    }
+    line.quantity = roundQuantity(line.quantity + 1)
+    page.touchedLine = index
+    client.render()
+  }
+
+  function decrease(index: number): void {
+    const line = page.basket[index]
+    if (!line) return
+    line.quantity = roundQuantity(line.quantity - 1)
+    if (line.quantity <= 0) page.basket.splice(index, 1)
+    else page.touchedLine = index
+    client.render()
+  }
+
+  function confirmClear(): void {
+    const text = t('action.clearBody', { count: page.basket.length })
+    const clear = () => {
+      deps.resetBasket()
+      client.closeModal()
+      client.render()
+    }
+    client.showModal(t('action.clearTitle'), text, clear, {
+      kind: 'dialog',
+      danger: true,
+      submit: t('action.clearSubmit'),
+    })
+  }
+
+  const canPrice = (): boolean => client.can('price.override')
+
+  /** What stands beside the digits of an amount. */
+  function currencySymbol(): string {
+    const sign = client.money(0).replace(/[\d\s.,-]/g, '')
+    return sign || client.state.settings.currency || 'IDR'
+  }
+
+  const idOf = (element: HTMLElement) => element.dataset.id ?? ''
+  const indexOf = (element: HTMLElement) => Number(idOf(element))
+
+  const actions: ActionTable = {
+    'add-item': (element) => addItem(idOf(element)),
+    'pick-variant': (element) => {
+      client.closeModal()
+      addItem(element.dataset.item ?? '', { variantId: idOf(element) })
+    },
+    'variant-details': (element) => {
+      client.closeModal()
+      deps.editLine(null, idOf(element))
+    },
+    'edit-line': (element) => deps.editLine(indexOf(element)),
+    'remove-line': (element) => {
+      client.closeModal()
+      removeLine(indexOf(element))
+    },
+    increase: (element) => increase(indexOf(element)),
+    decrease: (element) => decrease(indexOf(element)),
+    'clear-basket': confirmClear,
+  }
+
+  const { variantOf: _, ...stock } = limits
+  return {
+    ...pricing,
+    ...stock,
+    ...picker,
+    basketItem,
+    optionGroups,
+    optionName,
+    lineName,
+    addItem,
+    addByCode,
+    removeLine,
+    undoToast,
+    canPrice,
+    currencySymbol,
+    actions,
+  } satisfies BasketController & Record<string, unknown>
+}
+
+export type Basket = ReturnType<typeof createBasketController>

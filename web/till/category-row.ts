@@ -1,0 +1,88 @@
+import type { ActionTable, Client } from '../app/client.ts'
+import { PAGE_SIZE } from '../app/page-memory.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { dataAttr, iconButton } from '../ui/kit.ts'
+import { ALL_ITEMS } from './tile-catalogue.ts'
+
+/** Pixels by which a row may miss its end without anybody seeing it. */
+const NEAR = 2
+const STEP = 0.7
+/** Tiles that move at once; the rest are mostly out of sight. */
+const ENTERING = 15
+
+/** The categories above the tiles, in one row that scrolls. */
+export function createCategoryRow(client: Pick<Client, 'state' | 'page' | 't' | 'render'>, document?: Document) {
+  const { t, page } = client
+  let measured = { key: '', more: false }
+  let frame = 0
+  document?.defaultView?.addEventListener('resize', () => {
+    measured.key = ''
+  })
+
+  function categoryRow(favorites: Content): Markup {
+    const chip = (id: string, name: string) => {
+      const on = id === page.category
+      return html`<button type="button" class="chip${on && ' active'}" aria-pressed="${String(on)}" ${dataAttr('category', id)}>${name}</button>`
+    }
+    const names = client.state.categories.map(({ id, name }) => chip(id, name))
+    const more = iconButton('chevron', t('pos.moreCategories'), 'categories-more')
+    return html`<div class="category-row"><div class="chips categories" role="group" aria-label="${t('common.category')}">${favorites}${chip(ALL_ITEMS, t('pos.allItems'))}${names}</div>${more}</div>`
+  }
+
+  /** Of what the row's width hangs on, without asking for any width. */
+  function categoryOverflowKey(row: HTMLElement): string {
+    const names = ['.layout', '.main.till', '.basket'].map((selector) => document?.querySelector(selector)?.className)
+    return [page.category, row.textContent, ...names].join('|')
+  }
+
+  /** Shows the "more" button where the row is wider than its place. Measured between frames, and once for each look. */
+  function markCategoryOverflow(): void {
+    const row = document?.querySelector<HTMLElement>('.categories')
+    if (!row) return
+    const key = categoryOverflowKey(row)
+    const mark = () => row.parentElement?.classList.toggle('has-more', measured.more)
+    if (key === measured.key) {
+      mark()
+      return
+    }
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(() => {
+      measured = { key, more: row.scrollWidth > row.clientWidth + 1 }
+      mark()
+    })
+  }
+
+  /** Other tiles, and the eye sees that they are others. */
+  function tilesIn(): void {
+    if (!document || document.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    const first = [...document.querySelectorAll('.items-grid > .item-card')].slice(0, ENTERING)
+    for (const [place, tile] of first.entries()) {
+      const from = { opacity: 0, transform: 'translateY(8px) scale(0.98)' }
+      tile.animate([from, {}], {
+        duration: 220,
+        delay: place * 16,
+        easing: 'cubic-bezier(0, 0, 0, 1)',
+        fill: 'backwards',
+      })
+    }
+  }
+
+  const actions: ActionTable = {
+    category: ({ dataset }) => {
+      const before = page.category
+      page.category = dataset.id || ALL_ITEMS
+      page.listLimit = PAGE_SIZE
+      client.render()
+      if (page.category !== before) tilesIn()
+    },
+    'categories-more': (button) => {
+      const row = button.parentElement?.querySelector<HTMLElement>('.categories')
+      if (!row) return
+      const atEnd = row.scrollLeft + row.clientWidth >= row.scrollWidth - NEAR
+      const left = atEnd ? 0 : row.scrollLeft + Math.round(row.clientWidth * STEP)
+      row.scrollTo({ left, behavior: 'smooth' })
+    },
+  }
+
+  return { categoryRow, markCategoryOverflow, actions }
+}

@@ -1,0 +1,116 @@
+import { groupCounts, isPrivateGroup, type OfferedGroup } from '../../shared/catalogue/modifiers.ts'
+import { t } from '../i18n.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+
+/** The options of an item, as rows of large chips that say how many may be picked. */
+
+/** Option boxes of the item itself; those of a set menu's pick have a name of their own. */
+export const OPTION_FIELD = 'modifiers'
+
+export interface ChoiceRule {
+  min?: number
+  max?: number
+  selection?: 'single' | 'multiple'
+}
+
+/** How many may be picked; 0 for any number. */
+export const choiceLimit = ({ selection, max = 0 }: ChoiceRule): number => (selection === 'single' ? 1 : max)
+
+export function ruleText(rule: ChoiceRule): string {
+  const { min = 0 } = rule
+  const limit = choiceLimit(rule)
+  if (!min) return limit ? t('options.rule.upTo', { count: limit }) : t('options.rule.any')
+  if (!limit) return t('options.rule.atLeast', { count: min })
+  if (limit !== min) return t('options.rule.range', { min, max: limit })
+  return min === 1 ? t('options.rule.one') : t('options.rule.exact', { count: min })
+}
+
+export interface Chip {
+  type: 'checkbox' | 'radio'
+  name: string
+  value: string
+  checked: boolean
+  label: Content
+  /** What it adds to the price. */
+  price?: Content
+  /** Why it can't be had now. */
+  reason?: string
+  disabled?: boolean
+  required?: boolean
+}
+
+/** One choice: the box covers the whole chip, so that a thumb never misses it. */
+export function chip({ label, price, reason, ...box }: Chip): Markup {
+  return html`<label class="choice"><input ${attributes(box)}><span class="choice-name"><span>${label}</span>${
+    price && html`<small class="choice-price amount">${price}</small>`
+  }${reason && html`<small class="choice-reason">${reason}</small>`}</span></label>`
+}
+
+export interface ChoiceSet {
+  rule: ChoiceRule
+  title: Content
+  chips: Content
+  attrs: Record<string, string>
+  /** Stands under the chips: the options of what was picked. */
+  more?: Content
+}
+
+/** A titled set of chips with its rule, its limits for the live behaviour, and the place of its refusal. */
+export function choiceSet({ rule, title, chips, attrs, more }: ChoiceSet): Markup {
+  const limit = choiceLimit(rule)
+  const own = attributes({ ...attrs, 'data-min': rule.min ?? 0, 'data-limit': limit, 'data-single': limit === 1 })
+  return html`<fieldset class="choices" ${own}><legend><b>${title}</b><span class="choice-rule">${ruleText(rule)}</span></legend>
+    <div class="choice-row">${chips}</div><p class="choice-note" role="status" hidden></p>${more}</fieldset>`
+}
+
+export const statusOf = (kind: 'options' | 'menu'): Markup =>
+  html`<p class="choice-status" data-status="${kind}" role="status" aria-live="polite" hidden></p>`
+
+const groupName = (group: OfferedGroup): string => (isPrivateGroup(group) ? t('line.modifiers') : group.name)
+
+export const supplement = (price: number, money: (amount: number) => string): string =>
+  price ? `+${money(price)}` : ''
+
+export interface GroupsOptions {
+  money(amount: number): string
+  /** Name of the boxes. */
+  field?: string
+}
+
+export function groupsHtml(
+  groups: readonly OfferedGroup[],
+  chosen: readonly string[] = [],
+  { money, field = OPTION_FIELD }: GroupsOptions,
+): Markup {
+  const sets = groups.map((group) =>
+    choiceSet({
+      rule: group,
+      title: groupName(group),
+      attrs: { 'data-group': group.id, 'data-choices': field },
+      chips: group.options.map(({ id, name, price }) =>
+        chip({
+          type: 'checkbox',
+          name: field,
+          value: id,
+          checked: chosen.includes(id),
+          label: name,
+          price: supplement(price, money),
+        }),
+      ),
+    }),
+  )
+  return html`${sets}${groups.length > 0 && field === OPTION_FIELD && statusOf('options')}`
+}
+
+/** The checked values of one field, in the order of the screen, each once. */
+export function checkedValues(form: HTMLFormElement, name: string): string[] {
+  const boxes = [...form.elements] as HTMLInputElement[]
+  return [...new Set(boxes.filter((box) => box.name === name && box.checked).map((box) => box.value))]
+}
+
+export const readChosen = (form: HTMLFormElement): string[] => checkedValues(form, OPTION_FIELD)
+
+export function missingText(groups: readonly OfferedGroup[], chosen: readonly string[]): string {
+  const missing = groupCounts(groups, chosen).filter((count) => count.missing)
+  return missing.length ? t('options.missing', { groups: missing.map(({ group }) => groupName(group)).join(', ') }) : ''
+}

@@ -1,0 +1,217 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { DiscountSpec } from '../../shared/sale/rows.ts'
+import type { Discount, DiscountType } from '../../shared/schemas/catalogue.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import type { FieldListener } from '../shell/events.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { attributes, fill, html, type Markup } from '../ui/html.ts'
+import { dataAttr } from '../ui/kit.ts'
+import type { BasketController } from './basket-contract.ts'
+import type { createReasons, FormValues } from './reasons.ts'
+
+/** How much is taken off a line or the whole basket, and why. */
+
+type DiscountRecord = Exclude<DiscountSpec, number>
+type Kind = DiscountType | 'comp'
+
+const MAX_NOTE = 300
+
+const recordOf = (discount: DiscountSpec | null | undefined): DiscountRecord | null =>
+  isPlainObject(discount) ? (discount as DiscountRecord) : null
+
+function kindOf(discount: DiscountSpec | null | undefined): Kind {
+  const record = recordOf(discount)
+  if (record) return record.comp ? 'comp' : (record.type ?? 'percent')
+  return Number(discount) > 0 ? 'fixed' : 'percent'
+}
+
+export function discountAmount(discount: DiscountSpec | null | undefined): number {
+  const record = recordOf(discount)
+  if (record?.comp) return 0
+  return Number(record ? record.value : discount) || 0
+}
+
+/** Set back to nothing: a line or a basket then has no discount at all. */
+export const isNothing = (discount: DiscountRecord): boolean => !discount.comp && !discount.value
+
+/** The discount as typed, before its reason is known. */
+export function typedDiscount(values: FormValues, typeName: string, valueName: string): DiscountRecord {
+  if (values[typeName] === 'comp') return { comp: true }
+  return { type: values[typeName] === 'fixed' ? 'fixed' : 'percent', value: Number(values[valueName]) || 0 }
+}
+
+export interface DiscountDeps
+  extends Pick<BasketController, 'currencySymbol' | 'safeSale'>,
+    Pick<ReturnType<typeof createReasons>, 'reasonChoices' | 'readReason'> {}
+
+export type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render'>
+
+export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
+  const unitOf = (type: string): string => (type === 'percent' ? '%' : deps.currencySymbol())
+
+  function discountReasonHTML(
+    valueName: string,
+    kind: 'comp' | 'discount',
+    discount: DiscountSpec | null | undefined,
+  ): Markup {
+    const record = recordOf(discount)
+    const own = record && record.id === undefined && Boolean(record.comp) === (kind === 'comp') ? record : null
+    const current = own ? { reasonId: own.reasonId ?? null, ...(own.name && { reason: own.name }) } : {}
+    const note =
+      kind === 'comp' &&
+      field(`${valueName}Note`, t('comp.note'), own?.note, 'text', { full: true, attrs: { maxlength: MAX_NOTE } })
+    return html`<b class="choice-title">${t(kind === 'comp' ? 'comp.reason' : 'discount.reason')}</b>${deps.reasonChoices(kind, `${valueName}Reason`, current)}${note}`
+  }
+
+  function discountFields(
+    typeName: string,
+    valueName: string,
+    discount: DiscountSpec | null | undefined,
+    typeLabel: string,
+    valueLabel: string,
+  ): Markup {
+    const kind = kindOf(discount)
+    const comp = kind === 'comp'
+    const value = discountAmount(discount)
+    const options = [
+      { id: 'percent', name: t('common.percent') },
+      { id: 'fixed', name: t('common.fixedAmount') },
+      { id: 'comp', name: t('comp.option') },
+    ]
+    // Empty rather than 0, so that what is typed never lands beside a digit.
+    const amount = field(valueName, valueLabel, value || '', 'number', {
+      money: true,
+      inputmode: 'decimal',
+      min: 0,
+      step: kind === 'fixed' ? 1 : 0.01,
+      placeholder: '0',
+      attrs: { 'data-discount-amount': typeName, disabled: comp },
+    })
+    const reason = attributes({
+      'data-discount-reason': typeName,
+      'data-kind': comp ? 'comp' : 'discount',
+      hidden: !comp && !value,
+    })
+    return html`<div class="discount-fields">${field(typeName, typeLabel, kind, 'select', { options })}
+      <div class="discount-amount" ${attributes({ hidden: comp })}>${amount}<span class="discount-unit" data-discount-suffix="${typeName}">${unitOf(kind)}</span></div>
+      <div class="discount-reason" ${reason}>${discountReasonHTML(valueName, comp ? 'comp' : 'discount', discount)}</div></div>`
+  }
+
+  const marked = (form: HTMLFormElement, name: string, key: string): HTMLElement | undefined =>
+    [...form.querySelectorAll<HTMLElement>(`[data-${name}]`)].find(
+      (element) => element.getAttribute(`data-${name}`) === key,
+    )
+
+  function syncDiscountFields(form: HTMLFormElement, typeName: string): void {
+    const amount = marked(form, 'discount-amount', typeName) as HTMLInputElement | undefined
+    const block = marked(form, 'discount-reason', typeName)
+    const type = (form.elements.namedItem(typeName) as HTMLSelectElement | null)?.value
+    if (!amount || !block) return
+    const comp = type === 'comp'
+    const kind = comp ? 'comp' : 'discount'
+    // A field out of sight must not hold the form back.
+    amount.disabled = comp
+    amount.step = type === 'fixed' ? '1' : '0.01'
+    const box = amount.closest<HTMLElement>('.discount-amount')
+    if (box) box.hidden = comp
+    if (block.dataset.kind !== kind) {
+      fill(block, discountReasonHTML(amount.name, kind, null))
+      block.dataset.kind = kind
+    }
+    block.hidden = !comp && !(Number(amount.value) > 0)
+  }
+
+  function discountValue(values: FormValues, typeName: string, valueName: string): DiscountRecord {
+    const typed = typedDiscount(values, typeName, valueName)
+    if (isNothing(typed)) return typed
+    const { reason, reasonId } = deps.readReason(values, `${valueName}Reason`)
+    const note = typed.comp ? String(values[`${valueName}Note`] || '').trim() : ''
+    return { ...typed, name: reason, ...(reasonId && { reasonId }), ...(note && { note }) }
+  }
+
+  // ---------- the whole basket ----------
+
+  /** Those the basket can be priced with: one made since its first line is unknown to it. */
+  function presets(): Discount[] {
+    const { basket, basketCatalog } = client.page
+    const rows = (basket.length && basketCatalog?.discounts) || client.state.discounts || []
+    return rows.filter((row) => row.active !== false)
+  }
+
+  function setDiscount(discount: DiscountRecord): void {
+    const { page } = client
+    const priced = !deps.safeSale().error
+    if (priced && deps.safeSale(undefined, { discount }).error) throw new Error(t('error.DISCOUNT_EXCEEDS_AMOUNT'))
+    page.basketDiscount = isNothing(discount) ? 0 : discount
+    // Points pay through the discount that this one replaces: without it they would be spent for nothing.
+    page.redeemedPoints = 0
+    client.closeModal()
+    client.render()
+  }
+
+  function presetButton({ id, name, type, value }: Discount): Markup {
+    const on = recordOf(client.page.basketDiscount)?.id === id
+    const worth = type === 'percent' ? `${formatNumber(value)} %` : client.money(value)
+    return html`<button type="button" class="ghost preset" ${dataAttr('preset-discount', id)} aria-pressed="${String(on)}"><span>${name}</span><span class="amount">${worth}</span></button>`
+  }
+
+  function ticketDiscount(): void {
+    const saved = presets()
+    const fields = discountFields('type', 'value', client.page.basketDiscount, t('common.type'), t('common.value'))
+    const buttons =
+      saved.length > 0 &&
+      html`<hr class="divider"><h3>${t('ticket.savedDiscounts')}</h3><div class="presets">${saved.map(presetButton)}</div>`
+    const apply = (form: HTMLFormElement) => {
+      const discount = discountValue(formValues(form), 'type', 'value')
+      if (discount.type === 'percent' && Number(discount.value) > 100) throw new Error(t('ticket.discountMax'))
+      setDiscount(discount)
+    }
+    client.showModal(t('ticket.discountTitle'), html`${fields}${buttons}`, apply, {
+      kind: 'sheet',
+      cta: true,
+      // A keyboard would cover the saved ones.
+      ...(!saved.length && { autofocus: '[name="value"]' }),
+    })
+  }
+
+  const actions: ActionTable = {
+    'ticket-discount': ticketDiscount,
+    'preset-discount': ({ dataset }) => {
+      const preset = presets().find((row) => row.id === dataset.id)
+      if (!preset) return
+      const { id, type, value, name } = preset
+      setDiscount({ id, type, value, name })
+    },
+  }
+
+  const input: readonly FieldListener[] = [
+    {
+      on: '[data-discount-amount]',
+      run: (amount) => amount.form && syncDiscountFields(amount.form, amount.dataset.discountAmount ?? ''),
+    },
+  ]
+  const change: readonly FieldListener[] = [
+    {
+      on: 'select[name]',
+      run: ({ form, name, value }) => {
+        if (!form) return
+        const suffix = marked(form, 'discount-suffix', name)
+        if (suffix) suffix.textContent = unitOf(value)
+        if (marked(form, 'discount-reason', name)) syncDiscountFields(form, name)
+      },
+    },
+  ]
+
+  return {
+    discountFields,
+    discountReasonHTML,
+    syncDiscountFields,
+    discountValue,
+    ticketDiscount,
+    actions,
+    input,
+    change,
+  }
+}

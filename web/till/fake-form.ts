@@ -1,0 +1,33 @@
+import { vi } from 'vitest'
+
+/** A sheet's form as its handlers read it, for tests without a page. */
+
+interface FakeField {
+  name: string
+  value: string
+  type: string
+  checked: boolean
+}
+
+/** A text for a text field or the picked radio, a boolean for a switch, a list for the ticked boxes of one name. */
+export function fakeForm(values: Readonly<Record<string, string | boolean | readonly string[]>>): HTMLFormElement {
+  const elements = Object.entries(values).flatMap(([name, value]): FakeField[] => {
+    if (typeof value === 'string') return [{ name, value, type: 'text', checked: false }]
+    if (typeof value === 'boolean') return [{ name, value: 'on', type: 'checkbox', checked: value }]
+    return value.map((id) => ({ name, value: id, type: 'checkbox', checked: true }))
+  })
+  const boxes = elements.filter(({ type }) => type === 'checkbox')
+  return { elements, querySelectorAll: () => boxes } as unknown as HTMLFormElement
+}
+
+class FakeFormData {
+  readonly fields: readonly FakeField[]
+  constructor(form: HTMLFormElement) {
+    this.fields = [...form.elements] as unknown as FakeField[]
+  }
+  *[Symbol.iterator]() {
+    for (const { name, value, type, checked } of this.fields) if (type !== 'checkbox' || checked) yield [name, value]
+  }
+}
+
+vi.stubGlobal('FormData', FakeFormData)

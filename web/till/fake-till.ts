@@ -1,0 +1,55 @@
+import type { State } from '../../shared/engine/model.ts'
+import { NOON, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import { createPageMemory, resetBasket } from '../app/page-memory.ts'
+import { formatMoney, t } from '../i18n.ts'
+import { createBasketController } from './basket.ts'
+import { createTillPreferences } from './preferences.ts'
+import { createPosUI } from './till-screen.ts'
+
+/** A till without a page, for tests: what it says and opens is written down. */
+export function fakeTill(more: Partial<State> = {}) {
+  const page = createPageMemory('2026-03-02')
+  const notices: string[] = []
+  const opened: unknown[] = []
+  let undo = (): unknown => undefined
+  let ids = 0
+  const clock = { now: NOON }
+  const client = {
+    state: shop(more),
+    envelope: null,
+    page,
+    t,
+    money: (amount: number) => formatMoney(amount).replace(/\s/g, ' '),
+    mediaSrc: (url: string) => url,
+    now: () => clock.now,
+    uid: () => `n${++ids}`,
+    render: () => undefined,
+    can: () => true,
+    currentShift: () => undefined,
+    toast: (text: string, options?: { action?: { run(): unknown } }) => {
+      notices.push(text)
+      if (options?.action) undo = options.action.run
+    },
+    showModal: (title: string) => opened.push(title),
+    closeModal: () => undefined,
+  } as unknown as Client & { state: State }
+  const reset = () => resetBasket(page)
+  const basket = createBasketController(client, {
+    editLine: (index, itemId) => opened.push([index, itemId]),
+    scheduleCart: () => undefined,
+    resetBasket: reset,
+  })
+  const screen = createPosUI(client, {
+    basket,
+    preferences: createTillPreferences({ native: () => false }),
+    offers: () => true,
+    needsShift: () => false,
+    shiftGate: () => false,
+    scheduleCart: () => undefined,
+  })
+  const tap = (...ids: string[]) => {
+    for (const id of ids) basket.addItem(id)
+  }
+  return { client, page, basket, screen, notices, opened, clock, reset, tap, undo: () => undo() }
+}

@@ -1,0 +1,179 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { State } from '../../shared/engine/model.ts'
+import { item, NOON, shop } from '../../shared/testing/shop.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import { formatMoney, t } from '../i18n.ts'
+import type { Markup } from '../ui/html.ts'
+import { createBasketController } from './basket.ts'
+import { createDiscounts } from './discounts.ts'
+import { fakeForm } from './fake-form.ts'
+import { createTicketOps } from './line-editor.ts'
+import { createReasons } from './reasons.ts'
+
+/** The till's sheets over a real basket: what a sheet is submitted with, and what then lies in the basket. */
+function till(more: Partial<State> = {}) {
+  const page = createPageMemory('2026-03-02')
+  const sent: unknown[][] = []
+  let sheet: { body: string; submit: SubmitHandler | null } | null = null
+  let next = 0
+  const allowed = { pricing: true }
+  const client = {
+    state: shop(more),
+    page,
+    envelope: null,
+    t,
+    money: (amount: number) => formatMoney(amount),
+    now: () => NOON,
+    uid: () => `n${++next}`,
+    render: () => {},
+    toast: () => {},
+    navigate: () => {},
+    can: () => allowed.pricing,
+    canView: () => false,
+    currentShift: () => undefined,
+    command: async (...args: unknown[]) => sent.push(args),
+    showModal: (_title: string, body: Markup, submit: SubmitHandler | null) => {
+      sheet = { body: String(body), submit }
+    },
+    closeModal: () => {
+      sheet = null
+    },
+  } as unknown as Client
+  const basket = createBasketController(client, { editLine() {}, scheduleCart() {}, resetBasket() {} })
+  const reasons = createReasons(client)
+  const discounts = createDiscounts(client, { ...basket, ...reasons })
+  const visual = { itemVisual: () => '', priceLabel: () => '', openForm: () => null }
+  const lines = createTicketOps(client, { ...basket, ...discounts, ...visual })
+  const submit = async (values: Parameters<typeof fakeForm>[0]) => sheet?.submit?.(fakeForm(values))
+  return { page, basket, reasons, discounts, lines, submit, sent, allowed, body: () => sheet?.body ?? '' }
+}
+
+const PLAIN = { quantity: '1', discountType: 'percent', discount: '', note: '' }
+
+const stock = { trackStock: true, variants: ['s', 'm'].map((id) => ({ id, name: id, price: 100 })) }
+let shirts: ReturnType<typeof till>
+beforeEach(() => {
+  shirts = till({ items: [item('shirt', 100, { ...stock, stockByStore: { main: { s: 2, m: 1 } } })] })
+  // The stock fell after these were rung up.
+  shirts.page.basket = [{ id: 'a', itemId: 'shirt', variantId: 's', quantity: 4 }]
+})
+
+test.each([
+  ['as many as before', { quantity: '4', variantId: 's' }, 4],
+  ['fewer, though still too many', { quantity: '3', variantId: 's' }, 3],
+  ['more', { quantity: '5', variantId: 's' }, 'Only 2 “shirt” left in stock'],
+  ['another variant with room', { quantity: '1', variantId: 'm' }, 1],
+  ['another variant without room', { quantity: '2', variantId: 'm' }, 'Only 1 “shirt” left in stock'],
+  ['none', { quantity: '0', variantId: 's' }, 'Quantity must be above zero.'],
+])('a line above the stock may hold %s', async (_name, values, expected) => {
+  shirts.lines.editLine(0)
+  const saved = shirts.submit({ ...PLAIN, ...values })
+  if (typeof expected === 'string') await expect(saved).rejects.toThrow(expected)
+  else await saved
+  expect(shirts.page.basket[0]?.quantity).toBe(typeof expected === 'number' ? expected : 4)
+})
+
+test('a new line is priced on the catalogue it was chosen from, and a plain one merges with the next tap', async () => {
+  const { page, lines, submit, basket } = till()
+  lines.editLine(null, 'coffee')
+  expect(page.basketCatalog).not.toBeNull()
+  await submit({ ...PLAIN, quantity: '2' })
+  basket.addItem('coffee')
+  expect(page.basket).toEqual([{ id: 'n1', itemId: 'coffee', quantity: 3, variantId: null, modifierIds: [], note: '' }])
+  expect(page.touchedLine).toBe(0)
+  expect(() => lines.editLine(null, 'gone')).toThrow('Item not found.')
+})
+
+test('an open price is typed by who may set prices, and kept for who may not', async () => {
+  const { page, lines, submit, allowed, body } = till({ items: [item('work', 0, { variablePrice: true })] })
+  lines.editLine(null, 'work')
+  await submit({ ...PLAIN, price: '75000' })
+  allowed.pricing = false
+  lines.editLine(0)
+  expect(body()).not.toContain('name="price"')
+  await submit({ ...PLAIN, quantity: '2' })
+  expect(page.basket[0]).toMatchObject({ quantity: 2, price: 75_000 })
+})
+
+test('a required option, a reason, and a discount within the price are asked for', async () => {
+  const options = [{ id: 'oat', name: 'Oat', price: 0 }]
+  const { page, lines, submit } = till({
+    items: [item('coffee', 25_000, { modifierGroupIds: ['milk'] })],
+    modifierGroups: [{ id: 'milk', name: 'Milk', selection: 'single', min: 1, max: 1, options }],
+  })
+  lines.editLine(null, 'coffee')
+  await expect(submit(PLAIN)).rejects.toThrow('Still to choose: Milk')
+  const chosen = { ...PLAIN, modifiers: ['oat'] }
+  await expect(submit({ ...chosen, discount: '10' })).rejects.toThrow('Choose a reason.')
+  const staff = { ...chosen, discountReason: 'discount-staff' }
+  await expect(submit({ ...staff, discount: '101' })).rejects.toThrow('Maximum discount: 100%.')
+  await expect(submit({ ...staff, discountType: 'fixed', discount: '25001' })).rejects.toThrow(
+    'DISCOUNT_EXCEEDS_AMOUNT',
+  )
+  await submit({ ...staff, discount: '10' })
+  const discount = { type: 'percent', value: 10, name: 'Staff', reasonId: 'discount-staff' }
+  expect(page.basket[0]).toMatchObject({ modifierIds: ['oat'], discount })
+})
+
+// ---------- discounts and reasons ----------
+
+test.each([
+  ['nothing', { value: '0' }, { type: 'percent', value: 0 }],
+  ['nothing picked', { value: '5' }, 'Choose a reason.'],
+  ['an empty "Other"', { value: '5', valueReason: 'other', valueReasonOther: ' ' }, 'Type the reason or pick one'],
+  [
+    'a typed reason',
+    { value: '5', valueReason: 'other', valueReasonOther: ' Friend ' },
+    { type: 'percent', value: 5, name: 'Friend' },
+  ],
+  [
+    'a comp',
+    { type: 'comp', valueReason: 'comp-staff-meal', valueNote: ' Budi ' },
+    { comp: true, name: 'Staff meal', reasonId: 'comp-staff-meal', note: 'Budi' },
+  ],
+])('a discount with %s is read', (_name, values, expected) => {
+  const read = () => till().discounts.discountValue({ type: 'percent', ...values }, 'type', 'value')
+  if (typeof expected === 'string') expect(read).toThrow(expected)
+  else expect(read()).toEqual(expected)
+})
+
+test('a ticket discount takes the place of redeemed points, and never exceeds the basket', async () => {
+  const { page, basket, discounts, submit } = till()
+  basket.addItem('coffee')
+  Object.assign(page, { basketDiscount: { type: 'fixed', value: 5000 }, redeemedPoints: 5 })
+  discounts.ticketDiscount()
+  const fixed = { type: 'fixed', valueReason: 'discount-staff' }
+  await expect(submit({ ...fixed, value: '25001' })).rejects.toThrow('larger than the amount')
+  expect(page.redeemedPoints).toBe(5)
+  await submit({ ...fixed, value: '2000' })
+  expect(page).toMatchObject({ basketDiscount: { value: 2000, name: 'Staff' }, redeemedPoints: 0 })
+  discounts.ticketDiscount()
+  await submit({ type: 'percent', value: '' })
+  expect(page.basketDiscount).toBe(0)
+})
+
+test('only the saved discounts that the basket can be priced with are offered', () => {
+  const { page, basket, discounts, body } = till({
+    discounts: [{ id: 'old', name: 'Member', type: 'percent', value: 10 }],
+  })
+  basket.addItem('coffee')
+  page.basketCatalog = { ...page.basketCatalog, discounts: [] }
+  discounts.ticketDiscount()
+  expect(body()).not.toContain('preset-discount')
+  page.basket = []
+  discounts.ticketDiscount()
+  expect(body()).toContain('preset-discount')
+})
+
+test('hiding a reason keeps it in the language of each device', async () => {
+  const { reasons, submit, sent } = till()
+  reasons.editReason('void-entry-error')
+  await submit({ name: 'Entry error', active: false })
+  reasons.editReason(null, 'comp')
+  await submit({ name: ' Neighbour ', active: true })
+  expect(sent.map(([, row]) => row)).toEqual([
+    { id: 'void-entry-error', type: 'void', key: 'entry_error', name: '', active: false },
+    { id: 'comp-n1', type: 'comp', name: 'Neighbour', active: true },
+  ])
+})

@@ -1,0 +1,339 @@
+import { modifierProblems } from '../../shared/catalogue/modifiers.ts'
+import type { EngineError } from '../../shared/core/errors.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import { lineAmount } from '../../shared/sale/charges.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { Item, Variant } from '../../shared/schemas/items.ts'
+import type { Client, SheetOptions } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { textButton } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import type { BasketController } from './basket-contract.ts'
+import { mountMenu, mountSheet, moveOn } from './choice-sync.ts'
+import { chip, groupsHtml, missingText, readChosen } from './choices.ts'
+import { type createDiscounts, discountAmount, isNothing, typedDiscount } from './discounts.ts'
+import { type LineExtrasContext, lineExtrasHtml, readLineExtras, readMenu } from './set-menu.ts'
+import { mountStepper } from './stepper.ts'
+import { negotiableFloor, unavailableReason } from './tiles.ts'
+
+/** One line of the basket: what is chosen, how many, at which price, and what the kitchen should know. */
+
+const MAX_NOTE = 300
+
+export interface LineEditorDeps
+  extends Pick<
+      BasketController,
+      | 'freezeCatalog'
+      | 'basketItem'
+      | 'catalogState'
+      | 'optionGroups'
+      | 'lineListPrice'
+      | 'salePayload'
+      | 'variantRows'
+      | 'variantFace'
+      | 'stockSlot'
+      | 'stockRoom'
+      | 'soldOut'
+      | 'soldOutText'
+      | 'refuseStock'
+      | 'canPrice'
+    >,
+    Pick<ReturnType<typeof createDiscounts>, 'discountFields' | 'discountValue'> {
+  itemVisual(item: Item): Content
+  priceLabel(item: Item): Content
+  /** The form of the open sheet. */
+  openForm?(): HTMLFormElement | null
+}
+
+export type LineEditorClient = Pick<
+  Client,
+  'state' | 'page' | 'money' | 'now' | 'uid' | 'showModal' | 'closeModal' | 'render'
+>
+
+const sheetForm = () => globalThis.document?.querySelector<HTMLFormElement>('#modal-form') ?? null
+
+/** A new line has no place in the basket yet. */
+type Place = number | null
+
+export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) {
+  const { money } = client
+
+  // ---------- the sheet ----------
+
+  function variantChoices(
+    item: Item,
+    { current, checked }: { current?: string | null | undefined; checked?: string | null | undefined } = {},
+  ): Markup {
+    const rows = deps.variantRows(item, current ?? null)
+    if (!rows.length) return notice(t('till.noVariant'), 'warn')
+    const choices = rows.map((row) =>
+      chip({
+        type: 'radio',
+        name: 'variantId',
+        value: row.v.id,
+        checked: row.v.id === checked,
+        // The one asked for stays open: the stock check says what is wrong with it.
+        disabled: row.out && row.v.id !== checked,
+        required: true,
+        label: deps.variantFace(item, row),
+      }),
+    )
+    return html`<div class="choice-row variants" role="radiogroup" aria-label="${t('common.variant')}">${choices}</div>`
+  }
+
+  function quantityField(item: Item, quantity: number): Markup {
+    const label = t(item.soldByWeight ? 'line.quantityWeight' : 'common.quantity')
+    const least = item.soldByWeight ? 0.001 : 1
+    const own = attributes({ value: quantity, min: least, step: least, 'aria-label': label, required: true })
+    const button = (step: number) =>
+      html`<button type="button" data-step="${step}" aria-label="${t(step < 0 ? 'pos.decrease' : 'pos.increase')}">${uiIcon(step < 0 ? 'minus' : 'plus')}</button>`
+    return html`<span class="stepper line-quantity-field">${button(-1)}<input type="number" name="quantity" inputmode="${item.soldByWeight ? 'decimal' : 'numeric'}" ${own}>${button(1)}</span>`
+  }
+
+  function summary(item: Item, quantity: number): Markup {
+    const slot = deps.stockSlot(item.id)
+    const stock = slot && html`<small>${t('line.inStock', { count: formatNumber(slot.stock) })}</small>`
+    return html`<div class="line-summary"><span class="line-visual" aria-hidden="true">${deps.itemVisual(item)}</span>
+      <span class="line-about"><span class="visually-hidden">${item.name}</span><b class="amount">${deps.priceLabel(item)}</b>${stock}</span>${quantityField(item, quantity)}</div>`
+  }
+
+  const freePrice = (item: Item): boolean => Boolean(item.variablePrice) && deps.canPrice()
+
+  const floorOf = (item: Item, variantId?: string | null): number | null =>
+    item.variablePrice || !item.negotiable ? null : negotiableFloor(item, deps.lineListPrice(item, variantId))
+
+  /** Why a choice of a set menu can't be sold here and now. */
+  function blocked(item: Item, variant?: Variant): string {
+    if (item.active === false || variant?.active === false) return t('menu.unavailable')
+    const closed = unavailableReason(client.state, item, client.page.activeStore, client.now())
+    if (closed) return t(closed === 'hours' ? 'menu.notNow' : 'menu.notHere')
+    return deps.soldOut(item) ? t('till.outOfStock') : ''
+  }
+
+  const lineExtrasCtx = (line: Partial<BasketLine>): LineExtrasContext => ({
+    money,
+    itemOf: deps.basketItem,
+    groupsOf: deps.optionGroups,
+    blocked,
+    floorOf: (item) => floorOf(item, line.variantId),
+  })
+
+  function body(item: Item, line: Partial<BasketLine>, place: Place): Markup {
+    const { discount, note, variantId } = line
+    // An open price that starts at nothing is left to type: one tap must not give the item away.
+    const price =
+      freePrice(item) &&
+      field('price', t('line.freePrice'), line.price ?? (item.price || ''), 'number', {
+        full: true,
+        min: 0,
+        step: 1,
+        required: true,
+      })
+    const variants =
+      item.variants?.length &&
+      html`<div class="field full"><label class="choice-title">${t('common.variant')}</label>${variantChoices(item, { current: variantId, checked: variantId })}</div>`
+    const comp = typeof discount === 'object' && discount?.comp
+    const more = Boolean(note || comp || discountAmount(discount))
+    const fields = deps.discountFields('discountType', 'discount', discount, t('line.discountType'), t('line.discount'))
+    const words = field('note', t('line.note'), note, 'text', {
+      full: true,
+      attrs: { maxlength: MAX_NOTE, autocomplete: 'off' },
+    })
+    return html`${summary(item, line.quantity ?? 1)}${price}${variants || null}${groupsHtml(
+      deps.optionGroups(item),
+      line.modifierIds,
+      { money },
+    )}${lineExtrasHtml(item, line, lineExtrasCtx(line))}
+    <details class="fold" ${more && html`open`}><summary>${t('options.more')}${uiIcon('expand')}</summary><div class="form-grid">${words}${fields}</div></details>${
+      place !== null &&
+      textButton(t('till.removeLine'), 'remove-line', {
+        id: place,
+        danger: true,
+        icon: 'trash',
+        className: 'line-remove',
+      })
+    }`
+  }
+
+  // ---------- what it comes to ----------
+
+  /** The amount the basket will show for this line. */
+  function amountOf(line: BasketLine): number {
+    const { pickupEngagementId: _, ...sold } = line as BasketLine & { pickupEngagementId?: string }
+    const payload = { ...deps.salePayload(), lines: [sold], discount: 0, redeemedPoints: 0 }
+    const [priced] = calculateSale(deps.catalogState(), payload, { at: client.now() }).lines
+    return priced ? lineAmount(priced) : 0
+  }
+
+  /** The line as the form stands, complete or not. */
+  function draft(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): BasketLine {
+    const values = formValues(form)
+    const choices = readMenu(form)
+    const agreed = Number(values.negotiatedPrice)
+    const discount = typedDiscount(values, 'discountType', 'discount')
+    const { negotiatedPrice: _, ...kept } = previous
+    return {
+      ...kept,
+      itemId: item.id,
+      quantity: Number(values.quantity),
+      variantId: String(values.variantId || '') || null,
+      modifierIds: readChosen(form),
+      discount: discount.comp ? { ...discount, name: '-' } : discount,
+      ...(values.price !== undefined && { price: values.price === '' ? Number.NaN : Number(values.price) }),
+      ...(item.menu && { choices }),
+      ...(agreed > 0 && { negotiatedPrice: agreed }),
+    }
+  }
+
+  function showAmount(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): void {
+    const place = form.querySelector('[data-line-amount]')
+    if (!place) return
+    try {
+      place.textContent = money(amountOf(draft(form, item, previous)))
+    } catch {
+      // What is not complete yet has no price.
+      place.textContent = ''
+    }
+  }
+
+  /** The lowest price goes with the variant: another one has another floor. */
+  function syncFloor(form: HTMLFormElement, item: Item, variantId: string): void {
+    const agreed = form.querySelector<HTMLInputElement>('[name="negotiatedPrice"]')
+    const floor = agreed && floorOf(item, variantId)
+    if (!agreed || floor === null) return
+    agreed.min = String(floor)
+    const help = form.querySelector('#field-negotiatedPrice-help')
+    if (help) help.textContent = t('price.negoFloor', { amount: money(floor) })
+  }
+
+  function mount(form: HTMLFormElement, item: Item, line: Partial<BasketLine>, place: Place): void {
+    const variantNow = () => String(formValues(form).variantId || '') || line.variantId
+    mountSheet(form, deps.optionGroups(item))
+    mountMenu(form, item, { itemOf: deps.basketItem, state: deps.catalogState() })
+    mountStepper(form, {
+      limit: () => deps.stockRoom(item.id, variantNow(), place),
+      onLimit: () => deps.refuseStock(item, variantNow()),
+    })
+    const button = form.querySelector('button[type="submit"]')
+    if (button) fill(button, html`<span>${button.textContent}</span><span class="amount" data-line-amount></span>`)
+
+    const isBox = (input: HTMLInputElement) => input.type === 'checkbox' || input.type === 'radio'
+    form.addEventListener('input', ({ target }) => {
+      // A box is settled by its change event, which follows.
+      if (!isBox(target as HTMLInputElement)) showAmount(form, item, line)
+    })
+    form.addEventListener('change', ({ target }) => {
+      const input = target as HTMLInputElement
+      if (input.name === 'variantId') {
+        syncFloor(form, item, input.value)
+        moveOn(form, input)
+      }
+      showAmount(form, item, line)
+    })
+    // What is typed replaces the number that stands there.
+    form.addEventListener('focusin', ({ target }) => {
+      const input = target as HTMLInputElement
+      if (input.type === 'number') input.select()
+    })
+    showAmount(form, item, line)
+  }
+
+  // ---------- what it writes ----------
+
+  function assertStock(item: Item, quantity: number, variantId: string | null, place: Place): void {
+    const before = place === null ? null : client.page.basket[place]
+    if (quantity <= deps.stockRoom(item.id, variantId, place)) return
+    // Stock may have fallen since: what the line already holds can stay.
+    if (before && quantity <= before.quantity && variantId === (before.variantId ?? null)) return
+    throw new Error(deps.soldOutText(item, deps.stockSlot(item.id, variantId)?.stock ?? 0))
+  }
+
+  function assertOptions(item: Item, modifierIds: readonly string[]): void {
+    if (!modifierProblems(deps.catalogState(), item, modifierIds).length) return
+    throw new Error(missingText(deps.optionGroups(item), modifierIds) || t('error.MODIFIER_LIMIT'))
+  }
+
+  /** A discount above the price would leave the whole basket without a total. */
+  function assertDiscount(line: BasketLine): void {
+    try {
+      amountOf(line)
+    } catch (error) {
+      if ((error as EngineError).code === 'DISCOUNT_EXCEEDS_AMOUNT') throw error
+    }
+  }
+
+  function readLine(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>, place: Place): BasketLine {
+    const values = formValues(form)
+    const quantity = Number(values.quantity)
+    if (!(quantity > 0)) throw new Error(t('line.quantityPositive'))
+    const variantId = String(values.variantId || '') || null
+    assertStock(item, quantity, variantId, place)
+    const modifierIds = readChosen(form)
+    assertOptions(item, modifierIds)
+    const discount = deps.discountValue(values, 'discountType', 'discount')
+    if (discount.type === 'percent' && Number(discount.value) > 100) throw new Error(t('line.discountMax'))
+
+    const { negotiatedPrice, ...extras } = readLineExtras(form, item, {
+      itemOf: deps.basketItem,
+      state: deps.catalogState(),
+      listPrice: deps.lineListPrice(item, variantId),
+      floor: floorOf(item, variantId),
+    })
+    const { negotiatedPrice: earlier, discount: _, ...kept } = previous
+    const agreed = 'negotiatedPrice' in values ? negotiatedPrice : earlier
+    const line: BasketLine = {
+      ...kept,
+      id: previous.id ?? client.uid(),
+      itemId: item.id,
+      quantity,
+      variantId,
+      modifierIds,
+      ...(!isNothing(discount) && { discount }),
+      note: String(values.note ?? ''),
+      ...(freePrice(item) && { price: Number(values.price) }),
+      ...extras,
+      ...(agreed !== undefined && { negotiatedPrice: agreed }),
+    }
+    assertDiscount(line)
+    return line
+  }
+
+  function editLine(place: Place, itemId?: string | null, preset: Partial<BasketLine> = {}): void {
+    const { page } = client
+    if (place === null) deps.freezeCatalog()
+    const line: Partial<BasketLine> = place === null ? { ...preset } : (page.basket[place] ?? {})
+    const item = deps.basketItem(itemId || line.itemId || '')
+    if (!item) throw new Error(t('line.notFound'))
+
+    const save = (form: HTMLFormElement) => {
+      const edited = readLine(form, item, line, place)
+      if (place === null) {
+        deps.freezeCatalog()
+        page.basket.push(edited)
+      } else {
+        page.basket[place] = edited
+      }
+      page.touchedLine = place ?? page.basket.length - 1
+      client.closeModal()
+      client.render()
+    }
+    const choosing = item.variants?.length || item.menu || deps.optionGroups(item).length
+    const typed = item.soldByWeight ? 'quantity' : freePrice(item) && 'price'
+    const options: SheetOptions = {
+      kind: 'sheet',
+      cta: true,
+      submit: t(place === null ? 'line.addToTicket' : 'line.update'),
+      // A keyboard that comes up by itself must not hide the choices.
+      ...(place === null && typed && !choosing && { autofocus: `[name="${typed}"]` }),
+    }
+    client.showModal(item.name, body(item, line, place), save, options)
+    const form = (deps.openForm ?? sheetForm)()
+    if (form) mount(form, item, line, place)
+  }
+
+  return { editLine, variantChoices }
+}

@@ -1,0 +1,94 @@
+/** What belongs to one device and is never synced: how its till looks, and what it does without asking. */
+
+export const TILE_SIZES = ['compact', 'normal', 'list'] as const
+export type TileSize = (typeof TILE_SIZES)[number]
+export type TileColorMode = 'category' | 'item'
+
+const KEYS = {
+  focus: 'tobrena-till-focus',
+  size: 'tobrena-till-tiles',
+  colors: 'tobrena-till-colors',
+  fastPay: 'tobrena-till-fast-pay',
+  orderType: 'tobrena-till-order-type',
+} as const
+
+const PHONE_WIDTH = 699
+const TABLET_SIDE = 600
+
+export interface PreferenceDeps {
+  /** The device's small store; a page without one works all the same. */
+  preferences?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  viewport?: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | undefined
+  /** The page runs in the Android app. */
+  native(): boolean
+}
+
+export function createTillPreferences({ preferences, viewport, native }: PreferenceDeps) {
+  /** What the store refused to take: it holds until the page is closed. */
+  const refused = new Map<string, string>()
+
+  function read(key: string): string | null {
+    const kept = refused.get(key)
+    if (kept !== undefined) return kept
+    try {
+      return preferences?.getItem(key) ?? null
+    } catch {
+      return null
+    }
+  }
+
+  function save(key: string, value: string): boolean {
+    refused.set(key, value)
+    try {
+      if (!preferences) return false
+      preferences.setItem(key, value)
+      refused.delete(key)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  /** Read again only after a resize: asking inside a render would lay out the page that is about to go. */
+  let size: { width: number; height: number } | null = null
+  viewport?.addEventListener('resize', () => {
+    size = null
+  })
+  function screen() {
+    size ??= { width: viewport?.innerWidth ?? 0, height: viewport?.innerHeight ?? 0 }
+    return size
+  }
+
+  const phoneWidth = (): boolean => screen().width > 0 && screen().width <= PHONE_WIDTH
+  const tabletApp = (): boolean => native() && Math.min(screen().width, screen().height) >= TABLET_SIDE
+
+  function usualTileSize(): TileSize {
+    if (phoneWidth()) return 'list'
+    return tabletApp() ? 'compact' : 'normal'
+  }
+
+  return {
+    phoneWidth,
+    tabletApp,
+    tillFocus(): boolean {
+      const saved = read(KEYS.focus)
+      return saved === null ? tabletApp() : saved === '1'
+    },
+    saveTillFocus: (on: boolean): boolean => save(KEYS.focus, on ? '1' : '0'),
+    tileSize(): TileSize {
+      const saved = read(KEYS.size)
+      return TILE_SIZES.find((known) => known === saved) ?? usualTileSize()
+    },
+    saveTileSize(chosen: string): void {
+      if (TILE_SIZES.some((known) => known === chosen)) save(KEYS.size, chosen)
+    },
+    tileColorMode: (): TileColorMode => (read(KEYS.colors) === 'category' ? 'category' : 'item'),
+    saveTileColorMode: (mode: string): boolean => save(KEYS.colors, mode === 'category' ? 'category' : 'item'),
+    fastCheckout: (): boolean => read(KEYS.fastPay) === '1',
+    saveFastCheckout: (on: boolean): boolean => save(KEYS.fastPay, on ? '1' : '0'),
+    defaultOrderType: (): string => read(KEYS.orderType) ?? '',
+    saveDefaultOrderType: (id: string): boolean => save(KEYS.orderType, id),
+  }
+}
+
+export type TillPreferences = ReturnType<typeof createTillPreferences>

@@ -1,0 +1,214 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { ReasonSpec } from '../../shared/sale/rows.ts'
+import { REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
+import { reasonsOf, stateReasons } from '../../shared/tickets/reasons.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { hasKey, type TextKey, t } from '../i18n.ts'
+import type { FieldListener } from '../shell/events.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { chip } from './choices.ts'
+
+/** Why something was taken off, given away or voided: asked at the till, and listed by the owner. */
+
+const MAX_REASON = 120
+const MAX_NOTE = 300
+const OTHER = 'other'
+
+export type Translate = (key: TextKey) => string
+export type FormValues = Readonly<Record<string, string | boolean>>
+
+/** The reason as a command takes it: always with the words that the operator saw. */
+export type ChosenReason = ReasonSpec & { reason: string }
+
+export interface ReasonChoicesOptions {
+  /** Typing is as usual as picking: the text stays in sight. */
+  open?: boolean
+  textName?: string
+}
+
+export interface AskReasonOptions {
+  title: string
+  notice?: Content
+  /** Asks for a note as well. */
+  note?: boolean
+  submit?: string
+}
+
+/** The owner's own words, else those of the language that reads it. */
+export function reasonName(row: Pick<Reason, 'type' | 'name' | 'key'>, translate: Translate = t): string {
+  const seed = `reasons.seed.${row.type}.${row.key}`
+  return row.name || (row.key && hasKey(seed, 'en') ? translate(seed) : '')
+}
+
+const otherBox = (form: HTMLFormElement | null, list: string | undefined): HTMLElement | undefined =>
+  [...(form?.querySelectorAll<HTMLElement>('[data-reason-other]') ?? [])].find(
+    (box) => box.dataset.reasonOther === list,
+  )
+
+/** What the page's listeners do for every reason list, whoever drew it. */
+export const reasonInput: readonly FieldListener[] = [
+  {
+    on: '[data-reason-other] input',
+    run(field) {
+      if (!field.value.trim()) return
+      const name = field.closest<HTMLElement>('[data-reason-other]')?.dataset.reasonOther
+      const boxes = field.form?.querySelectorAll<HTMLInputElement>(`[data-reason-list] input[value="${OTHER}"]`) ?? []
+      for (const box of boxes) {
+        if (box.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList === name) box.checked = true
+      }
+    },
+  },
+]
+export const reasonChange: readonly FieldListener[] = [
+  {
+    on: '[data-reason-list] input',
+    run(choice) {
+      const box = otherBox(choice.form, choice.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList)
+      if (!box || box.dataset.open !== undefined) return
+      box.hidden = choice.value !== OTHER
+      if (!box.hidden) box.querySelector('input')?.focus()
+    },
+  },
+]
+
+export type ReasonsClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast' | 'canView' | 'uid'
+>
+
+export function createReasons(client: ReasonsClient) {
+  const reasonLabel = (id: string | null | undefined, text = '', translate: Translate = t): string => {
+    const row = findById(stateReasons(client.state), id)
+    return (row && reasonName(row, translate)) || text
+  }
+
+  function reasonChoices(
+    type: ReasonType,
+    name: string,
+    current: ReasonSpec = {},
+    { open = false, textName = `${name}Other` }: ReasonChoicesOptions = {},
+  ): Markup {
+    const rows = reasonsOf(client.state, type)
+    const other = Boolean(current.reason) && !findById(rows, current.reasonId)
+    const choice = (value: string, label: string, checked: boolean) =>
+      chip({ type: 'radio', name, value, checked, label })
+    const text = field(textName, t('reasons.otherLabel'), other ? current.reason : '', 'text', {
+      attrs: { maxlength: MAX_REASON, autocomplete: 'off' },
+    })
+    return html`<div class="choice-row" role="radiogroup" aria-label="${t('reasons.pick')}" data-reason-list="${name}">${rows.map(
+      (row) => choice(row.id, reasonName(row), row.id === current.reasonId),
+    )}${choice(OTHER, t('reasons.other'), other)}</div>
+    <div class="reason-other" ${attributes({ 'data-reason-other': name, 'data-open': open, hidden: !open && !other })}>${text}</div>`
+  }
+
+  function readReason(values: FormValues, name: string, textName = `${name}Other`): ChosenReason {
+    const id = String(values[name] || '')
+    const text = String(values[textName] || '').trim()
+    if (id && id !== OTHER) return { reasonId: id, reason: reasonLabel(id, id) }
+    if (text) return { reason: text }
+    throw new Error(t(id ? 'reasons.otherRequired' : 'reasons.pickFirst'))
+  }
+
+  /** Asks before something is done; the caller closes the sheet once it is. */
+  function askReason(
+    type: ReasonType,
+    { title, notice, note, submit = t('reasons.confirm') }: AskReasonOptions,
+    run: (reason: ChosenReason) => unknown,
+  ): void {
+    const words =
+      note && field('reasonNote', t('reasons.note'), '', 'text', { full: true, attrs: { maxlength: MAX_NOTE } })
+    const confirm = async (form: HTMLFormElement) => {
+      const values = formValues(form)
+      const given = String(values.reasonNote || '').trim()
+      await run({ ...readReason(values, 'reasonId'), ...(given && { note: given }) })
+    }
+    client.showModal(title, html`${notice}${reasonChoices(type, 'reasonId')}${words}`, confirm, {
+      kind: 'sheet',
+      cta: true,
+      submit,
+      name: 'reason-sheet',
+    })
+  }
+
+  // ---------- the owner's list ----------
+
+  function reasonRow(row: Reason): Markup {
+    const hidden = row.active === false
+    return listRow({
+      title: reasonName(row),
+      subtitle: hidden && t('reasons.hidden'),
+      action: 'edit-reason',
+      id: row.id,
+      ...(hidden && { className: 'is-muted' }),
+    })
+  }
+
+  function reasonsPanel(): Markup {
+    const all = stateReasons(client.state)
+    const groups = REASON_TYPES.map((type) => {
+      const add = textButton(t('common.add'), 'new-reason', { id: type, icon: 'plus' })
+      const rows = all.filter((row) => row.type === type).map(reasonRow)
+      return html`<section class="reason-group"><header><h3>${t(`reasons.type.${type}`)}</h3>${add}</header>${listGroup(rows)}</section>`
+    })
+    return html`<div class="reasons-panel"><p class="muted">${t('reasons.help')}</p>${groups}</div>`
+  }
+
+  function editReason(id: string | null, newType: ReasonType = 'void'): void {
+    const row = findById(stateReasons(client.state), id)
+    const type = row?.type ?? newType
+    const remove =
+      row &&
+      !row.key &&
+      textButton(t('common.delete'), 'delete-entity', {
+        id: row.id,
+        danger: true,
+        icon: 'trash',
+        attrs: { 'data-entity': 'reasons' },
+      })
+    const body = html`${field('name', t('common.name'), row && reasonName(row), 'text', {
+      full: true,
+      required: true,
+      attrs: { maxlength: 80, autocomplete: 'off' },
+    })}${field('active', t('common.active'), row?.active !== false, 'checkbox')}${remove}`
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const { name, active } = formValues(form)
+      const text = String(name).trim()
+      if (!text) throw new Error(t('reasons.nameRequired'))
+      // Only words of the owner's own are stored: a reason that is merely hidden stays in each device's language.
+      const own = row?.key && !row.name && text === reasonName(row) ? '' : text
+      const reason = { ...row, id: row?.id ?? `${type}-${client.uid()}`, type, name: own, active: active === true }
+      await client.command('entity.upsert', reason, { entity: 'reasons' })
+      client.closeModal()
+      client.render()
+      client.toast(t('reasons.saved'))
+    }
+    client.showModal(`${t(row ? 'common.edit' : 'common.add')} · ${t(`reasons.type.${type}`)}`, body, save, {
+      kind: 'sheet',
+    })
+  }
+
+  function manageReasons(): void {
+    if (!client.canView('settings')) {
+      client.showModal(t('reasons.title'), reasonsPanel(), null, { wide: true, footer: false })
+      return
+    }
+    client.page.search = ''
+    client.navigate('settings', 'reasons')
+  }
+
+  const actions: ActionTable = {
+    'new-reason': ({ dataset }) =>
+      editReason(
+        null,
+        REASON_TYPES.find((type) => type === dataset.id),
+      ),
+    'edit-reason': ({ dataset }) => editReason(dataset.id ?? null),
+    'manage-reasons': manageReasons,
+  }
+
+  return { reasonLabel, reasonChoices, readReason, askReason, reasonsPanel, editReason, actions }
+}

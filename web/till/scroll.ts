@@ -1,0 +1,74 @@
+import type { PageMemory } from '../app/client.ts'
+
+/** The till keeps its place when a tap redraws it, and shows the line that the tap changed. */
+
+const PANES = ['.catalog-pane', '.basket-lines'] as const
+type Pane = (typeof PANES)[number]
+const FLASH = 700
+
+type TillPage = Pick<PageMemory, 'view' | 'category' | 'search' | 'touchedLine'>
+
+export function createScrollKeeper(page: Document, memory: TillPage) {
+  /** Taken from scroll events: measuring inside a render would lay out the page that is about to go. */
+  const seen = new Map<Pane, number>()
+  let toRestore: Map<Pane, number> | null = null
+  let lastKey = ''
+  let touched: number | null = null
+  let frame = 0
+
+  page.defaultView?.addEventListener(
+    'scroll',
+    (event) => {
+      const target = event.target as Element
+      const pane = PANES.find((selector) => target.matches?.(selector))
+      if (pane) seen.set(pane, target.scrollTop)
+    },
+    { capture: true, passive: true },
+  )
+
+  function showLine(index: number): void {
+    const line = page.querySelector<HTMLElement>(`.basket-line[data-line="${index}"]`)
+    const list = line?.closest<HTMLElement>('.basket-lines')
+    if (!line || !list) return
+    const [row, box] = [line.getBoundingClientRect(), list.getBoundingClientRect()]
+    if (row.top < box.top) list.scrollTop -= box.top - row.top
+    else if (row.bottom > box.bottom) list.scrollTop += row.bottom - box.bottom
+    line.classList.add('touched')
+    setTimeout(() => line.classList.remove('touched'), FLASH)
+  }
+
+  function restore(): void {
+    frame = 0
+    for (const [pane, offset] of toRestore ?? []) {
+      const element = page.querySelector(pane)
+      if (element) element.scrollTop = offset
+      seen.set(pane, element?.scrollTop ?? 0)
+    }
+    toRestore = null
+    if (touched !== null) showLine(touched)
+    touched = null
+  }
+
+  /** Runs after the new page is in place: before its first paint, the lists are back where they were. */
+  function revealLine(): void {
+    if (memory.touchedLine !== null) touched = memory.touchedLine
+    memory.touchedLine = null
+    if (!frame && (toRestore || touched !== null)) frame = requestAnimationFrame(restore)
+  }
+
+  /** Runs before the page is replaced, and gives the step to run after. */
+  function keepScroll(): () => void {
+    const key = [memory.view, memory.category, memory.search].join('|')
+    if (key !== lastKey) {
+      toRestore = null
+      seen.clear()
+    } else if (!toRestore) {
+      const moved = [...seen].filter(([, offset]) => offset !== 0)
+      toRestore = moved.length ? new Map(moved) : null
+    }
+    lastKey = key
+    return revealLine
+  }
+
+  return { keepScroll, revealLine }
+}

@@ -1,0 +1,165 @@
+import { defaultChoices, isMenu, menuStepCounts } from '../../shared/catalogue/menus.ts'
+import { modifierProblems, type OfferedGroup } from '../../shared/catalogue/modifiers.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { BasketLine, MenuPick } from '../../shared/sale/rows.ts'
+import type { Item, Variant } from '../../shared/schemas/items.ts'
+import type { MenuStep } from '../../shared/schemas/menus.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { checkedValues, chip, choiceSet, groupsHtml, statusOf, supplement } from './choices.ts'
+
+/** What a line may hold beyond its options: the picks of a set menu, and a price agreed with the customer. */
+
+export const PICK_FIELD = 'menuChoice'
+
+/** Options of one pick are boxes of their own, named after it. */
+export const pickOptions = (key: string): string => `cm:${key}`
+
+export const choiceKey = (stepId: string, { itemId, variantId }: Pick<MenuPick, 'itemId' | 'variantId'>): string =>
+  [stepId, itemId, variantId ?? ''].join('|')
+
+export interface MenuCatalogue {
+  itemOf(id: string): Item | undefined
+  /** The catalogue that the basket is priced on. */
+  state: State
+}
+
+export interface LineExtrasContext {
+  money(amount: number): string
+  itemOf(id: string): Item | undefined
+  groupsOf(item: Item): OfferedGroup[]
+  /** Why a choice can't be sold here and now; empty when it can. */
+  blocked(item: Item, variant?: Variant): string
+  floorOf(item: Item): number | null
+}
+
+export interface LineExtras {
+  choices?: MenuPick[]
+  /** Present and undefined: the line loses the price agreed earlier. */
+  negotiatedPrice?: number | undefined
+}
+
+function stepHtml(
+  step: MenuStep,
+  title: string,
+  picks: ReadonlyMap<string, MenuPick>,
+  context: LineExtrasContext,
+): Markup {
+  const { money, itemOf, groupsOf } = context
+  const rows = step.choices.map((choice) => {
+    const item = itemOf(choice.itemId)
+    const variant = findById(item?.variants, choice.variantId)
+    const key = choiceKey(step.id, choice)
+    const name = [item?.name ?? choice.itemId, variant?.name].filter(Boolean).join(' · ')
+    return { choice, item, key, name, pick: picks.get(key), reason: blockedReason(item, variant, context) }
+  })
+  const options = rows.map(({ item, key, name, pick }) => {
+    const groups = item ? groupsOf(item) : []
+    if (!groups.length) return null
+    const inside = groupsHtml(groups, pick?.modifierIds, { money, field: pickOptions(key) })
+    return html`<div class="pick-options" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${inside}</div>`
+  })
+  return choiceSet({
+    rule: { min: step.min, max: step.max },
+    title,
+    attrs: { 'data-step-id': step.id, 'data-choices': PICK_FIELD },
+    chips: rows.map(({ choice, key, name, pick, reason }) =>
+      chip({
+        type: 'checkbox',
+        name: PICK_FIELD,
+        value: key,
+        checked: Boolean(pick),
+        disabled: Boolean(reason) && !pick,
+        label: name,
+        price: supplement(choice.supplement, money),
+        reason,
+      }),
+    ),
+    more: options,
+  })
+}
+
+const blockedReason = (item: Item | undefined, variant: Variant | undefined, context: LineExtrasContext): string =>
+  item ? context.blocked(item, variant) : t('menu.unavailable')
+
+/** A choice that can't be sold is never picked for the cashier, even when it is the usual one. */
+function openingPicks(item: Item, line: Partial<BasketLine>, context: LineExtrasContext): MenuPick[] {
+  if (Array.isArray(line.choices)) return line.choices
+  return defaultChoices(item).filter((pick) => {
+    const picked = context.itemOf(pick.itemId)
+    return !blockedReason(picked, findById(picked?.variants, pick.variantId), context)
+  })
+}
+
+function menuHtml(item: Item, line: Partial<BasketLine>, context: LineExtrasContext): Markup | null {
+  if (!isMenu(item)) return null
+  const { steps } = item.menu
+  const picks = new Map(openingPicks(item, line, context).map((pick) => [choiceKey(pick.stepId, pick), pick]))
+  const title = (step: MenuStep, at: number) => t('menu.step', { index: at + 1, count: steps.length, name: step.name })
+  return html`${steps.map((step, at) => stepHtml(step, title(step, at), picks, context))}${statusOf('menu')}`
+}
+
+export function lineExtrasHtml(item: Item, line: Partial<BasketLine>, context: LineExtrasContext): Markup {
+  const floor = context.floorOf(item)
+  const negotiated =
+    floor !== null &&
+    field('negotiatedPrice', t('price.nego'), line.negotiatedPrice, 'number', {
+      money: true,
+      full: true,
+      min: floor,
+      step: 1,
+      help: t('price.negoFloor', { amount: context.money(floor) }),
+    })
+  return html`${menuHtml(item, line, context)}${negotiated}`
+}
+
+export function readMenu(form: HTMLFormElement): MenuPick[] {
+  return checkedValues(form, PICK_FIELD).map((key) => {
+    const [stepId = '', itemId = '', variantId] = key.split('|')
+    return { stepId, itemId, ...(variantId && { variantId }), modifierIds: checkedValues(form, pickOptions(key)) }
+  })
+}
+
+/** What a set menu still lacks, step by step, then in the options of its picks. */
+export function menuMissing(item: Item, picks: readonly MenuPick[], { itemOf, state }: MenuCatalogue): string {
+  if (!isMenu(item)) return ''
+  const steps = menuStepCounts(item, picks).filter(({ missing, over }) => missing || over)
+  if (steps.length) return t('menu.missing', { steps: steps.map(({ step }) => step.name).join(', ') })
+  for (const pick of picks) {
+    const picked = itemOf(pick.itemId)
+    const [problem] = picked ? modifierProblems(state, picked, pick.modifierIds ?? []) : []
+    if (picked && problem) {
+      return t('menu.missing', { steps: `${picked.name}: ${problem.group.name || t('line.modifiers')}` })
+    }
+  }
+  return ''
+}
+
+export interface PriceLimits {
+  listPrice: number
+  floor?: number | null
+}
+
+/** The price agreed with the customer; none when the field is empty or names the list price. */
+function agreedPrice(text: string, { listPrice, floor = null }: PriceLimits): number | undefined {
+  if (!text.trim()) return undefined
+  const price = Number(text)
+  if (!Number.isInteger(price) || price > listPrice) throw new Error(t('error.PRICE_ABOVE_LIST'))
+  if (floor !== null && price < floor) throw new Error(t('error.PRICE_BELOW_FLOOR'))
+  return price === listPrice ? undefined : price
+}
+
+export function readLineExtras(form: HTMLFormElement, item: Item, options: MenuCatalogue & PriceLimits): LineExtras {
+  const extras: LineExtras = {}
+  if (isMenu(item)) {
+    const choices = readMenu(form)
+    const missing = menuMissing(item, choices, options)
+    if (missing) throw new Error(missing)
+    extras.choices = choices
+  }
+  const agreed = ([...form.elements] as HTMLInputElement[]).find((input) => input.name === 'negotiatedPrice')
+  if (agreed) extras.negotiatedPrice = agreedPrice(agreed.value, options)
+  return extras
+}

@@ -1,0 +1,90 @@
+import type { State } from '../../shared/engine/model.ts'
+import type { Category } from '../../shared/schemas/catalogue.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import { tileLabels } from './tile-labels.ts'
+
+/** The items behind the tiles. All that is done over the whole catalogue is done once, never at a tap. */
+
+export const ALL_ITEMS = 'all'
+export const FAVORITES = '__favorites'
+
+/** The favourites and the tiles being arranged come from the whole catalogue. */
+const everyItem = (category: string) => category === ALL_ITEMS || category === FAVORITES
+
+function searchText(item: Item): string {
+  const codes = (item.variants ?? []).flatMap(({ sku, barcode }) => [sku, barcode])
+  return [item.name, item.sku, item.barcode, ...codes].filter(Boolean).join(' ').toLowerCase()
+}
+
+/** Items that somebody placed come first, in that order. */
+function inOrder(items: Item[]): Item[] {
+  if (items.every((item) => item.sortOrder === undefined)) return items
+  const place = (item: Item) => item.sortOrder ?? Number.POSITIVE_INFINITY
+  return items.sort((one, other) => (place(one) === place(other) ? 0 : place(one) - place(other)))
+}
+
+const sameNames = (one: readonly Item[], other: readonly Item[]) =>
+  one.length === other.length && one.every((item, at) => item.id === other[at]?.id && item.name === other[at]?.name)
+
+export interface Asked {
+  category: string
+  search: string
+  /** Rows of the catalogue that the basket froze; those added since can't be sold in it. */
+  frozen: number | null
+}
+
+export function createTileCatalogue() {
+  let tileLabelCache: { items: readonly Item[]; labels: Map<string, string> } = { items: [], labels: new Map() }
+  let last: (Asked & { items: readonly Item[]; found: Item[] }) | null = null
+  const texts = new WeakMap<Item, string>()
+
+  function labels(items: readonly Item[]): Map<string, string> {
+    if (tileLabelCache.items === items) return tileLabelCache.labels
+    const kept = sameNames(tileLabelCache.items, items) ? tileLabelCache.labels : tileLabels(items)
+    tileLabelCache = { items, labels: kept }
+    return kept
+  }
+
+  function textOf(item: Item): string {
+    const known = texts.get(item)
+    if (known !== undefined) return known
+    const text = searchText(item)
+    texts.set(item, text)
+    return text
+  }
+
+  /** The items that match, in the order of the till. */
+  function matching({ items }: State, asked: Asked): Item[] {
+    const { category, search, frozen } = asked
+    const same = last?.items === items && last.category === category && last.search === search
+    if (last && same && last.frozen === frozen) return last.found
+    const words = search.toLowerCase()
+    const found = items.filter(
+      (item, at) =>
+        (frozen === null || at < frozen) &&
+        item.active !== false &&
+        !item.deleted &&
+        (everyItem(category) || item.categoryId === category) &&
+        (!words || textOf(item).includes(words)),
+    )
+    last = { ...asked, items, found: inOrder(found) }
+    return last.found
+  }
+
+  let counted: { items: readonly Item[]; count: number } = { items: [], count: 0 }
+
+  /** How many items are on sale at all. */
+  function countActive(items: readonly Item[]): number {
+    if (counted.items !== items) counted = { items, count: items.filter((item) => item.active !== false).length }
+    return counted.count
+  }
+
+  return { labels, matching, countActive }
+}
+
+/** The live row of an item's category, else the frozen one, else its bare id: enough for a colour. */
+export function categoryOf(item: Item, live: readonly Category[], frozen?: readonly Category[]) {
+  const id = item.categoryId
+  if (!id) return undefined
+  return live.find((row) => row.id === id) ?? frozen?.find((row) => row.id === id) ?? { id }
+}

@@ -1,0 +1,201 @@
+import { runningPromotions } from '../../shared/catalogue/promotions.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { roundQuantity } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { Promotion } from '../../shared/schemas/promotions.ts'
+import { stockOf } from '../../shared/stock/ledger.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, getLanguage } from '../i18n.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { live } from '../ui/live.ts'
+import type { Basket } from './basket.ts'
+import type { TillPreferences } from './preferences.ts'
+import { createPromotionBadges } from './promotion-badges.ts'
+import { categoryOf, createTileCatalogue } from './tile-catalogue.ts'
+import {
+  initialsTile,
+  type TileListPrice,
+  type TileStyle,
+  tilePricer,
+  tileStock,
+  tileTint,
+  unavailableReason,
+} from './tiles.ts'
+
+export type TileClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'now'>
+
+/** What the controls of pauses, portions and the tile order add to a tile. */
+export interface TileFacts {
+  className?: string
+  attrs?: Readonly<Record<string, string>>
+  /** On the picture: why it is out, and the controls that arrange it. */
+  overlay?: readonly Markup[]
+  /** Takes the place of the stock note. */
+  note?: Content
+  /** The button that opens the item's availability. */
+  more?: Markup
+}
+
+export interface TileDeps {
+  basket: Pick<Basket, 'tileState' | 'tillPriceContext' | 'soldOut' | 'negativeStock'>
+  preferences: Pick<TillPreferences, 'tileColorMode'>
+}
+
+/** All that the tiles of one screen share. While it stays the same object, a drawn tile is drawn. */
+interface Surroundings {
+  key: string
+  state: State
+  live: State
+  price: (item: Item | undefined) => TileListPrice | null
+  promotions: readonly Promotion[]
+  tiles: Map<string, { item: Item; count: number; markup: Markup }>
+}
+
+const MINUTE_PLACES = 16
+
+const note = (text: string, kind: 'low' | 'out' | '' = '') =>
+  html`<span class="${classes('item-note', kind)}">${text}</span>`
+
+export function createTileGrid(client: TileClient, { basket, preferences }: TileDeps) {
+  const { t, page, money } = client
+  const catalogue = createTileCatalogue()
+  const badges = createPromotionBadges(money)
+  let around: Surroundings | null = null
+
+  /** Prices and hours are judged once a minute; everything else hangs on the state and what was chosen. */
+  function surroundings(): Surroundings {
+    const live = client.state
+    const state = basket.tileState()
+    const context = basket.tillPriceContext()
+    const at = context.at.slice(0, MINUTE_PLACES)
+    const key = JSON.stringify([{ ...context, at }, getLanguage(), preferences.tileColorMode()])
+    if (around?.state === state && around.live === live && around.key === key) return around
+    const promotions = runningPromotions(state, { at: context.at, storeId: page.activeStore })
+    around = { key, state, live, price: tilePricer(state, context), promotions, tiles: new Map() }
+    return around
+  }
+
+  function tileStyle(item: Item): TileStyle {
+    const byCategory = preferences.tileColorMode() === 'category'
+    return {
+      label: catalogue.labels(basket.tileState().items).get(item.id),
+      category: byCategory ? categoryOf(item, client.state.categories, page.basketCatalog?.categories) : undefined,
+    }
+  }
+
+  /** The item's photo, else its emoji, else its coloured initials: never a picture that stands for nothing. */
+  function itemVisual(item: Item): Markup {
+    if (item.imageUrl) {
+      return html`<span class="item-picture"><img src="${client.mediaSrc(item.imageUrl)}" alt="" loading="lazy" decoding="async"></span>`
+    }
+    const style = tileStyle(item)
+    const face = item.emoji || initialsTile(item, style)
+    return html`<span class="item-picture" style="${tileTint(item, style.category)}">${face}</span>`
+  }
+
+  function priceLabel(item: Item): string {
+    if (item.variablePrice) return t('pos.freePrice')
+    const prices = (item.variants ?? []).filter((row) => row.active !== false).map((row) => row.price ?? item.price)
+    const lowest = prices.length ? Math.min(...prices) : item.price
+    return prices.some((price) => price !== lowest) ? t('pos.fromPrice', { price: money(lowest) }) : money(lowest)
+  }
+
+  function priceIn({ price }: Surroundings, item: Item): Content {
+    const listed = price(item)
+    if (!listed || listed.hidden) return priceLabel(item)
+    return html`<s>${money(listed.catalogPrice)}</s>${money(listed.price)}`
+  }
+
+  const tilePriceHtml = (item: Item): Content => priceIn(surroundings(), item)
+
+  function tileNote(item: Item): Content {
+    const storeId = page.activeStore
+    const reason = unavailableReason(client.state, item, storeId, client.now())
+    if (reason) return note(t(reason === 'hours' ? 'till.notNowShort' : 'till.notHereShort'), 'out')
+    if (item.trackStock === false && item.components?.length) {
+      const { quantity, low, out } = tileStock(client.state, item, storeId)
+      return quantity !== null && low && note(t('till.portionsLeft', { count: quantity }), out ? 'out' : 'low')
+    }
+    if (item.trackStock !== false) {
+      const row = rowById(client.state.items, item.id)
+      const count = row ? stockOf(row, storeId) : 0
+      if (count > 0)
+        return note(t('pos.inStock', { count }), tileStock(client.state, row ?? item, storeId).low ? 'low' : '')
+      return note(basket.negativeStock() ? t('pos.stockOut', { count }) : t('till.outOfStock'), 'out')
+    }
+    if (item.soldByWeight) return note(t('pos.byWeight'))
+    return item.variablePrice && note(t('pos.perUnit'))
+  }
+
+  function drawTile(shared: Surroundings, item: Item, count: number, facts: TileFacts, action: string): Markup {
+    const soldOut = basket.soldOut(item)
+    const kind = item.imageUrl ? 'has-photo' : item.emoji ? 'has-emoji' : 'has-initials'
+    const names = classes('item-card', kind, count > 0 && 'in-cart', soldOut && 'sold-out', facts.className)
+    return live(
+      'button',
+      {
+        type: 'button',
+        class: names,
+        'data-action': action,
+        'data-id': item.id,
+        'aria-disabled': soldOut && 'true',
+        ...facts.attrs,
+      },
+      itemVisual(item),
+      facts.overlay,
+      count > 0 && html`<span class="item-count">${formatNumber(count)}</span>`,
+      html`<span class="item-text"><span class="item-name">${item.name}</span>${badges.tileBadge(item, shared.promotions)}<span class="item-price amount">${priceIn(shared, item)}</span>${
+        facts.note || tileNote(item)
+      }</span>`,
+      facts.more,
+    )
+  }
+
+  /** How much of each item the basket holds, in any line and variant. */
+  function counts(): Map<string, number> {
+    const held = new Map<string, number>()
+    for (const { itemId, quantity } of page.basket) held.set(itemId, roundQuantity((held.get(itemId) ?? 0) + quantity))
+    return held
+  }
+
+  /** The tiles of these items. `factsOf` speaks for what changes without the state: its tiles are drawn each time. */
+  function drawTiles(
+    items: readonly Item[],
+    factsOf?: (item: Item) => TileFacts | null | undefined,
+    action = 'add-item',
+  ): Markup[] {
+    const shared = surroundings()
+    const { tiles } = shared
+    const held = counts()
+    return items.map((item) => {
+      const count = held.get(item.id) ?? 0
+      const facts = factsOf?.(item)
+      if (facts || action !== 'add-item') return drawTile(shared, item, count, facts ?? {}, action)
+      const drawn = tiles.get(item.id)
+      if (drawn?.item === item && drawn.count === count) return drawn.markup
+      const markup = drawTile(shared, item, count, {}, action)
+      tiles.set(item.id, { item, count, markup })
+      return markup
+    })
+  }
+
+  function matching(): Item[] {
+    const frozen = page.basketCatalog?.items?.length ?? null
+    return catalogue.matching(surroundings().state, { category: page.category, search: page.search, frozen })
+  }
+
+  return {
+    matching,
+    countActive: catalogue.countActive,
+    drawTiles,
+    tileStyle,
+    itemVisual,
+    priceLabel,
+    tilePriceHtml,
+    tileNote,
+    lineBadge: badges.lineBadge,
+  }
+}
+
+export type TileGrid = ReturnType<typeof createTileGrid>

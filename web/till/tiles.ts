@@ -1,0 +1,99 @@
+import { orderTypePriceList, typeListIds } from '../../shared/catalogue/order-types.ts'
+import {
+  eligibleLists,
+  listUnitPrice,
+  negotiationFloor,
+  type PriceContext,
+  resolveLinePrice,
+} from '../../shared/catalogue/price-lists.ts'
+import { offsetOf } from '../../shared/catalogue/promotions.ts'
+import { itemAvailability, type StockLevel, stockLevel } from '../../shared/catalogue/recipes.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { Category } from '../../shared/schemas/catalogue.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { OrderType } from '../../shared/schemas/order-types.ts'
+import { html, type Markup, raw } from '../ui/html.ts'
+import { tag } from '../ui/states.ts'
+import { tileColors } from './tile-colors.ts'
+import { tileLabel } from './tile-labels.ts'
+
+/** What the till asks of one item, answered by the engine's own rules. */
+
+export interface TileStyle {
+  label?: string | undefined
+  category?: Pick<Category, 'id'> | null | undefined
+}
+
+/** Colours for the style sheet, which takes them as `--tile` and `--tile-ink`. */
+export function tileTint(item: Item, category?: TileStyle['category']): string {
+  const { bg, fg } = tileColors(item, category)
+  return `--tile:${bg};--tile-ink:${fg}`
+}
+
+/** The face of an item without a picture. Label and colours hold no sign that markup could take for its own. */
+export function initialsTile(item: Item, { label = tileLabel(item.name), category }: TileStyle = {}): Markup {
+  const long = [...label].length > 2 ? ' long' : ''
+  return raw(`<span class="item-initials${long}" style="${tileTint(item, category)}">${label}</span>`)
+}
+
+export const stockMinusMark = (past: boolean, label: string): Markup | false =>
+  past && html`<span class="stock-minus">${tag(label, 'red')}</span>`
+
+export type TillPriceContext = PriceContext & { orderTypeId?: string }
+
+export type TileListPrice = { hidden: true } | { hidden?: undefined; price: number; catalogPrice: number; name: string }
+
+/** Answers for a screen of tiles in one context: which lists apply is the same question for all of them. */
+export function tilePricer(state: State, context: TillPriceContext): (item: Item | undefined) => TileListPrice | null {
+  if (!state.priceLists?.length) return () => null
+  const type = findById<OrderType>(state.orderTypes, context.orderTypeId)
+  const own = type ? orderTypePriceList(state, type) : null
+  const reserved = typeListIds(state)
+  const general = eligibleLists(state, context).filter((list) => !reserved.has(list.id))
+  const lists = own ? [own, ...general] : general
+
+  return (item) => {
+    if (!item || item.variablePrice || item.variants?.length) return null
+    try {
+      if (own && listUnitPrice(own, item, null)?.hidden) return { hidden: true }
+      const found = resolveLinePrice(lists, item, null)
+      if (!found || found.price === item.price) return null
+      return { price: found.price, catalogPrice: item.price, name: found.priceList.name }
+    } catch {
+      return { hidden: true }
+    }
+  }
+}
+
+/** The price of one unit where a list changes it; null where the catalogue's own holds. */
+export const tileListPrice = (state: State, item: Item, context: TillPriceContext): TileListPrice | null =>
+  tilePricer(state, context)(item)
+
+export type UnavailableReason = 'store' | 'hours' | ''
+
+export function unavailableReason(
+  state: State,
+  item: Item | undefined,
+  storeId = 'main',
+  at = new Date().toISOString(),
+): UnavailableReason {
+  if (!item?.availability) return ''
+  const verdict = itemAvailability(item, { storeId, at, offsetMinutes: offsetOf(state.settings.utcOffsetMinutes) })
+  return verdict.available ? '' : verdict.reason
+}
+
+export const tileStock = (state: State, item: Item, storeId = 'main'): StockLevel => stockLevel(state, item, storeId)
+
+/** The lowest price at which the item may be sold; null when its price is not negotiable. */
+export function negotiableFloor(item: Item, listPrice: number): number | null {
+  const percent = item.negotiable?.maxPercent
+  return percent ? Math.min(listPrice, negotiationFloor(listPrice, percent)) : null
+}
+
+/** The order types that a till offers in a store, in their order. */
+export function offeredOrderTypes(types: readonly OrderType[] | undefined, storeId: string): OrderType[] {
+  return (types ?? [])
+    .filter((type) => type.active !== false && (!type.storeIds?.length || type.storeIds.includes(storeId)))
+    .sort((one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0))
+}

@@ -1,0 +1,163 @@
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { lineAmount } from '../../shared/sale/charges.ts'
+import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber } from '../i18n.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { dataAttr, ghost, iconButton, primary, stepper, summaryRow } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { empty, tag } from '../ui/states.ts'
+import type { Basket } from './basket.ts'
+import type { TillSale } from './basket-contract.ts'
+import type { TileGrid } from './tile-grid.ts'
+import { initialsTile, stockMinusMark, tileTint } from './tiles.ts'
+
+/** The ticket beside the tiles: what was rung up, what it comes to, and the way to the payment. */
+
+export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can'>
+
+export interface PaneDeps {
+  basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName' | 'stockMinus' | 'lineName'>
+  tiles: Pick<TileGrid, 'tileStyle' | 'lineBadge'>
+  /** Whether an action has somebody who answers it: a control without one is not drawn. */
+  offers(action: string): boolean
+  orderTypeControl?(): Content
+  /** The offer to make a cheaper set of what stands in the basket. */
+  menuChip?(): Content
+}
+
+export function createBasketPane(client: PaneClient, deps: PaneDeps) {
+  const { t, page, money } = client
+  const { basket, tiles, offers } = deps
+
+  function lineDetail(line: BasketLine, priced: SaleLine | undefined): Content {
+    const item = basket.basketItem(line.itemId)
+    const quantity =
+      line.quantity !== 1 && `${formatNumber(line.quantity)} × ${money(priced?.unitPrice ?? item?.price ?? 0)}`
+    const texts = [
+      findById(item?.variants, line.variantId)?.name,
+      ...(line.modifierIds ?? []).map((id) => basket.optionName(item, id)),
+      ...(priced?.menu?.parts ?? []).map((part) => part.name),
+      priced?.negotiated && t('price.nego'),
+      quantity,
+      priced && priced.discount > (priced.promotion ?? 0) && t('pos.lineDiscount'),
+    ]
+    const badge = priced && tiles.lineBadge(priced)
+    return html`${texts.filter(Boolean).join(' · ')}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
+  }
+
+  function basketLine(line: BasketLine, index: number, priced: SaleLine | undefined): Markup {
+    const item = basket.basketItem(line.itemId)
+    const name = basket.lineName(line)
+    const known = item ?? { id: line.itemId, name, price: 0 }
+    const style = tiles.tileStyle(known)
+    const quantity = formatNumber(line.quantity)
+    const edit = dataAttr('edit-line', index)
+    return live(
+      'li',
+      { class: 'basket-line', 'data-line': index },
+      html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit} aria-label="${name}">${item?.emoji || initialsTile(known, style)}</button>`,
+      html`<button type="button" class="line-content" ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
+      html`<span class="line-total amount">${money(priced ? lineAmount(priced) : 0)}</span>`,
+      html`<span class="line-detail">${lineDetail(line, priced)}</span>`,
+      stepper({
+        value: quantity,
+        id: index,
+        less: { action: 'decrease', label: t('pos.decrease') },
+        more: { action: 'increase', label: t('pos.increase') },
+      }),
+    )
+  }
+
+  function head(sale: TillSale, count: number): Markup {
+    const ticket = findById(client.state.tickets, page.currentTicket)
+    const name = page.currentTicket ? ticket?.name || t('pos.savedTicket') : t('pos.newSale')
+    const discount = !sale.discount && offers('ticket-discount')
+    const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b> · ${t('common.items', { count: formatNumber(count) })}</p></div>`
+    return live(
+      'div',
+      { class: 'basket-head' },
+      iconButton('back', t('pos.basketClose'), 'collapse-basket', { className: 'basket-back' }),
+      title,
+      discount && iconButton('percent', t('pos.discount'), 'ticket-discount'),
+      iconButton('trash', t('pos.clear'), 'clear-basket', { disabled: !page.basket.length }),
+      offers('basket-options') && iconButton('more-vert', t('pos.ticketOptions'), 'basket-options'),
+    )
+  }
+
+  /** For whom, and how it leaves. */
+  function context(): Markup | false {
+    const customer = findById(client.state.customers, page.customerId)
+    const button =
+      offers('choose-customer') &&
+      html`<button type="button" class="context-button${customer && ' set'}" ${dataAttr('choose-customer')}>${uiIcon(customer ? 'person' : 'person-add')}<span>${customer?.name ?? t('pos.addCustomer')}</span></button>`
+    const orderType = deps.orderTypeControl?.()
+    return !!(button || orderType) && html`<div class="basket-context">${button}${orderType}</div>`
+  }
+
+  function summary(sale: TillSale): Markup {
+    const charges = basket.chargeList(sale).filter((row) => row.amount !== 0)
+    const between = sale.discount !== 0 || charges.length > 0
+    const lessText = `− ${money(sale.discount)}`
+    const less = offers('ticket-discount')
+      ? html`<button type="button" class="summary-row" ${dataAttr('ticket-discount')}><span>${t('pos.discount')}</span><span class="amount">${lessText}</span></button>`
+      : summaryRow(t('pos.discount'), lessText)
+    const open = page.summaryOpen
+    const toggle =
+      between &&
+      html`<button type="button" class="summary-toggle" ${dataAttr('toggle-summary')} aria-expanded="${String(open)}">${t('pos.summaryDetails')} ${open ? '▴' : '▾'}</button>`
+    return live(
+      'div',
+      { class: classes('basket-summary', open && 'open') },
+      between && summaryRow(t('common.subtotal'), money(sale.subtotal)),
+      sale.discount !== 0 && less,
+      charges.map((row) => summaryRow(row.label, money(row.amount), `is-${row.kind}`)),
+      html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(sale.total)}</span></div>`,
+      sale.pricesInclude === 'all' && html`<div class="summary-note">${tag(t('charges.pricesIncluded'))}</div>`,
+    )
+  }
+
+  function bar(sale: TillSale, count: number): Markup {
+    const disabled = !page.basket.length
+    const sells = client.can('sale.complete')
+    const orders = (client.state.settings.orders as { enabled?: boolean } | undefined)?.enabled === true
+    const label = t('pos.basketPrefix', { count: formatNumber(count) })
+    const charge = html`<span>${t('pos.charge')}</span><span class="amount">${money(sale.total)}</span>`
+    return live(
+      'div',
+      { class: 'basket-bar' },
+      html`<button type="button" class="ghost basket-toggle" ${dataAttr('expand-basket')} aria-label="${label}" title="${t('pos.basketOpen')}">${uiIcon('cart')}${
+        count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`
+      }</button>`,
+      offers('save-ticket') && ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
+      orders &&
+        sells &&
+        offers('order-create') &&
+        ghost(t('orders.button'), 'order-create', { disabled, attrs: { title: t('orders.create') } }),
+      sells && primary(charge, 'checkout', '', { className: 'charge', disabled }),
+    )
+  }
+
+  function chip(): Markup | false {
+    const offer = deps.menuChip?.()
+    return !!offer && html`<li class="basket-offer">${offer}</li>`
+  }
+
+  return function renderBasket(): Markup {
+    const lines = page.basket
+    const sale = basket.safeSale()
+    const count = roundQuantity(lines.reduce((total, line) => total + line.quantity, 0))
+    const names = classes('basket', page.basketExpanded && 'expanded', !lines.length && 'is-empty')
+    const content = lines.length
+      ? live(
+          'ul',
+          { class: 'basket-lines' },
+          lines.map((line, at) => basketLine(line, at, sale.lines[at])),
+          chip(),
+        )
+      : empty(t('pos.readyTitle'), t('pos.readyHint'), { icon: 'cart' })
+    const attrs = { class: names, 'aria-label': t('pos.currentTicket') }
+    return live('section', attrs, head(sale, count), context(), content, summary(sale), bar(sale, count))
+  }
+}

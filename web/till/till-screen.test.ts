@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { item } from '../../shared/testing/shop.ts'
+import { plainText } from '../ui/html.ts'
+import { fakeTill } from './fake-till.ts'
+
+const many = (count: number) => Array.from({ length: count }, (_, at) => item(`i${at}`, 100, { name: `Thing ${at}` }))
+
+/** The markup of one tile, or of whatever else matches. */
+function piece(till: ReturnType<typeof fakeTill>, pattern: RegExp): string {
+  return pattern.exec(till.screen.renderPos().text)?.[0] ?? ''
+}
+const tile = (till: ReturnType<typeof fakeTill>, id: string) =>
+  piece(till, new RegExp(`<button [^>]*data-action="add-item" data-id="${id}".*?</button>`, 's'))
+
+test('a tile shows what the basket holds of it, what it costs here and what is left', () => {
+  const till = fakeTill({
+    items: [item('tea', 15_000), item('cake', 20_000, { trackStock: true, stockByStore: { main: 2 } })],
+    priceLists: [{ id: 'sunday', name: 'Sunday', active: true, entries: [{ itemId: 'tea', price: 12_000 }] }] as never,
+  })
+  expect(tile(till, 'tea')).toContain('<s>Rp 15.000</s>Rp 12.000')
+  till.tap('tea', 'tea')
+  expect(tile(till, 'tea')).toContain('<span class="item-count">2</span>')
+  expect(tile(till, 'cake')).toContain('<span class="item-note low">2 in stock</span>')
+
+  const { state } = till.client
+  const items = state.items.map((row) => (row.id === 'cake' ? { ...row, stockByStore: { main: 0 } } : row))
+  till.client.state = { ...state, items }
+  expect(tile(till, 'cake')).toMatch(/sold-out.*aria-disabled="true".*Out of stock/s)
+})
+
+test('a long catalogue is drawn by pages, and searched by name and code', () => {
+  const till = fakeTill({
+    items: [...many(121), item('x', 1, { variants: [{ id: 'v', name: 'V', price: 1, sku: 'AB9' }] })],
+  })
+  const drawn = () => till.screen.renderPos().text.match(/data-action="add-item"/g)?.length ?? 0
+  expect([drawn(), plainText(till.screen.renderPos())]).toEqual([120, expect.stringContaining('Show 2 more')])
+  till.page.search = 'ab9'
+  expect(drawn()).toBe(1)
+})
+
+test('an item made after the basket began waits for the next one', () => {
+  const till = fakeTill()
+  till.tap('tea')
+  till.client.state = { ...till.client.state, items: [...till.client.state.items, item('new', 1)] }
+  expect(tile(till, 'new')).toBe('')
+  till.reset()
+  expect(tile(till, 'new')).not.toBe('')
+})
+
+test('an empty basket offers nothing to pay; a full one never shows a charge of 0', () => {
+  const till = fakeTill()
+  const disabled = (action: string) => piece(till, new RegExp(`data-action="${action}"[^>]*>`)).includes('disabled')
+  expect(['save-ticket', 'checkout', 'clear-basket'].map(disabled)).toEqual([true, true, true])
+  till.tap('tea')
+  expect(disabled('checkout')).toBe(false)
+  expect(piece(till, /<div class="basket-summary.*?basket-bar/s)).not.toMatch(/Subtotal|Taxes|Discount/)
+})

@@ -1,0 +1,217 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { PAGE_SIZE } from '../app/page-memory.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { ghost } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { empty, showMore } from '../ui/states.ts'
+import type { Basket } from './basket.ts'
+import { createCategoryRow } from './category-row.ts'
+import { installLineSwipe } from './line-swipe.ts'
+import type { TillPreferences } from './preferences.ts'
+import { createTileGrid, type TileClient, type TileFacts } from './tile-grid.ts'
+import { createBasketPane, type PaneClient, type PaneDeps } from './till-basket-pane.ts'
+import { createTillTools } from './till-tools.ts'
+
+/** The page a cashier looks at all day: the catalogue as tiles, and the ticket beside it. */
+
+/** Typing is drawn once the fingers pause. */
+const SEARCH_PAUSE = 90
+const IDLE_PAUSE = 200
+
+/** The controls of pauses, portions, favourites and the order of the tiles. */
+export interface AvailabilityControls {
+  readonly editing: boolean
+  arrange(items: readonly Item[]): readonly Item[]
+  tile(item: Item, drawn: readonly string[]): TileFacts | null
+  installHold(): void
+  editButton(): Content
+  /** Each of these two is one element, or nothing. */
+  editBanner(): Markup | false
+  newTile(): Markup | false
+  favoriteTab(): Content
+}
+
+export interface PosDeps extends Pick<PaneDeps, 'offers' | 'orderTypeControl' | 'menuChip'> {
+  basket: Basket
+  preferences: TillPreferences
+  /** Absent where markup is made without a page. */
+  document?: Document
+  /** The catalogue waits until a shift is open. */
+  needsShift(): boolean
+  shiftGate(): Markup | false
+  scheduleCart(): void
+  availability?: AvailabilityControls
+  /** What plugins show under the tiles, one element each. */
+  panels?(): readonly Markup[]
+}
+
+export type PosClient = TileClient & PaneClient & Pick<Client, 'render'>
+
+export function createPosUI(client: PosClient, deps: PosDeps) {
+  const { t, page } = client
+  const { basket, preferences, document, availability } = deps
+  const tiles = createTileGrid(client, { basket, preferences })
+  const tools = createTillTools(client, preferences)
+  const categories = createCategoryRow(client, document)
+  const renderBasket = createBasketPane(client, { ...deps, tiles })
+  let swipeInstalled = false
+  let preparing = false
+  let searching: ReturnType<typeof setTimeout> | undefined
+
+  function countText(): string {
+    const count = tiles.countActive(client.state.items)
+    const store = findById(client.state.stores, page.activeStore)?.name ?? t('common.store')
+    return `${t('pos.catalogCount', { count })} · ${store}`
+  }
+
+  function searchField(): Markup {
+    const placeholder = t('pos.searchPlaceholder')
+    const own = attributes({ id: 'search', value: page.search, placeholder, 'aria-label': placeholder })
+    return html`<label class="search">${uiIcon('search')}<input type="search" ${own} data-scan-capture autocomplete="off" enterkeyhint="search"></label>`
+  }
+
+  function head(): Markup {
+    const count = countText()
+    return html`<div class="till-head"><div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability?.editButton()}${
+      deps.offers('scan') && ghost(t('pos.scan'), 'scan', { icon: 'scan' })
+    }</div>${categories.categoryRow(availability?.favoriteTab())}</div>`
+  }
+
+  function nothingFound(): Markup {
+    const hint = page.search ? t('pos.noMatch') : t('pos.addFirstItem')
+    return empty(t('pos.emptyCatalog'), hint, { icon: page.search ? 'search' : 'catalog' })
+  }
+
+  function grid() {
+    const found = tiles.matching()
+    const ordered = availability?.arrange(found) ?? found
+    const drawn = ordered.slice(0, page.listLimit)
+    const ids = availability ? drawn.map((item) => item.id) : []
+    const facts = availability && ((item: Item) => availability.tile(item, ids))
+    const names = classes(
+      'items-grid',
+      `is-${preferences.tileSize()}`,
+      !drawn.some((item) => item.imageUrl) && 'no-photos',
+    )
+    const action = availability?.editing ? 'tile-edit-tap' : 'add-item'
+    const extra = availability?.editing && availability.newTile()
+    const content =
+      (drawn.length > 0 || extra) && live('div', { class: names }, tiles.drawTiles(drawn, facts, action), extra)
+    return [
+      availability?.editBanner(),
+      content,
+      deps.panels?.(),
+      showMore(ordered.length, page.listLimit),
+      !ordered.length && nothingFound(),
+    ]
+  }
+
+  /** Does ahead, while nobody waits, what the first tap of the next sale would do. */
+  function prepare(): void {
+    preparing = false
+    if (page.view !== 'pos' || page.basket.length) return
+    basket.prepareCatalog()
+    grid()
+  }
+
+  function prepareWhenIdle(): void {
+    const view = document?.defaultView
+    if (!view || preparing || page.basket.length) return
+    preparing = true
+    if (view.requestIdleCallback) view.requestIdleCallback(prepare)
+    else setTimeout(prepare, IDLE_PAUSE)
+  }
+
+  /** What needs the page in place: this runs right after the markup was put there. */
+  function afterRender(): void {
+    availability?.installHold()
+    document?.querySelector('.layout')?.classList.toggle('till-focus', preferences.tillFocus())
+    categories.markCategoryOverflow()
+    prepareWhenIdle()
+    if (!document || swipeInstalled) return
+    swipeInstalled = true
+    installLineSwipe(document, { onDelete: basket.removeLine })
+  }
+
+  function renderPos(): Markup {
+    const catalogue = deps.needsShift() ? [deps.shiftGate()] : [head(), ...grid()]
+    queueMicrotask(afterRender)
+    return live(
+      'main',
+      { class: 'main till', 'data-live': true },
+      live('section', { class: 'catalog-pane' }, catalogue),
+      renderBasket(),
+    )
+  }
+
+  // ---------- the search field ----------
+
+  /** The field is redrawn with the page: whoever types, or scans the next code, must not notice. */
+  function keepTyping(work: () => void): void {
+    const field = () => document?.querySelector<HTMLInputElement>('#search')
+    const caret = field()?.selectionStart ?? null
+    work()
+    field()?.focus()
+    field()?.setSelectionRange(caret, caret)
+  }
+
+  function onSearch(field: HTMLInputElement): void {
+    page.search = field.value
+    page.listLimit = PAGE_SIZE
+    clearTimeout(searching)
+    searching = setTimeout(() => keepTyping(client.render), SEARCH_PAUSE)
+  }
+
+  /** Enter on a whole barcode or SKU adds what it names; true when it did. */
+  function onSearchEnter(field: HTMLInputElement): boolean {
+    if (page.view !== 'pos' || deps.needsShift()) return false
+    const typed = field.value
+    const before = page.search
+    page.search = ''
+    if (!basket.addByCode(typed)) {
+      page.search = before
+      return false
+    }
+    clearTimeout(searching)
+    field.value = ''
+    if (!document?.querySelector('.modal')) keepTyping(client.render)
+    deps.scheduleCart()
+    return true
+  }
+
+  const actions: ActionTable = {
+    ...tools.actions,
+    ...categories.actions,
+    'expand-basket': () => {
+      page.basketExpanded = true
+      client.render()
+    },
+    'collapse-basket': () => {
+      page.basketExpanded = false
+      client.render()
+    },
+    'toggle-summary': () => {
+      page.summaryOpen = !page.summaryOpen
+      client.render()
+    },
+  }
+
+  return {
+    renderPos,
+    tillTools: tools.tillTools,
+    tileStyle: tiles.tileStyle,
+    tileNote: tiles.tileNote,
+    itemVisual: tiles.itemVisual,
+    priceLabel: tiles.priceLabel,
+    tilePriceHtml: tiles.tilePriceHtml,
+    markCategoryOverflow: categories.markCategoryOverflow,
+    onSearch,
+    onSearchEnter,
+    actions,
+  }
+}
+
+export type PosUI = ReturnType<typeof createPosUI>

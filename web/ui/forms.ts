@@ -1,0 +1,9 @@
+/** The named fields of a form as texts; an unchecked box reads false instead of being absent. */
+export function formValues(form: HTMLFormElement): Record<string, string | boolean> {
+  const values: Record<string, string | boolean> = {}
+  for (const [name, value] of new FormData(form)) if (typeof value === 'string') values[name] = value
+  for (const box of form.querySelectorAll<HTMLInputElement>('input[type="checkbox"][name]')) {
+    values[box.name] = box.checked
+  }
+  return values
+}

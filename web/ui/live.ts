@@ -1,0 +1,126 @@
+import { type Attributes, attributes, type Content, fill, html, Markup } from './html.ts'
+
+/**
+ * Markup in pieces, for a screen that is redrawn at every tap: only the pieces that changed are touched, so a till with
+ * hundreds of tiles answers at once, and pictures, focus and scroll places stay.
+ */
+export class LiveMarkup extends Markup {
+  readonly tag: string
+  readonly attrs: Attributes
+  /** Each is one element. */
+  readonly children: readonly Markup[]
+
+  constructor(tag: string, attrs: Attributes, children: readonly Markup[]) {
+    super('')
+    this.tag = tag
+    this.attrs = attrs
+    this.children = children
+    // Most pieces are never written again: their text is made when somebody asks for it.
+    let text: string | undefined
+    const get = () => {
+      text ??= `<${tag} ${attributes(attrs)}>${children.map((child) => child.text).join('')}</${tag}>`
+      return text
+    }
+    Object.defineProperty(this, 'text', { get })
+  }
+}
+
+type Piece = Markup | false | null | undefined | '' | readonly Piece[]
+
+const flat = (pieces: readonly Piece[]): Markup[] =>
+  pieces.flatMap((piece) => (piece instanceof Markup ? (piece.text ? [piece] : []) : piece ? flat(piece) : []))
+
+/** An element whose children are compared one by one; each of them must be one element. */
+export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
+  new LiveMarkup(tag, attrs, flat(children))
+
+function elementOf(markup: Markup, page: Document): Element {
+  const template = page.createElement('template')
+  fill(template, markup)
+  return template.content.firstElementChild as Element
+}
+
+/** Somebody who works with the keys goes on where they were. */
+function keepFocus(from: Element, to: Element): void {
+  const focused = from.ownerDocument.activeElement as HTMLElement | null
+  // A tap needs no focus, and giving it would lay out the page at once.
+  if (!focused || !from.contains(focused) || !focused.matches(':focus-visible')) return
+  const { action, id = '' } = focused.dataset
+  const buttons = [to, ...to.querySelectorAll('[data-action]')] as HTMLElement[]
+  from.replaceWith(to)
+  buttons
+    .find(({ dataset }) => action && dataset.action === action && dataset.id === id)
+    ?.focus({ preventScroll: true })
+}
+
+function replace(element: Element, next: Markup): void {
+  const made = elementOf(next, element.ownerDocument)
+  keepFocus(element, made)
+  if (element.isConnected) element.replaceWith(made)
+}
+
+function setAttributes(element: Element, before: Attributes, after: Attributes): void {
+  if (before instanceof Markup || after instanceof Markup) return
+  for (const name of Object.keys(before))
+    if (after[name] == null || after[name] === false) element.removeAttribute(name)
+  for (const [name, value] of Object.entries(after)) {
+    if (value != null && value !== false && value !== before[name])
+      element.setAttribute(name, value === true ? '' : `${value}`)
+  }
+}
+
+function updateChildren(element: Element, before: readonly Markup[], after: readonly Markup[]): void {
+  const elements = [...element.children]
+  const shorter = Math.min(before.length, after.length)
+  const same = (one: Markup | undefined, other: Markup | undefined) => one === other || one?.text === other?.text
+  let tail = 0
+  if (before.length !== after.length) {
+    while (tail < shorter && same(before.at(-1 - tail), after.at(-1 - tail))) tail++
+  }
+  const [oldEnd, newEnd] = [before.length - tail, after.length - tail]
+  const place = elements[oldEnd] ?? null
+  for (let at = 0; at < Math.max(oldEnd, newEnd); at++) {
+    const [was, is, child] = [before[at], after[at], elements[at]]
+    if (at >= newEnd) child?.remove()
+    else if (at >= oldEnd) element.insertBefore(elementOf(is as Markup, element.ownerDocument), place)
+    else update(child as Element, was as Markup, is as Markup)
+  }
+}
+
+/** Brings an element from the markup it was made of to the next one. */
+export function update(element: Element, before: Markup, after: Markup): void {
+  if (before === after) return
+  if (!(before instanceof LiveMarkup && after instanceof LiveMarkup)) {
+    if (before.text !== after.text) replace(element, after)
+    return
+  }
+  // Somebody else may have put something in: then the piece is drawn anew.
+  if (before.tag !== after.tag || element.childElementCount !== before.children.length) {
+    replace(element, after)
+    return
+  }
+  setAttributes(element, before.attrs, after.attrs)
+  updateChildren(element, before.children, after.children)
+}
+
+const PLACE = html`<i></i>`
+
+/**
+ * Draws a page in its frame. While the frame says the same, a live page is brought up to date in place; anything else is
+ * drawn whole.
+ */
+export function createPageDrawer(root: () => Element) {
+  let last: { frame: string; page: LiveMarkup; element: Element } | null = null
+
+  return function draw(frame: (content: Content) => Markup, page: Markup): void {
+    const around = page instanceof LiveMarkup ? frame(PLACE).text : ''
+    if (page instanceof LiveMarkup && last?.frame === around && last.element.isConnected) {
+      update(last.element, last.page, page)
+      last.page = page
+      return
+    }
+    fill(root(), frame(page))
+    const element = page instanceof LiveMarkup ? root().querySelector('[data-live]') : null
+    last = element && { frame: around, page: page as LiveMarkup, element }
+  }
+}
