@@ -73,7 +73,9 @@ export const getLanguage = (): Language => active
 
 export function setLanguage(language: unknown): Language {
   active = isLanguage(language) ? language : FALLBACK
-  if (globalThis.document) globalThis.document.documentElement.lang = active
+  // Written again, the same language would still restyle the whole page.
+  const root = globalThis.document?.documentElement
+  if (root && root.lang !== active) root.lang = active
   return active
 }
 
@@ -159,6 +161,16 @@ export function formatNumber(value: Amount, language: string = active): string {
 
 const SHORT_DATE: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' }
 
+const dateFormats = new Map<string, Intl.DateTimeFormat>()
+
+/** Making a formatter takes longer than drawing a row of a list, so each is kept. */
+function dateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = `${language} ${options === SHORT_DATE ? '' : JSON.stringify(options)}`
+  const kept = dateFormats.get(key) ?? new Intl.DateTimeFormat(localeOf(language), { timeZone: TIME_ZONE, ...options })
+  dateFormats.set(key, kept)
+  return kept
+}
+
 /** An ISO instant or milliseconds, in the shop's time zone. What is no instant shows a dash, never a broken page. */
 export function formatDate(
   instant: string | number | Date | null | undefined,
@@ -167,5 +179,5 @@ export function formatDate(
 ): string {
   const date = new Date(instant || Number.NaN)
   if (Number.isNaN(date.getTime())) return NO_VALUE
-  return new Intl.DateTimeFormat(localeOf(language), { timeZone: TIME_ZONE, ...options }).format(date)
+  return dateFormat(language, options).format(date)
 }

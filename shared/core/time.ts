@@ -2,9 +2,16 @@ import { fail } from './errors.ts'
 
 export const DEFAULT_TIME_ZONE = 'Asia/Makassar'
 
+/** Making a formatter takes longer than using it a hundred times. */
+const clocks = new Map<string, Intl.DateTimeFormat>()
+
 function wallClock(timeZone: string): Intl.DateTimeFormat {
+  const kept = clocks.get(timeZone)
+  if (kept) return kept
   try {
-    return new Intl.DateTimeFormat('en-CA', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' })
+    const clock = new Intl.DateTimeFormat('en-CA', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' })
+    clocks.set(timeZone, clock)
+    return clock
   } catch {
     return fail('INVALID_TIMEZONE', `Unknown time zone ${timeZone}`)
   }

@@ -19,8 +19,8 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
 
   function applyLanguage(): Language {
     const language = setLanguage(effectiveLanguage())
-    deps.page.title = t('app.title')
-    deps.page.documentElement.lang = language
+    const title = t('app.title')
+    if (deps.page.title !== title) deps.page.title = title
     return language
   }
 

@@ -2,6 +2,7 @@ import { createCashMoves } from '../cash/cash-moves.ts'
 import { createRefusedNotice } from '../cash/refused-notice.ts'
 import { createShiftUI } from '../cash/shifts.ts'
 import { createCheckoutUI } from '../checkout/checkout-sheet.ts'
+import { createRefundUI } from '../checkout/refund-sheet.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
 import { printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
@@ -55,8 +56,9 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     scheduleCart,
   })
 
+  const voidRules = createVoidRules(client)
   const receipts = createReceiptsUI(client, {
-    ...createVoidRules(client),
+    ...voidRules,
     reasonLabel: reasons.reasonLabel,
     bridge,
     offers,
@@ -71,8 +73,14 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,
   })
+  const refunds = createRefundUI(client, {
+    ...reasons,
+    ...voidRules,
+    autoDrawer: checkout.autoDrawer,
+    showReceipt: (id) => receipts.showReceipt(id),
+  })
   const sales = createSalesUI(client, { offers, showReceipt: (id) => receipts.showReceipt(id) })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
-  return { basket, reasons, discounts, shifts, pos, receipts, checkout, sales, cash }
+  return { basket, reasons, discounts, shifts, pos, receipts, checkout, refunds, sales, cash }
 }

@@ -43,7 +43,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const backup = createBackup(client, { page, resetBasket })
   const syncSheet = createSyncSheet(client, { page, syncer: core.syncer, verifyStaffPin: access.verifyStaffPin })
   const till = createTill(core, registry.has)
-  const { basket, reasons, discounts, shifts, pos, receipts, checkout, sales, cash } = till
+  const { basket, reasons, discounts, shifts, pos, receipts, checkout, refunds, sales, cash } = till
 
   const renderers: Renderers = {
     pos: pos.renderPos,
@@ -71,6 +71,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     reasons.actions,
     discounts.actions,
     checkout.actions,
+    refunds.actions,
     receipts.actions,
     sales.actions,
     shifts.actions,
@@ -87,6 +88,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     input: [
       { on: '#search', run: pos.onSearch },
       ...checkout.input,
+      ...refunds.input,
       ...discounts.input,
       ...reasonInput,
       ...shifts.events.input,
