@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { shop } from '../../shared/testing/shop.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { createPageMemory, resetBasket } from './page-memory.ts'
+import { createCartSaver, restoreCart } from './saved-basket.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function device() {
+  const page = createPageMemory('2026-03-02')
+  let stored = { version: 1, state: shop(), outbox: [], deviceId: 'till-1' } as Envelope
+  const writes: string[] = []
+  const saver = createCartSaver({
+    page,
+    envelope: () => stored,
+    async persist(change) {
+      stored = change(stored)
+      writes.push(stored.cart?.basket.map((line) => line.itemId).join() ?? '')
+    },
+    showError: (error) => {
+      throw error
+    },
+  })
+  return { page, saver, writes, envelope: () => stored }
+}
+
+test('a burst of taps is written once, and a page that opens again has the basket and its ticket', async () => {
+  const { page, saver, writes, envelope } = device()
+  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
+  saver.schedule()
+  Object.assign(page, {
+    currentTicket: 't1',
+    ticketRevision: 4,
+    ticketLines: [{ id: 'l0', itemId: 'tea', quantity: 1 }],
+  })
+  saver.schedule()
+  await vi.runAllTimersAsync()
+  saver.schedule()
+  await vi.runAllTimersAsync()
+  expect(writes).toEqual(['coffee'])
+
+  const reopened = createPageMemory('2026-03-02')
+  restoreCart(reopened, envelope())
+  expect(reopened).toMatchObject({ basket: page.basket, ticketRevision: 4, ticketLines: page.ticketLines })
+})
+
+test('a save that was due when the sale was queued does not bring the basket back', async () => {
+  const { page, saver, writes } = device()
+  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
+  saver.schedule()
+  saver.freeze(true)
+  await vi.runAllTimersAsync()
+  saver.schedule()
+  await vi.runAllTimersAsync()
+  resetBasket(page)
+  saver.freeze(false)
+  saver.schedule()
+  await vi.runAllTimersAsync()
+  expect(writes).toEqual([])
+})
