@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import type { FinalizeOptions } from '../engine/entity-schemas.ts'
+import type { FinalizeOptions } from '../engine/finalize.ts'
 import type { Staff } from '../schemas/people.ts'
 import type { Role } from '../schemas/roles.ts'
 import {

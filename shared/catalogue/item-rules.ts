@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { clone, stockEquals } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject } from '../core/validate.ts'
-import type { FinalizeOptions } from '../engine/entity-schemas.ts'
+import type { FinalizeOptions } from '../engine/finalize.ts'
 import type { State } from '../engine/model.ts'
 import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
 import { assertPlainMenu } from '../schemas/menus.ts'

@@ -6,7 +6,7 @@ import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings } from '../schemas/settings.ts'
 import { customerPrepaid, heldDeposits } from '../value/balances.ts'
 import type { Command } from './command.ts'
-import type { EntityRow } from './entity-schemas.ts'
+import type { EntityRow } from './finalize.ts'
 import type { State } from './model.ts'
 import { COLLECTIONS, deletionBlocker, normalizeEntityUpsert } from './upsert.ts'
 

@@ -16,23 +16,7 @@ import { REASON_FIELDS, type Reason } from '../schemas/reasons.ts'
 import { ROLE_FIELDS } from '../schemas/roles.ts'
 import { STATION_FIELDS, type Station, stationList } from '../schemas/stations.ts'
 import { STORE_FIELDS } from '../schemas/stores.ts'
-import type { State } from './model.ts'
-
-export type EntityRow = { id: string; createdAt?: string; updatedAt?: string } & PlainObject
-
-/** An upsert needs the time of its record; a dry run has nothing else to give. */
-export interface UpsertCommand extends PlainObject {
-  at: string
-}
-
-export interface FinalizeOptions<R = EntityRow> {
-  /** The input, once aliases are resolved. */
-  data: PlainObject
-  existing: R | undefined
-  context: { state: State; command: UpsertCommand }
-  id: string
-  path: string
-}
+import type { FinalizeOptions } from './finalize.ts'
 
 export interface EntitySchema {
   fields: FieldTable

@@ -10,9 +10,8 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import { findUnit } from '../stock/units.ts'
 import { type FieldContext, rowsOf } from './fields.ts'
-import type { ItemUnit } from './units.ts'
+import { findUnit, type ItemUnit } from './units.ts'
 import { validateDays, validateRefs, validateTime } from './validators.ts'
 
 /** One ingredient of a recipe, or of an option: what a single unit sold consumes, in the ingredient's base unit. */

@@ -1,5 +1,13 @@
 import { fail } from '../core/errors.ts'
-import { allowKeys, assertBoolean, assertId, assertString, type PlainObject, roundQuantity } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertBoolean,
+  assertId,
+  assertString,
+  findById,
+  type PlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
 
 /** An extra unit of an item, such as a carton of 24; the base unit has factor 1 and is never listed. */
 export interface ItemUnit {
@@ -103,4 +111,22 @@ export function validateVariantUnits(value: unknown, path: string): VariantUnit[
     seen.add(unitId)
   }
   return units
+}
+
+export type UnitUsage = 'sale' | 'purchase' | 'recipe' | 'count'
+
+export function findUnit(
+  item: { readonly name: string; readonly units?: readonly ItemUnit[] },
+  unitId: unknown,
+  { usage = 'sale', path = 'unitId' }: { usage?: UnitUsage; path?: string } = {},
+): ItemUnit {
+  const id = assertId(unitId, path)
+  const unit = findById(item.units, id)
+  if (!unit) return fail('UNKNOWN_UNIT', `${path}: "${item.name}" has no unit "${id}"`)
+  const refuse = (code: string, detail: string) =>
+    fail(code, `${path}: unit "${unit.name}" of "${item.name}" ${detail}`)
+  if (unit.active === false) refuse('UNIT_INACTIVE', 'is inactive')
+  if (usage === 'sale' && !unit.sellable) refuse('UNIT_NOT_FOR_SALE', 'is not sold')
+  if (usage === 'purchase' && !unit.purchasable) refuse('UNIT_NOT_FOR_PURCHASE', 'is not bought')
+  return unit
 }

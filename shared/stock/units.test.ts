@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/rows.ts'
-import type { ItemUnit } from '../schemas/units.ts'
+import { findUnit, type ItemUnit } from '../schemas/units.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { baseQuantity, documentUnit, findUnit, unitCodes, unitInUse, unitSalePrice } from './units.ts'
+import { baseQuantity, documentUnit, unitCodes, unitInUse, unitSalePrice } from './units.ts'
 
 const unit = (id: string, more: Partial<ItemUnit> = {}): ItemUnit => ({
   id,

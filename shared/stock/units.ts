@@ -1,31 +1,13 @@
 import { fail } from '../core/errors.ts'
-import { assertId, findById, hasOwn, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import { hasOwn, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
 import type { OpaqueRow, State } from '../engine/model.ts'
 import type { Item, Variant } from '../schemas/items.ts'
-import type { ItemUnit, VariantUnit } from '../schemas/units.ts'
+import { findUnit, type ItemUnit, type VariantUnit } from '../schemas/units.ts'
 
 /** Stock always moves in base units; an extra unit holds a fixed number of them. */
 
-export type UnitUsage = 'sale' | 'purchase' | 'recipe' | 'count'
-
 /** The part of a product that only floating point adds. */
 const NOISE = 1e-9
-
-export function findUnit(
-  item: Pick<Item, 'name' | 'units'>,
-  unitId: unknown,
-  { usage = 'sale', path = 'unitId' }: { usage?: UnitUsage; path?: string } = {},
-): ItemUnit {
-  const id = assertId(unitId, path)
-  const unit = findById(item.units, id)
-  if (!unit) return fail('UNKNOWN_UNIT', `${path}: "${item.name}" has no unit "${id}"`)
-  const refuse = (code: string, detail: string) =>
-    fail(code, `${path}: unit "${unit.name}" of "${item.name}" ${detail}`)
-  if (unit.active === false) refuse('UNIT_INACTIVE', 'is inactive')
-  if (usage === 'sale' && !unit.sellable) refuse('UNIT_NOT_FOR_SALE', 'is not sold')
-  if (usage === 'purchase' && !unit.purchasable) refuse('UNIT_NOT_FOR_PURCHASE', 'is not bought')
-  return unit
-}
 
 export function variantUnit(variant: Pick<Variant, 'units'> | null, unit: Pick<ItemUnit, 'id'>): VariantUnit | null {
   return variant?.units?.find((override) => override.unitId === unit.id) ?? null

@@ -1,5 +1,5 @@
 import type { Command } from '../engine/command.ts'
-import type { EntityRow } from '../engine/entity-schemas.ts'
+import type { EntityRow } from '../engine/finalize.ts'
 import type { State } from '../engine/model.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import { command, run } from './shop.ts'
