@@ -1,5 +1,6 @@
 import { clone } from '../../shared/core/json.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
+import type { Command } from '../../shared/engine/command.ts'
 import type { State } from '../../shared/engine/model.ts'
 import { collectionNames } from '../../shared/engine/registry.ts'
 import { createState } from '../../shared/engine/state.ts'
@@ -69,16 +70,30 @@ function basket(lines: number) {
 const figure = (name: string, value: string, limit: string) =>
   console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
 
+/** Command after command on the same shop, as a till works. */
+function working(shop: State, record: () => Command): number {
+  let state = shop
+  return median(() => {
+    state = applyCommand(state, record())
+  })
+}
+
 export function benchEngine(): void {
   const history = new Set(collectionNames('history'))
-  const rename = () => command('entity.upsert', { id: 'item7', name: 'Renamed' }, { entity: 'items' })
   const [year, week] = [busyShop(50_000), busyShop(500)]
   const live = Object.fromEntries(Object.entries(year).filter(([name]) => !history.has(name)))
-
   const copy = median(() => clone(live))
-  const [inYear, inWeek] = [median(() => applyCommand(year, rename())), median(() => applyCommand(week, rename()))]
-  figure('a command with 50,000 sales, in copies of the live state', (inYear / copy).toFixed(2), 'at most 1.5')
-  figure('a command with 50,000 sales, in commands with 500', (inYear / inWeek).toFixed(2), 'about 1')
+
+  const payments = [{ methodId: 'cash', amount: 1e6 }]
+  const commands: ReadonlyArray<[name: string, record: () => Command]> = [
+    ['an edit', () => command('entity.upsert', { id: 'item7', name: 'Renamed' }, { entity: 'items' })],
+    ['a sale', () => command('sale.complete', { ...basket(1), payments })],
+  ]
+  for (const [name, record] of commands) {
+    const [inYear, inWeek] = [working(year, record), working(week, record)]
+    figure(`${name} with 50,000 sales, in copies of the live state`, (inYear / copy).toFixed(2), 'at most 1.5')
+    figure(`${name} with 50,000 sales, in those with 500`, (inYear / inWeek).toFixed(2), 'about 1')
+  }
 
   const price = (state: State) => median(() => calculateSale(state, basket(20)))
   figure('pricing 20 lines', `${price(year).toFixed(2)} ms`, 'under 1 ms')

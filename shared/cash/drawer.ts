@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
@@ -48,7 +49,7 @@ function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Sou
     const movement = findById(state.cashMovements, refId)
     return movement ? source(movement) : fail('UNKNOWN_DRAWER_SOURCE', 'Unknown cash movement')
   }
-  const receipt = findById(state.sales, refId)
+  const receipt = rowById(state.sales, refId)
   if (!receipt || (receipt.type === 'REFUND') !== (origin === 'refund')) {
     return fail('UNKNOWN_DRAWER_SOURCE', `Unknown ${origin}`)
   }

@@ -1,4 +1,5 @@
 import { orderTypeLabel, type SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { FrozenApproval } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
@@ -83,7 +84,7 @@ export interface OrderTypeBlock {
 export function orderTypeBlock(state: Pick<State, 'sales' | 'orderTypes'>, sale: ReceiptSource): OrderTypeBlock | null {
   const id = sale.orderTypeId
   if (!id) return null
-  const origin = findById(state.sales, sale.originalSaleId)
+  const origin = rowById(state.sales, sale.originalSaleId)
   const original = origin?.type === 'SALE' ? origin : undefined
   const type = sale.orderType ?? original?.orderType ?? findById(state.orderTypes, id)
   const externalRef = sale.externalRef || original?.externalRef

@@ -1,5 +1,6 @@
 import { approvalRecord, entityApproval, freezesApproval } from '../access/approval-record.ts'
 import { fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -76,7 +77,7 @@ export function freezeApproval(before: State, after: State, command: Command & {
 export function applyCommand(state: State, record: unknown): State {
   assertPlainObject(state, 'state')
   const command = assertCommand(record)
-  if (state.audit?.some((row) => row.id === command.id)) fail('COMMAND_EXISTS', 'Command already applied')
+  if (rowById(state.audit, command.id)) fail('COMMAND_EXISTS', 'Command already applied')
 
   const next = initializeStaffState(cloneState(state))
   const entry = findCommand(COMMANDS, command.type)

@@ -1,6 +1,7 @@
 import { findAccount } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
-import { allowKeys, assertId, assertISODate, assertString, findById, isDayString } from '../core/validate.ts'
+import { rowById } from '../core/row-index.ts'
+import { allowKeys, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
 import type { Command } from './command.ts'
 import type { OpaqueRow, State } from './model.ts'
 
@@ -23,7 +24,7 @@ function queue(state: State, command: Command, subject: Omit<OpaqueRow, 'id'>, t
 export function receiptEmail(state: State, command: Command): void {
   const data = allowKeys(command.data, ['saleId', 'to'], 'data')
   const saleId = assertId(data.saleId, 'data.saleId')
-  if (!findById(state.sales, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')
+  if (!rowById(state.sales, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')
   queue(state, command, { saleId }, oneAddress(data.to, 'data.to'))
 }
 

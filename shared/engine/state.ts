@@ -1,4 +1,5 @@
 import { clone } from '../core/json.ts'
+import { copyRows } from '../core/row-index.ts'
 import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { defaultSettings } from '../schemas/settings.ts'
@@ -60,7 +61,8 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
 export function cloneState(state: State): State {
   const copy: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(state)) {
-    copy[name] = Array.isArray(member) && HISTORY_COLLECTIONS.includes(name) ? member.slice() : clone(member)
+    copy[name] =
+      Array.isArray(member) && HISTORY_COLLECTIONS.includes(name) ? copyRows<{ id: string }>(member) : clone(member)
   }
   return copy as State
 }

@@ -2,6 +2,7 @@ import { recordSaleAvailability } from '../catalogue/availability.ts'
 import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
 import { assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import { pluginActive, runHooks } from '../engine/hooks.ts'
@@ -32,7 +33,7 @@ export function freezesTaxClass(state: State, storeId: string): boolean {
 
 /** Sales and refunds share their ids. */
 export function assertSaleIdFree(state: State, id: string, path: string): string {
-  if (findById(state.sales, id)) fail('SALE_EXISTS', `${path}: a sale or refund with id "${id}" already exists`)
+  if (rowById(state.sales, id)) fail('SALE_EXISTS', `${path}: a sale or refund with id "${id}" already exists`)
   return id
 }
 

@@ -2,6 +2,7 @@ import { imputeAccountRows } from '../accounts/charges.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
@@ -29,7 +30,7 @@ export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'am
 function correctableSale(state: State, value: unknown): SaleRow {
   const saleId = assertId(value, 'data.saleId')
   const refuse = (detail: string) => fail('REPAY_NOT_ALLOWED', detail)
-  const sale = findById(state.sales, saleId)
+  const sale = rowById(state.sales, saleId)
   if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
   if (sale.archived) return refuse('an archived receipt keeps its payments')
   if (sale.type !== 'SALE') return refuse('only a sale receipt can change its payment method')

@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { rowById } from '../core/row-index.ts'
+import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../engine/model.ts'
 import type { RefundLine, RefundRow } from './rows.ts'
 
@@ -27,7 +28,7 @@ export function refundedQuantity(lines: readonly RefundLine[]): number {
 }
 
 export function refundStatus(state: State, saleId: string): RefundStatus | null {
-  const sale = findById(state.sales, saleId)
+  const sale = rowById(state.sales, saleId)
   if (sale?.type !== 'SALE') return null
   const refunds = refundedSoFar(state, saleId)
   const refundedTotal = sum(refunds, (refund) => refund.total)

@@ -1,6 +1,7 @@
 import { creditVoidAvailability } from '../catalogue/availability.ts'
 import { EngineError, fail } from '../core/errors.ts'
 import { prorate, sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import {
   allowKeys,
@@ -67,7 +68,7 @@ export interface RefundPreview {
 /** The sale as it reads now: its money goes back by the payments, and its points from the customer, that it has today. */
 export function refundableSale(state: State, value: unknown): EffectiveSale {
   const saleId = assertId(value, 'data.saleId')
-  const row = findById(state.sales, saleId)
+  const row = rowById(state.sales, saleId)
   if (!row) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
   const sale = effectiveSale(state, row)
   return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${saleId}" is a refund, not a sale`)

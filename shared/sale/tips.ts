@@ -1,6 +1,7 @@
 import { roleBase, staffRole } from '../access/roles.ts'
 import { EngineError, fail } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
@@ -168,7 +169,7 @@ export function refundTip(
 
 function tippedSale(state: State, value: unknown): SaleRow {
   const saleId = assertId(value, 'data.saleId')
-  const sale = findById(state.sales, saleId)
+  const sale = rowById(state.sales, saleId)
   if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
   if (sale.type !== 'SALE' || sale.archived) return fail('TIP_INVALID', 'a tip is added to a sale receipt of this POS')
   if (refundedSoFar(state, saleId).some((refund) => refund.void || refund.tip)) {

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { percentOf } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertBoolean, assertId, assertMoney, assertString, findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import { paymentProvider, runHooks } from '../engine/hooks.ts'
@@ -54,7 +55,7 @@ export function ticketDue(state: State, ticketId: string, at?: string): TicketDu
 /** Parts share their ids with receipts, so that money is never written down twice. */
 function newPaymentId(state: State, command: Command): string {
   const id = assertId(command.data.id ?? command.id, 'data.id')
-  if (findById(state.ticketPayments, id) || findById(state.sales, id)) {
+  if (rowById(state.ticketPayments, id) || rowById(state.sales, id)) {
     fail('PAYMENT_EXISTS', `data.id: payment "${id}" already exists`)
   }
   return id
