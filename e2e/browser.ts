@@ -1,35 +1,55 @@
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, inject } from 'vitest'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, inject, onTestFailed } from 'vitest'
 
 /** A real browser on the built client. */
 
 const CHROMIUM = process.env.CHROMIUM ?? '/usr/bin/chromium'
+/** A step that takes longer has failed, and names itself. */
+const PATIENCE = 10_000
 
-export interface Till {
+export interface Device {
   context: BrowserContext
   page: Page
-  /** What the page reported as an error. */
+  /** What its pages reported as an error. */
   errors: string[]
 }
 
 /** Gives a function that opens a device of its own: nothing is shared between two. */
-export function useBrowser(): (viewport?: { width: number; height: number }) => Promise<Till> {
+export function useBrowser(): (options?: BrowserContextOptions) => Promise<Device> {
   let browser: Browser
   beforeAll(async () => {
     browser = await chromium.launch({ executablePath: CHROMIUM, args: ['--no-sandbox'] })
   })
   afterAll(() => browser.close())
 
-  return async (viewport = { width: 1280, height: 800 }) => {
-    const context = await browser.newContext({ viewport, locale: 'en-GB', serviceWorkers: 'allow' })
-    const page = await context.newPage()
+  return async (options) => {
+    const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, locale: 'en-GB', ...options })
+    context.setDefaultTimeout(PATIENCE)
     const errors: string[] = []
-    page.on('pageerror', (error) => errors.push(error.message))
+    context.on('weberror', (error) => errors.push(error.error().message))
+    const page = await context.newPage()
+    onTestFailed(async ({ task }) => {
+      for (const [index, shown] of context.pages().entries()) {
+        const path = join(tmpdir(), `${task.id}-${index}.png`)
+        await shown.screenshot({ path })
+        console.log(`The screen of "${task.name}": ${path}`)
+      }
+    })
     await page.goto(inject('client'))
     return { context, page, errors }
   }
 }
 
-/** The element that starts an action, as the person at the till would tap it. */
-export const action = (page: Page, name: string, id?: string) =>
-  page.locator(`[data-action="${name}"]${id === undefined ? '' : `[data-id="${id}"]`}`).first()
+/** Resolves once the device opens without a network too. */
+export async function installed(page: Page): Promise<void> {
+  await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
+}
+
+/** Resolves once the device has stored something new; nothing on the screen tells when a basket is safe. */
+export async function nextWrite(page: Page): Promise<void> {
+  await page.evaluate(
+    () => new Promise((resolve) => new BroadcastChannel('tobrena-pos-envelope').addEventListener('message', resolve)),
+  )
+}

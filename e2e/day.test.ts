@@ -1,32 +1,91 @@
 import { expect, test } from 'vitest'
-import { action, useBrowser } from './browser.ts'
+import { installed, nextWrite, useBrowser } from './browser.ts'
+import { confirm, goTo, openShift, payCash, receiptText, tapItem } from './till.ts'
 
 const open = useBrowser()
 
-test('a day at the till, from the opening cash to a drawer that agrees', async () => {
+const SCREENS = [
+  { name: 'a counter', viewport: { width: 1280, height: 800 } },
+  { name: 'a tablet', viewport: { width: 820, height: 1180 }, hasTouch: true },
+  { name: 'a phone', viewport: { width: 390, height: 844 }, hasTouch: true },
+]
+
+test.each(SCREENS)('a day on $name, from the opening cash to a drawer that agrees', async ({ name, ...device }) => {
+  const { page, errors } = await open(device)
+  const sheet = page.getByRole('dialog')
+  const basket = page.getByRole('region', { name: 'Current ticket' })
+  await page.getByRole('button', { name: 'Explore the demo' }).click()
+  await openShift(page, 200_000)
+
+  // By a tap with an option, by a search, and by a code.
+  await tapItem(page, 'Caffe latte')
+  await sheet.getByText('Oat milk').click()
+  await confirm(page, /^Add to ticket Rp 40.000/)
+  const search = page.getByRole('searchbox')
+  await search.fill('tote')
+  await expect.poll(() => page.locator('.item-card').count()).toBe(1)
+  await tapItem(page, 'Canvas tote bag')
+  await search.fill('5901234123457')
+  await search.press('Enter')
+  await page.getByRole('button', { name: /^Charge Rp 140.000/ }).waitFor()
+
+  if (name === 'a phone') await page.getByRole('button', { name: 'Basket · 3 items' }).click()
+  await basket.locator('.line-content', { hasText: 'Mineral water' }).click()
+  await sheet.getByRole('button', { name: 'Increase' }).click()
+  await confirm(page, /^Update Rp 30.000/)
+  await basket.getByRole('button', { name: 'Discount' }).click()
+  await sheet.getByLabel('Value').fill('10')
+  await sheet.getByText('Regular customer').click()
+  await confirm(page, 'Save')
+
+  // Most of it by card, and the rest with a note that is too large.
+  await page.getByRole('button', { name: /^Charge Rp 139.500/ }).click()
+  await sheet.getByRole('button', { name: 'EDC BCA' }).click()
+  await sheet.getByLabel('Amount received').fill('100000')
+  await sheet.getByRole('button', { name: 'Add a split payment' }).click()
+  await sheet.getByRole('button', { name: 'Rp 50.000' }).click()
+  await confirm(page, 'Confirm payment')
+  await sheet.getByRole('status').getByText('Rp 10.500').waitFor()
+  expect(await receiptText(page)).toContain('TOTAL Rp 139.500 EDC BCA Rp 100.000 Cash Rp 39.500')
+  await confirm(page, 'New sale')
+
+  await goTo(page, 'Receipts & refunds')
+  await page.getByRole('row', { name: 'Rp 139.500' }).click()
+  await sheet.getByRole('button', { name: 'Refund' }).click()
+  await sheet.getByLabel('Refunded quantity Canvas tote bag').fill('1')
+  await sheet.getByLabel('Refunded via').selectOption('Cash')
+  await sheet.getByText('Item returned').click()
+  await sheet.getByRole('status').getByText('Rp 76.500').waitFor()
+  await confirm(page, 'Refund')
+  await sheet.getByText('Refunded').waitFor()
+  await confirm(page, 'Close')
+
+  await goTo(page, 'Shifts')
+  await page.getByRole('button', { name: 'Close the shift' }).click()
+  await sheet.getByLabel('Cash actually counted').fill(String(200_000 + 39_500 - 76_500))
+  await confirm(page, 'Continue')
+  await confirm(page, 'Confirm shift close')
+  await sheet.getByText('The drawer agrees').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('the network goes, and the till opens again without it', async () => {
   const { page, context, errors } = await open()
-  await action(page, 'start-demo').click()
-
-  await page.fill('[name="shiftCash"]', '200000')
-  await page.click('#shift-open-form [type="submit"]')
-  await page.waitForSelector('.item-card')
-
-  // The network goes: nobody at the till notices.
+  await page.getByRole('button', { name: 'Explore the demo' }).click()
+  await openShift(page, 0)
+  await installed(page)
   await context.setOffline(true)
-  await page.click('.item-card:has-text("water")')
-  await page.click('.item-card:has-text("water")')
-  await expect.poll(() => page.textContent('.basket-line')).toContain('2')
+  await tapItem(page, 'Fresh juice')
+  const first = await payCash(page)
+  const written = nextWrite(page)
+  await tapItem(page, 'Homemade cake')
+  await written
+  await page.close()
 
-  await action(page, 'checkout').click()
-  await page.waitForSelector('#payment-rows')
-  await page.click('#modal-form [type="submit"]')
-  await page.waitForSelector('article.receipt')
-  await action(page, 'new-sale').click()
-  expect(await page.locator('.basket-line').count()).toBe(0)
-
-  await action(page, 'navigate', 'sales').click()
-  await page.waitForSelector('[data-action="receipt"]')
-  await page.reload()
-  await page.waitForSelector('.layout')
+  const again = await context.newPage()
+  await again.goto(page.url())
+  await again.getByRole('button', { name: /^Charge Rp 35.000/ }).waitFor()
+  const second = await payCash(again)
+  expect(Number(second.split('-')[1])).toBe(Number(first.split('-')[1]) + 1)
   expect(errors).toEqual([])
 })

@@ -168,7 +168,7 @@ function operatorRules(request: Request, base: RoleBase): Answer {
   if (waiter && lists.WAITER_COMMANDS.includes(type)) return forThemselves()
   if ((cashier || waiter) && lists.FLOOR_COMMANDS.includes(type)) return forThemselves()
   if (cashier && lists.ACCOUNT_CASHIER.includes(type)) {
-    const beyond = type === 'account.open' ? ACCOUNT_TERMS.some((key) => given(data[key])) : Boolean(data.carryTo)
+    const beyond = type === 'account.open' ? ACCOUNT_TERMS.some((key) => given(data[key])) : given(data.carryTo)
     return beyond ? 'roleDenied' : 'allow'
   }
   if (cashier && lists.ENGAGEMENT_CANCEL.includes(type)) {

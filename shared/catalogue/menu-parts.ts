@@ -29,7 +29,7 @@ export interface MenuPartShare {
  */
 export function menuPartShares(line: SaleLine | RefundLine, sold: SaleLine = line as SaleLine): MenuPartShare[] | null {
   const parts = sold.menu?.parts
-  if (!parts) return null
+  if (!parts?.length) return null
   const nets = parts.map((part) => Math.max(0, part.net || 0))
   const weights = nets.some(Boolean) ? nets : nets.map(() => 1)
   const spread = (amount: number | undefined) => allocate(roundMoney(amount ?? 0), weights)

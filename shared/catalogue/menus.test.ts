@@ -140,6 +140,7 @@ test('reports count a refund of one menu by what its picks were worth', () => {
     [1, 33_334, 30_001, 3_333],
   ])
   expect(menuPartShares(refund)).toBeNull()
+  expect(menuPartShares({ ...sold, menu: { allocation: 'list', parts: [] } })).toBeNull()
   expect(partCount(part, sold)).toBe(1)
 })
 

@@ -79,9 +79,10 @@ test('a sale keeps of its type only what applies, in a fixed order', () => {
   )
 })
 
-test('an order number is trimmed and never blank', () => {
+test('an order number is trimmed, and blanks alone are none', () => {
   expect(assertExternalRef(' F-12 ', 'data.externalRef')).toBe('F-12')
-  for (const value of ['', '   ', 'x'.repeat(61)]) {
+  expect(assertExternalRef('   ', 'data.externalRef')).toBe('')
+  for (const value of ['', 'x'.repeat(61)]) {
     expect(refusal(() => assertExternalRef(value, 'data.externalRef'))).toContain('INVALID_STRING: data.externalRef')
   }
 })

@@ -101,10 +101,9 @@ export function feeTotal(lines: ReadonlyArray<{ orderFee?: number }>): number {
   return sum(lines, (line) => line.orderFee)
 }
 
-/** The order number of the platform, as the cashier typed it. */
+/** The order number of the platform, as the cashier typed it; blanks alone are no number. */
 export function assertExternalRef(value: unknown, path: string): string {
-  const number = assertString(value, path, { min: 1, max: EXTERNAL_REF_MAX }).trim()
-  return assertString(number, path, { min: 1 })
+  return assertString(value, path, { min: 1, max: EXTERNAL_REF_MAX }).trim()
 }
 
 function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket, data: SalePayload): void {

@@ -5,16 +5,13 @@ import type { CategoryWindow } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierOption } from '../schemas/modifiers.ts'
 import type { SaleWindow } from '../schemas/recipes.ts'
-import type { Favorite } from '../schemas/stores.ts'
+import type { Favorite, IngredientPolicy, OutOfHours } from '../schemas/stores.ts'
 import { stockOf } from '../stock/ledger.ts'
 import { rulingRows } from './availability-rows.ts'
 import { latestPause, type PortionsLeft, tightestCount } from './portions.ts'
 import { offsetOf, promotionActive } from './promotions.ts'
 
 export const DEFAULT_PORTION_ALERT = 2
-
-export type IngredientPolicy = 'allow' | 'warn' | 'block'
-export type OutOfHours = 'grey' | 'hide'
 
 export function storeIngredientPolicy(state: State, storeId: string): IngredientPolicy {
   return findById(state.stores, storeId)?.ingredientOut ?? 'warn'

@@ -3,7 +3,7 @@ import { shiftCommand } from '../cash/shifts.ts'
 import { availabilityCommand } from '../catalogue/availability.ts'
 import { pluginCommandTables } from '../plugins/index.ts'
 import { chargesPreset } from '../sale/charges.ts'
-import { saleCommand } from '../sale/complete.ts'
+import { saleComplete } from '../sale/complete.ts'
 import { repaySale } from '../sale/corrections.ts'
 import { refundSale } from '../sale/refunds.ts'
 import { tipCommand } from '../sale/tips.ts'
@@ -40,7 +40,7 @@ export const CORE_COMMANDS: CommandTable = [
   [['settings.update'], settingsCommand],
   [['settings.chargesPreset'], chargesPreset],
   [['items.barcodes'], later],
-  [['sale.complete'], saleCommand],
+  [['sale.complete'], saleComplete],
   [['sale.refund'], refundSale],
   [['sale.archive'], later],
   [['kitchen.send', 'kitchen.status'], kitchenCommand],

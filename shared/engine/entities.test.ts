@@ -86,6 +86,11 @@ test.each<[name: string, record: unknown, detail: string]>([
   expect(refusal(() => run(state, record))).toContain(detail)
 })
 
+test('a shop older than promotions and choice groups can still delete', () => {
+  const { promotions: _promotions, modifierGroups: _groups, ...older } = shop()
+  expect(ids(run(older as State, remove('items', 'tea')).items)).toEqual(['coffee'])
+})
+
 test('a member whose tasks are all finished may leave', () => {
   const task = { id: 't1', assignedTo: 'ana', status: 'completed' }
   expect(ids(run(shop({ tasks: [task] }), remove('staff', 'ana')).staff)).toEqual(['owner'])

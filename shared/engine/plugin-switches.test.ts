@@ -17,6 +17,7 @@ const onIn = (state: State, id: string) =>
 
 test('turned on for one store, a plugin stays off in the others and is on in those made later', () => {
   const state = run(shop({ stores }), enable('restaurant', 'a'))
+  expect(Object.keys(entryOf(state, 'restaurant')?.stores ?? {})).toEqual(['b', 'c', 'a'])
   expect(onIn({ ...state, stores: [...state.stores, store('d') as State['stores'][number]] }, 'restaurant')).toEqual([
     'a',
     'd',

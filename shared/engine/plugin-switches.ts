@@ -153,8 +153,8 @@ function enable(change: Change): void {
     keepStoreConfigs(entry)
   } else {
     // The first store to be turned on is the only one: the others are switched off by name.
-    const follow = entry.enabled ? [] : state.stores.filter(({ id }) => !('enabled' in switchOf(storeRow(entry, id))))
-    for (const { id } of follow) setStore(entry, id, false)
+    const others = entry.enabled ? [] : state.stores.filter(({ id }) => id !== storeId)
+    for (const { id } of others) if (!('enabled' in switchOf(storeRow(entry, id)))) setStore(entry, id, false)
     setStore(entry, storeId, true)
   }
   entry.enabled = true

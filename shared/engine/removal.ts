@@ -3,9 +3,12 @@ import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
+import type { ModifierGroup } from '../schemas/modifiers.ts'
 import { DEFAULT_ORDER_TYPE_IDS } from '../schemas/order-types.ts'
 import type { Staff } from '../schemas/people.ts'
+import type { Promotion } from '../schemas/promotions.ts'
 import { activeStationIds } from '../schemas/stations.ts'
 import type { OpaqueRow, State } from './model.ts'
 
@@ -32,6 +35,9 @@ function firstReason(...checks: ReadonlyArray<readonly [holds: () => boolean, re
   return checks.find(([holds]) => holds())?.[1] ?? null
 }
 
+/** Shops older than promotions and choice groups have no such list until they write one. */
+const promotionsOf = (state: State) => rowsOf<Promotion>(state, 'promotions')
+
 const holdsId = (ids: readonly string[] | undefined, id: string) => ids?.includes(id) ?? false
 
 function documentLines(document: OpaqueRow): PlainObject[] {
@@ -43,7 +49,7 @@ const storeRule: RemovalRule = ({ state, id, open }) =>
     [() => state.stores.length <= 1, 'the last store cannot be deleted'],
     [() => open.openShifts.some((shift) => shift.storeId === id), 'a shift is open at this store'],
     [() => state.tickets.some((ticket) => ticket.storeId === id), 'open tickets reference this store'],
-    [() => state.promotions.some((row) => holdsId(row.storeIds, id)), 'a promotion is limited to this store'],
+    [() => promotionsOf(state).some((row) => holdsId(row.storeIds, id)), 'a promotion is limited to this store'],
     [
       () => open.openDocuments.some((row) => [row.storeId, row.fromStoreId, row.toStoreId].includes(id)),
       'pending documents reference this store',
@@ -61,7 +67,7 @@ const storeRule: RemovalRule = ({ state, id, open }) =>
 const categoryRule: RemovalRule = ({ state, id }) =>
   firstReason(
     [() => state.items.some((item) => item.categoryId === id), 'items still belong to this category'],
-    [() => state.promotions.some((row) => holdsId(row.categoryIds, id)), 'a promotion still targets this category'],
+    [() => promotionsOf(state).some((row) => holdsId(row.categoryIds, id)), 'a promotion still targets this category'],
   )
 
 function wasIngredient(state: State, id: string): boolean {
@@ -76,9 +82,12 @@ const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) =>
       () => state.items.some((item) => item.id !== id && item.components?.some((part) => part.itemId === id)),
       'a recipe still references this ingredient',
     ],
-    [() => state.promotions.some((row) => holdsId(row.itemIds, id)), 'a promotion still targets this item'],
+    [() => promotionsOf(state).some((row) => holdsId(row.itemIds, id)), 'a promotion still targets this item'],
     [
-      () => state.modifierGroups.some((group) => group.options.some((option) => option.ingredient?.itemId === id)),
+      () =>
+        rowsOf<ModifierGroup>(state, 'modifierGroups').some((group) =>
+          group.options.some((option) => option.ingredient?.itemId === id),
+        ),
       'a modifier option still uses this ingredient',
     ],
     [() => wasIngredient(state, id), 'historical recipe receipts reference this ingredient (deactivate it instead)'],

@@ -1,5 +1,6 @@
 import { clone } from '../core/json.ts'
 import { copyRows } from '../core/row-index.ts'
+import { isPlainObject } from '../core/validate.ts'
 import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { defaultSettings } from '../schemas/settings.ts'
@@ -59,6 +60,7 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
  * much after years of receipts as on the first day.
  */
 export function cloneState(state: State): State {
+  if (!isPlainObject(state)) return clone(state)
   const copy: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(state)) {
     copy[name] =

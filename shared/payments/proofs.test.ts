@@ -37,6 +37,8 @@ it('takes the money of an integrated method only with its attempt', () => {
     attemptId: 'attempt-1',
     provider: 'psp.doku',
   })
-  expect(refusal(() => paymentProof(method, {}, 'p'))).toContain('PAYMENT_ATTEMPT_REQUIRED')
+  const none = { attemptId: null } as object
+  expect(refusal(() => paymentProof(method, none, 'p'))).toContain('PAYMENT_ATTEMPT_REQUIRED')
+  expect(paymentProof({ name: 'Cash' }, none, 'p')).toEqual({})
   expect(refusal(() => paymentProof(method, { attemptId: 'short' }, 'p'))).toContain('INVALID_ID')
 })

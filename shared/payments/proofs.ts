@@ -30,7 +30,7 @@ export function paymentProof(
   path: string,
 ): { attemptId?: string; provider?: string } {
   const provider = paymentProvider(method)
-  const given = payment.attemptId !== undefined
+  const given = payment.attemptId != null
   if (provider === 'manual') {
     if (given) fail('PAYMENT_ATTEMPT_UNEXPECTED', `${path}.attemptId: ${method.name} is not an integrated method`)
     return {}

@@ -323,7 +323,7 @@ describe('a basket that cannot be sold', () => {
     ],
     [
       'UNKNOWN_ENGAGEMENT: data.lines[0].engagementLineId needs data.engagementId',
-      [line('coffee', { engagementLineId: 'x' })],
+      [line('coffee', { engagementLineId: 1 })],
       {},
     ],
     ['VARIANT_REQUIRED: data.lines[0]: item "shirt" requires a variant', [line('shirt')], {}],

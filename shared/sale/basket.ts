@@ -10,7 +10,6 @@ import {
   assertArray,
   assertId,
   assertISODate,
-  assertQuantity,
   assertString,
   isPlainObject,
   MAX_LINES,
@@ -21,10 +20,11 @@ import type { State } from '../engine/model.ts'
 import { validateExt } from '../schemas/ext.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
-import { type EngagementLine, frozenDraft, pickupLines } from '../value/engagements.ts'
+import { type EngagementLine, pickupLines } from '../value/engagements.ts'
 import { redeemRows, valueLine } from '../value/value-lines.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { parseDiscount } from './discounts.ts'
+import { frozenLine } from './frozen-line.ts'
 import { LINE_KEYS, type PricedLine, priceLine } from './line.ts'
 import type { PricingContext } from './line-price.ts'
 import { spread } from './line-totals.ts'
@@ -108,12 +108,13 @@ interface LineOptions {
   path: string
   value: boolean
   engagementId: string | null
-  frozenLine: (index: number) => EngagementLine | null
+  /** The line of an order that a line of the payload picks up. */
+  ordered: (index: number) => EngagementLine | null
 }
 
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
   const { state, items, storeId, customerId, valueAt } = context
-  const { path, value, engagementId, frozenLine } = options
+  const { path, value, engagementId, ordered } = options
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
@@ -122,14 +123,13 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
     const itemId = assertId(line.itemId, `${at}.itemId`)
     const item = items.get(itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
-    const frozen = frozenLine(index)
+    const frozen = ordered(index)
     if (line.engagementLineId != null && engagementId === null) {
       fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)
     }
     assertSellable(item, line, { storeId, path: at, value, frozen: frozen !== null })
     if (frozen) {
-      assertQuantity(line.quantity, `${at}.quantity`, { integer: !item.soldByWeight })
-      frozenDraft(state, item, line, frozen, at)
+      goods.push(frozenLine(context, item, line, frozen, { id: goods.length + 1, path: at }))
     } else if (item.kind === 'value') {
       values.push(valueLine(state, item, line, { at: valueAt, path: at, customerId, codes }))
     } else {
@@ -237,7 +237,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     path,
     value,
     engagementId: pickup?.engagement.id ?? null,
-    frozenLine: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
+    ordered: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })
 
   const discount = applyTicketDiscount(state, data.discount, goods, `${path}.discount`)

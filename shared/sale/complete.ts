@@ -145,7 +145,7 @@ function closeTicket(state: State, sale: SaleRow, command: Command): void {
 }
 
 /** The command a till sends: the sale, then what closes the ticket it was paid from. */
-export function saleCommand(state: State, command: Command): void {
+export function saleComplete(state: State, command: Command): void {
   const sale = completeSale(state, command)
   runHooks('sale.afterComplete', state, sale, { storeId: sale.storeId, command })
   closeTicket(state, sale, command)

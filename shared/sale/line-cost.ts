@@ -16,6 +16,9 @@ import { liveUnitCost } from '../stock/costing.ts'
 import type { PricingContext } from './line-price.ts'
 import type { FrozenComponent, SaleLine } from './rows.ts'
 
+/** Where a line is costed; without a store, at the reference costs of the catalogue. */
+type CostContext = Pick<PricingContext, 'state' | 'items'> & { storeId: string | null }
+
 interface CostedLine {
   item: Item
   variant: Variant | null
@@ -28,17 +31,17 @@ interface CostedLine {
 }
 
 /** The state with these ingredients as its only items, so that a long catalogue is not searched for each of them. */
-function withIngredients({ state, items }: PricingContext, components: readonly Component[]): State {
+function withIngredients({ state, items }: CostContext, components: readonly Component[]): State {
   return { ...state, items: components.flatMap(({ itemId }) => items.get(itemId) ?? []) }
 }
 
-function freezeRecipe(context: PricingContext, item: Item, units: number): FrozenComponent[] {
+function freezeRecipe(context: CostContext, item: Item, units: number): FrozenComponent[] {
   if (!item.components?.length) return []
   return freezeComponents(withIngredients(context, item.components), item, units, context.storeId)
 }
 
 function freezeOptions(
-  context: PricingContext,
+  context: CostContext,
   options: readonly ResolvedModifier[],
   quantity: number,
 ): FrozenComponent[] {
@@ -55,7 +58,7 @@ function optionCost({ cost, ingredient }: ResolvedModifier, frozen: readonly Fro
 }
 
 /** What one base unit costs: the picks of a set menu, the recipe, or the item as the stock counts it. */
-function goodsCost(context: PricingContext, line: CostedLine, recipe: readonly FrozenComponent[]): number {
+function goodsCost(context: CostContext, line: CostedLine, recipe: readonly FrozenComponent[]): number {
   const { item, variant, menu } = line
   if (menu) return menu.unitCost
   if (recipe.length) return componentUnitCost(recipe)
@@ -64,7 +67,7 @@ function goodsCost(context: PricingContext, line: CostedLine, recipe: readonly F
 
 /** The cost of a line and the ingredients it takes, frozen so that later catalogue changes never touch them. */
 export function lineCost(
-  context: PricingContext,
+  context: CostContext,
   line: CostedLine,
 ): Pick<SaleLine, 'costTotal' | 'stockComponents' | 'optionComponents'> {
   const { item, options, menu, quantity, units, inUnit } = line

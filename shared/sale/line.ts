@@ -140,7 +140,11 @@ function reduce(context: PricingContext, given: ReducedLine): Reduction {
   return { detail, promotion: amount, promotions: details }
 }
 
-function lineCodes(item: Item, variant: Variant | null, unit: ItemUnit | null): { sku: string; barcode: string } {
+export function lineCodes(
+  item: Item,
+  variant: Variant | null,
+  unit: ItemUnit | null,
+): { sku: string; barcode: string } {
   const codes = unit && unitCodes(variant, unit)
   return {
     sku: codes?.sku || variant?.sku || item.sku || '',

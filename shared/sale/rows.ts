@@ -46,7 +46,7 @@ export interface BasketLine {
   ext?: Ext
   negotiatedPrice?: number
   choices?: MenuPick[]
-  engagementLineId?: string
+  engagementLineId?: number
   code?: string
   redeem?: unknown
   unitId?: string
@@ -287,7 +287,7 @@ export interface SaleLine {
   stockComponents?: FrozenComponent[]
   optionComponents?: FrozenComponent[]
   note: string
-  engagementLineId?: string
+  engagementLineId?: number
   ext?: Ext
   redeem?: RedeemedUnits
   ticketDiscount: number

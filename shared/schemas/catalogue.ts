@@ -21,11 +21,11 @@ export interface CategoryWindow {
   endTime: string
 }
 
-const MAX_CATEGORY_WINDOWS = 4
+const MAX_WINDOWS = 4
 
 function validateCategoryWindows(value: unknown, path: string): CategoryWindow[] | undefined {
-  if (!Array.isArray(value) || value.length > MAX_CATEGORY_WINDOWS) {
-    fail('AVAILABILITY_WINDOW_INVALID', `${path} holds at most ${MAX_CATEGORY_WINDOWS} sale windows`)
+  if (!Array.isArray(value) || value.length > MAX_WINDOWS) {
+    fail('AVAILABILITY_WINDOW_INVALID', `${path} holds at most ${MAX_WINDOWS} sale windows`)
   }
   if (!value.length) return undefined
   return value.map((entry, index): CategoryWindow => {

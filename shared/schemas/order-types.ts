@@ -56,22 +56,28 @@ function referenceTo(collection: string) {
     assertReference(context.state, collection, value, path)
 }
 
+const validateKind = oneOf(ORDER_TYPE_KINDS)
+const validateServiceRate = assertPercent
+const validateRequires = uniqueOf(ORDER_TYPE_REQUIRES)
+const validatePriceListRef = referenceTo('priceLists')
+const validateCustomerRef = referenceTo('customers')
+
 export const ORDER_TYPE_FIELDS = {
   name: str(80),
   key: str(40),
-  kind: custom(oneOf(ORDER_TYPE_KINDS), { required: true }),
+  kind: custom(validateKind, { required: true }),
   storeIds: custom(validateRefs('stores'), { default: [] }),
   active: bool(true),
   sortOrder: int(-1_000_000, 1_000_000),
   color: str(20),
   serviceCharge: bool(true),
-  serviceChargeRate: custom<number | null>(assertPercent, { default: null }),
+  serviceChargeRate: custom<number | null>(validateServiceRate, { default: null }),
   fee: custom<OrderFee | null>(validateFee, { default: null }),
-  priceListId: custom(referenceTo('priceLists'), { default: null }),
+  priceListId: custom(validatePriceListRef, { default: null }),
   paymentMethodIds: custom(validateRefs('paymentMethods'), { default: [] }),
-  requires: custom(uniqueOf(ORDER_TYPE_REQUIRES), { default: [] }),
+  requires: custom(validateRequires, { default: [] }),
   commission: custom<Commission | null>(validateCommission, { default: null }),
-  settlementCustomerId: custom(referenceTo('customers'), { default: null }),
+  settlementCustomerId: custom(validateCustomerRef, { default: null }),
   slipBanner: str(12),
 }
 

@@ -4,6 +4,8 @@ import { allowKeys, assertArray, assertMoney } from '../core/validate.ts'
 import { bool, custom, oneOf, optional, type Row, readonly, str } from './fields.ts'
 import { assertPercent } from './validators.ts'
 
+/** What a role may be built on. */
+export const STAFF_ROLES = ROLE_BASES
 export const ROLE_LIMIT_KEYS = ['discountPercent', 'compAmount', 'refundAmount'] as const
 
 /** The role's own ceilings, above which a manager's PIN is asked. */
@@ -33,7 +35,7 @@ function validateRoleLimits(value: unknown, path: string): RoleLimits | undefine
 
 export const ROLE_FIELDS = {
   name: str(80),
-  base: custom(oneOf(ROLE_BASES), { default: 'cashier' }),
+  base: custom(oneOf(STAFF_ROLES), { default: 'cashier' }),
   permissions: custom<PermissionId[] | null>(validateRolePermissions, { default: null }),
   approvals: custom(validateRolePermissions, { default: [] }),
   permissionsVersion: readonly(0),

@@ -11,6 +11,7 @@ test.each<[detail: string, data: object]>([
   ['INVALID_TIME: A service needs two different HH:MM boundaries', { services: [service('09:00', '09:00')] }],
   ['INVALID_ARRAY: data.digestRecipients may hold at most 5 items', { digestRecipients: Array(6).fill('a@b.co') }],
   ['INVALID_EMAIL: data.digestRecipients[0] is not a valid e-mail', { digestRecipients: 'ana..b@shop.id' }],
+  ['INVALID_EMAIL: data.digestRecipients[0] is not a valid e-mail', { digestRecipients: [7] }],
   ['REPLENISH_SAME_STORE: data.replenishFrom', { replenishFrom: 'main' }],
   ['INVALID_CASH_ROUNDING: data.cashRounding must be one of 0, 100, 500, 1000', { cashRounding: 200 }],
   ['INVALID_NUMBER: data.serviceChargeRate allows at most 2 decimals', { serviceChargeRate: 7.125 }],

@@ -22,10 +22,15 @@ export const STORE_KINDS = ['shop', 'warehouse'] as const
 export const REPLENISH_METHODS = ['sales', 'max'] as const
 export const PRICES_INCLUDE = ['none', 'all'] as const
 export const TIP_MODES = ['direct', 'pool'] as const
+export const INGREDIENT_POLICIES = ['allow', 'warn', 'block'] as const
+export type IngredientPolicy = (typeof INGREDIENT_POLICIES)[number]
+export const OUT_OF_HOURS = ['grey', 'hide'] as const
+export type OutOfHours = (typeof OUT_OF_HOURS)[number]
 export const MAX_FAVORITES = 40
 const MAX_SERVICES = 24
 const MINUTES_PER_DAY = 1440
 const MAX_MAILBOXES = 5
+const MAX_MAILBOX = 254
 const DIGEST_MAILBOX =
   /^[A-Za-z0-9!#$%&'*+/=?^_{|}~`-]+(\.[A-Za-z0-9!#$%&'*+/=?^_{|}~`-]+)*@([A-Za-z0-9]([A-Za-z0-9-]{0,61}[A-Za-z0-9])?\.)+[A-Za-z]{2,63}$/
 
@@ -63,29 +68,30 @@ function validateTicketNames(value: unknown, path: string): string[] {
 const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
 
 function validateServices(value: unknown, path: string): Service[] {
-  const covered = new Set<number>()
   const services = assertArray(value, path, { max: MAX_SERVICES }).map((entry, index): Service => {
     const at = `${path}[${index}]`
     const data = allowKeys(entry, ['id', 'name', 'from', 'to'], at)
     const from = validateTime(data.from, `${at}.from`)
     const to = validateTime(data.to, `${at}.to`)
     if (from === to) fail('INVALID_TIME', 'A service needs two different HH:MM boundaries')
-    const service = {
+    return {
       id: assertId(data.id, `${at}.id`),
       name: assertString(data.name, `${at}.name`, { min: 1, max: 100 }),
       from,
       to,
     }
-    for (let minute = minutesOf(from); minute !== minutesOf(to); minute = (minute + 1) % MINUTES_PER_DAY) {
-      if (covered.has(minute)) fail('INVALID_TIME', 'Services must not overlap')
-      covered.add(minute)
-    }
-    return service
   })
   assertUnique(
     services.map((service) => service.id),
     path,
   )
+  const covered = new Set<number>()
+  for (const { from, to } of services) {
+    for (let minute = minutesOf(from); minute !== minutesOf(to); minute = (minute + 1) % MINUTES_PER_DAY) {
+      if (covered.has(minute)) fail('INVALID_TIME', 'Services must not overlap')
+      covered.add(minute)
+    }
+  }
   return services
 }
 
@@ -93,10 +99,11 @@ function validateDigestRecipients(value: unknown, path: string): string[] {
   const typed = typeof value === 'string' ? value.split(/[\s,;]+/).filter(Boolean) : value
   const mailboxes = assertArray(typed, path, { max: MAX_MAILBOXES }).map((entry, index) => {
     const at = `${path}[${index}]`
-    const mailbox = assertString(entry, at, { max: 254 })
-    if (!DIGEST_MAILBOX.test(mailbox)) fail('INVALID_EMAIL', `${at} is not a valid e-mail`)
-    const domain = mailbox.lastIndexOf('@')
-    return mailbox.slice(0, domain) + mailbox.slice(domain).toLowerCase()
+    if (typeof entry !== 'string' || entry.length > MAX_MAILBOX || !DIGEST_MAILBOX.test(entry)) {
+      return fail('INVALID_EMAIL', `${at} is not a valid e-mail`)
+    }
+    const domain = entry.lastIndexOf('@')
+    return entry.slice(0, domain) + entry.slice(domain).toLowerCase()
   })
   return [...new Set(mailboxes)]
 }
@@ -175,6 +182,10 @@ function validateProofTags(value: unknown, path: string): string[] {
   return assertUnique(tags, path, 'tag')
 }
 
+const validateIngredientPolicy = oneOf(INGREDIENT_POLICIES)
+const validateOutOfHours = oneOf(OUT_OF_HOURS)
+const validatePortionAlert = integerIn(0, 1000)
+
 export const STORE_FIELDS = {
   name: str(120, { min: 1, required: true }),
   address: str(300),
@@ -207,9 +218,9 @@ export const STORE_FIELDS = {
   receiptApprover: optional(assertBoolean),
   accountVerifyName: optional(assertBoolean),
   favorites: optional(validateFavorites),
-  ingredientOut: optional(oneOf(['allow', 'warn', 'block'])),
-  outOfHours: optional(oneOf(['grey', 'hide'])),
-  portionAlert: optional(integerIn(0, 1000)),
+  ingredientOut: optional(validateIngredientPolicy),
+  outOfHours: optional(validateOutOfHours),
+  portionAlert: optional(validatePortionAlert),
   tipsEnabled: optional(assertBoolean),
   tipSuggestions: optional(validateTipSuggestions),
   tipsMode: optional(oneOf(TIP_MODES)),

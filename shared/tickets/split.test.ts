@@ -58,6 +58,17 @@ describe('splitting a ticket', () => {
     expect(run(once, again).tickets.map((ticket) => ticket.lines[0]?.quantity)).toEqual([2, 1, 1])
   })
 
+  it('leaves a half that was paid in parts closed for good', () => {
+    const pay = command('ticket.pay', { ticketId: 'N', methodId: 'cash', amount: 20_000 })
+    const parts = run(tables(), split(take(2)), pay)
+    const lines = parts.tickets[1]?.lines
+    const payments = [{ methodId: 'cash', amount: 25_000 }]
+    const collected = run(parts, command('sale.complete', { ticketId: 'N', lines, payments }))
+    const late = command('ticket.lines.add', { id: 'N', lines: [{ itemId: 'tea', quantity: 1 }] })
+    expect(refusal(() => run(collected, late))).toContain('TICKET_CLOSED')
+    expect(refusal(() => run(collected, split(take(1))))).toContain('TICKET_EXISTS')
+  })
+
   it.each<[object, string]>([
     [take(5), 'SPLIT_QUANTITY_INVALID: Line T:line1 holds 4, cannot move 5'],
     [take(0.5), 'INVALID_QUANTITY'],

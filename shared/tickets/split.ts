@@ -17,7 +17,7 @@ import type { State } from '../engine/model.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
-import { assertCoversParts, assertExpectedRevision, assertNotBilled } from './ticket-guards.ts'
+import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
 import {
   lineAuthor,
   lineAuthors,
@@ -117,7 +117,7 @@ export function splitTicket(state: State, command: Command): void {
   assertNotClaimed(source, command)
   assertExpectedRevision(source, data.expectedRevision)
   const newId = assertId(data.newId, 'data.newId')
-  if (findById(state.tickets, newId)) fail('TICKET_EXISTS', 'New ticket id already exists')
+  if (findById(state.tickets, newId) || wasSaved(state, newId)) fail('TICKET_EXISTS', 'New ticket id already exists')
   if ((data.lineIds === undefined) === (data.lines === undefined)) {
     fail('INVALID_SPLIT', 'Name the lines to move: data.lineIds or data.lines')
   }

@@ -8,8 +8,12 @@ import { ticketTotal } from './ticket-record.ts'
 
 /** What keeps a till from changing a ticket that another till, the guests or their money have moved on. */
 
-/** A ticket that was open once and is gone was paid, merged away or deleted: a late till must not bring it back. */
+/**
+ * A ticket that was open once and is gone was paid, merged away or deleted: a late till must not bring it back. One born
+ * of a split is known by the money paid on it, which would otherwise count again.
+ */
 export function wasSaved(state: State, ticketId: string): boolean {
+  if (state.ticketPayments?.some((part) => part.ticketId === ticketId)) return true
   return state.audit.some(
     (row) => row.refId === ticketId && (row.type === 'ticket.save' || row.type === 'ticket.lines.add'),
   )

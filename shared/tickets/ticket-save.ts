@@ -67,20 +67,19 @@ export function saveTicket(state: State, command: Command): void {
   const lines = data.lines as BasketLine[]
   if (ticket) ticketLineVoid(state, command, ticket, lines, voidReason)
 
-  const next: Ticket = {
+  const named = namedLines(id, lines)
+  const authorOf = (key: string) => {
+    const author = ticket && lineAuthor(ticket, key)
+    return author === undefined ? command.actor : author
+  }
+  storeTicket(state, {
     ...fields,
-    lines: namedLines(id, lines),
+    lines: named,
     name: assertString(data.name ?? '', 'data.name', { max: MAX_TICKET_NAME }),
     createdAt: ticket?.createdAt ?? command.at,
     ...ticketStamp(ticket ?? null, command),
     ...(ticket?.createdBy !== undefined && { createdBy: ticket.createdBy }),
+    ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
     ...(ticket?.claim && { claim: ticket.claim }),
-  }
-  if (ticket?.lineAuthors) {
-    next.lineAuthors = lineAuthors(next.lines, (key) => {
-      const author = lineAuthor(ticket, key)
-      return author === undefined ? command.actor : author
-    })
-  }
-  storeTicket(state, next)
+  })
 }

@@ -1,14 +1,31 @@
-import { unavailable } from '../core/errors.ts'
+import { fail, unavailable } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
-import type { BasketLine, SaleRow } from '../sale/rows.ts'
-import type { Item } from '../schemas/items.ts'
+import type { BasketLine, SaleLine, SaleRow } from '../sale/rows.ts'
+import type { Item, Variant } from '../schemas/items.ts'
 
-/** One line of an order, layaway or special order, priced as it was ordered. */
-export interface EngagementLine {
-  id: string
+type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
+
+/** One line of an order, layaway or special order, priced as it was ordered; what is empty is absent. */
+export interface EngagementLine extends FrozenPrice {
+  id: number
   itemId: string
+  variantId?: string
+  name?: string
+  variantName?: string
+  modifierIds?: string[]
+  modifiers?: SaleLine['modifiers']
   quantity: number
+  discountDetail?: NonNullable<SaleLine['discountDetail']>
+  note?: string
+}
+
+/** What a picked-up line keeps of its order. */
+export interface FrozenDraft extends FrozenPrice, Pick<SaleLine, 'modifierIds' | 'modifiers' | 'discountDetail'> {
+  variant: Variant | null
+  note: string
 }
 
 /** Goods received for waiting special orders are set aside; there are no special orders yet. */
@@ -22,14 +39,35 @@ export function pickupLines(
   return unavailable('Picking up an order')
 }
 
+/** The price data of a line that is picked up, which must be the line as it was ordered. */
 export function frozenDraft(
   _state: State,
-  _item: Item,
-  _line: BasketLine,
-  _frozen: EngagementLine,
-  _path: string,
-): never {
-  return unavailable('Picking up an order')
+  item: Item,
+  line: BasketLine,
+  frozen: EngagementLine,
+  path: string,
+): FrozenDraft {
+  const { modifierIds = [], modifiers = [], discountDetail = null, promotion, promotions, priceList } = frozen
+  const asOrdered =
+    line.itemId === frozen.itemId &&
+    (line.variantId ?? null) === (frozen.variantId ?? null) &&
+    line.quantity === frozen.quantity &&
+    (line.modifierIds == null || JSON.stringify(line.modifierIds) === JSON.stringify(modifierIds)) &&
+    [line.choices, line.price, line.negotiatedPrice, line.discount].every((value) => value == null)
+  if (!asOrdered) {
+    fail('ENGAGEMENT_LINES_LOCKED', `${path}: the line of the engagement is picked up as it was ordered`)
+  }
+  return {
+    basePrice: frozen.basePrice,
+    unitPrice: frozen.unitPrice,
+    modifierIds: [...modifierIds],
+    modifiers: clone(modifiers),
+    discountDetail: clone(discountDetail),
+    ...(promotion && { promotion, promotions: clone(promotions ?? []) }),
+    ...(priceList && { priceList: clone(priceList) }),
+    variant: findById(item.variants, frozen.variantId) ?? null,
+    note: line.note == null ? (frozen.note ?? '') : '',
+  }
 }
 
 export function pickupComplete(_state: State, sale: SaleRow, _command: Command): void {

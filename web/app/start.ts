@@ -59,6 +59,19 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     }, period)
   }
 
+  /** What waits leaves as soon as it can, and the screen says at once how things stand. */
+  function followNetwork(): void {
+    const window = platform.page.defaultView
+    window?.addEventListener('online', () => {
+      page.serverUnreachable = false
+      if (client.envelope && !client.envelope.demo) void client.sync(false)
+      else client.render()
+    })
+    window?.addEventListener('offline', () => {
+      if (client.envelope) client.render()
+    })
+  }
+
   return async function start(): Promise<void> {
     deps.applyLanguage()
     const placeholder = root().querySelector('.boot span')
@@ -75,6 +88,7 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     if (client.envelope && !client.envelope.demo) void client.sync(false)
     syncIn(SYNC_PERIOD, false)
     syncIn(KITCHEN_PERIOD, true)
+    followNetwork()
     deps.registerWorker()
   }
 }

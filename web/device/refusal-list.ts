@@ -93,8 +93,8 @@ export function moneyBox(row: RejectedRow, { money, methodName, time }: MoneyBox
     ghost(t(`money.${how}`), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
   return html`<div class="money-box">
     ${statusLine(t('money.taken', { amount: money(taken.amount), method }), 'warn')}
-    ${proof && html`<p class="muted">${proof}</p>`}
+    ${proof && html`<p class="money-proof">${proof}</p>`}
     <p>${t('money.toResolve')}</p>
-    <div>${choice('returned')} ${choice('repaid')}</div>
+    <div class="money-ways">${choice('returned')}${choice('repaid')}</div>
   </div>`
 }

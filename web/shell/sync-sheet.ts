@@ -73,62 +73,80 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
     const signAgain = RESIGN_CODES.includes(code) && author
     const methodName = (method: string) => findById(client.state.paymentMethods, method)?.name ?? method
-    return html`<div class="refusal" data-rejected="${id}" data-code="${code}">
-      <p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p>
-      <p class="muted">${trail}</p>
-      <p>${refusalText(row)}</p>
+    const reason = refusalText(row)
+    return html`<article class="refusal" data-rejected="${id}" data-code="${code}">
+      <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
+      ${reason && html`<p>${reason}</p>`}
       ${moneyBox(row, { money: client.money, methodName, time })}
-      <div class="button-row">
-        ${signAgain ? primary(t('syncStatus.resign'), 'sync-resign', id) : !kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}
-        ${ghost(t('syncStatus.retry'), 'sync-retry', { id })}
-      </div>
-    </div>`
+      <div class="refusal-actions">${
+        signAgain
+          ? primary(t('syncStatus.resign'), 'sync-resign', id)
+          : !kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })
+      }${ghost(t('syncStatus.retry'), 'sync-retry', { id })}</div>
+    </article>`
   }
 
   function rejectedSection(): Markup | false {
     const { rejected = [], demo } = client.envelope ?? {}
     if (demo || !rejected.length) return false
     const title = t('syncStatus.rejectedTitle', { count: rejected.length })
-    return html`<section class="refusals" aria-label="${title}"><h3>${title}</h3>${notice(t('syncStatus.rejectedHelp'), 'warn')}${rejected.map(rejectedRow)}</section>`
+    return html`<section class="refusals" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rejected.map(rejectedRow)}</section>`
   }
 
+  const sheetBody = () => page.querySelector('#modal-root [data-sync-sheet]')?.closest('.modal-body')
+
+  /** Drawn again after each answer: whoever reads stays where they were. */
   function syncStatus(): void {
     const { envelope } = client
     if (!envelope) return
     const { demo = false, outbox, conflicts = [], lastSync } = envelope
     const { lastError } = client.page
     const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
-    const waiting = demo ? [] : outbox.slice(-SHOWN_COMMANDS)
-    const queue = waiting.map(({ type, id }) => listRow({ title: commandLabel(type), subtitle: id }))
-    const conflictLines = conflicts.map(({ error, code, detail }) =>
-      statusLine(client.errorText(Object.assign(new Error(error), { code, detail, status: true })), 'error'),
+    const clashes = conflicts.map(({ error, code, detail }) =>
+      listRow({
+        title: statusLine(client.errorText(Object.assign(new Error(error), { code, detail, status: true })), 'error'),
+      }),
     )
+    const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map(({ type, id }) =>
+      listRow({ title: commandLabel(type), subtitle: id }),
+    )
+    const rows = [...clashes, ...waiting]
+    const figures = [
+      stat(t('syncStatus.pending'), pendingCount(outbox)),
+      stat(t('settings.sync.last'), time(lastSync)),
+    ]
+    const read = sheetBody()?.scrollTop ?? 0
     client.showModal(
       t('syncStatus.title'),
       html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
-        ${!demo && html`<div class="stats">${stat(t('syncStatus.pending'), pendingCount(outbox))}${stat(t('settings.sync.last'), time(lastSync))}</div>`}
+        ${!demo && html`<div class="stats sync-figures">${figures}</div>`}
         ${rejectedSection()}
-        ${conflictLines}
-        ${queue.length > 0 && listGroup(queue)}
-        <div class="button-row">${!demo && primary(t('syncStatus.now'), 'sync')}${ghost(t('settings.sync.export'), 'export-backup')}</div>`,
+        ${rows.length > 0 && listGroup(rows, 'sync-waiting')}
+        <div class="sync-actions">${!demo && primary(t('syncStatus.now'), 'sync')}${ghost(t('settings.sync.export'), 'export-backup')}</div>`,
       null,
       { footer: false },
     )
+    const body = sheetBody()
+    if (body) body.scrollTop = read
   }
 
-  /** On a phone the button does the work too: the sheet then shows what came of it. */
+  /** The sheet shows what came of it, unless its reader has gone on to something else. */
+  async function syncAndShow(): Promise<void> {
+    await client.sync(true)
+    if (sheetBody()) syncStatus()
+  }
+
+  /** On a phone the button does the work too. */
   async function openAndSync(): Promise<void> {
     syncStatus()
     const phone = page.defaultView?.matchMedia(PHONE).matches
-    if (!phone || client.envelope?.demo || client.networkDown()) return
-    await client.sync(true)
-    if (page.querySelector('#modal-root [data-sync-sheet]')) syncStatus()
+    if (phone && !client.envelope?.demo && !client.networkDown()) await syncAndShow()
   }
 
   async function sendAgain(id: string, grant?: string): Promise<void> {
     await syncer.requeue(id, grant ? { grant } : {})
-    await client.sync(true)
     syncStatus()
+    await syncAndShow()
   }
 
   function resignRejected(id: string): void {
@@ -143,7 +161,6 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
         try {
           const grant = await verifyStaffPin(author.id, String(formValues(form).pin))
           if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
-          client.closeModal()
           await sendAgain(id, grant.grant)
         } catch (error) {
           pin.value = ''
@@ -165,7 +182,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
   }
 
   const actions: ActionTable = {
-    sync: () => client.sync(true),
+    sync: syncAndShow,
     'sync-status': openAndSync,
     'sync-resign': ({ dataset }) => resignRejected(dataset.id ?? ''),
     'sync-retry': ({ dataset }) => sendAgain(dataset.id ?? ''),

@@ -1,0 +1,92 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, inject, test } from 'vitest'
+import { installed, useBrowser } from './browser.ts'
+import { hire, PIN, receiptNumbers, setupCode, upsert } from './shop.ts'
+import { confirm, goTo, openShift, payCash, tapItem } from './till.ts'
+
+const open = useBrowser()
+
+beforeAll(async () => {
+  await upsert('items', { id: 'coffee', name: 'Coffee', price: 25_000, trackStock: false })
+  await hire('Ana')
+  await hire('Budi')
+})
+
+async function unlock(page: Page, name: string): Promise<void> {
+  await page.getByRole('radio', { name }).click()
+  for (const digit of PIN) await page.getByRole('button', { name: digit, exact: true }).click()
+  await page.getByRole('button', { name: 'Open my workspace' }).click()
+}
+
+/** A device of its own that becomes a till with a code from the office. */
+async function openTill() {
+  const device = await open()
+  const { page } = device
+  await page.getByRole('button', { name: 'Enter the setup code' }).click()
+  await page.getByLabel('Setup code').fill(await setupCode())
+  await confirm(page, 'Set up the till')
+  return device
+}
+
+test('a sale made without the network arrives once, also when the page was killed', async () => {
+  const { page, context, errors } = await openTill()
+  await unlock(page, 'Ana')
+  await openShift(page, 0)
+  await installed(page)
+  await context.setOffline(true)
+  await tapItem(page, 'Coffee')
+  const number = await payCash(page)
+  await page.close()
+
+  const again = await context.newPage()
+  await again.goto(inject('client'))
+  await unlock(again, 'Ana')
+  expect(await receiptNumbers()).not.toContain(number)
+  await context.setOffline(false)
+  await again.getByRole('button', { name: 'Synced' }).waitFor()
+  expect((await receiptNumbers()).filter((held) => held === number)).toHaveLength(1)
+  expect(errors).toEqual([])
+
+  const office = await open()
+  await office.page.getByLabel('Workspace access key').fill(inject('ownerKey'))
+  await office.page.getByRole('button', { name: 'Connect this device' }).click()
+  await goTo(office.page, 'Receipts & refunds')
+  await office.page.getByRole('row', { name: `#${number}` }).waitFor()
+})
+
+test('two windows of one till sell at the same time: nothing is lost, and no number comes twice', async () => {
+  const { page, context, errors } = await openTill()
+  await unlock(page, 'Ana')
+  await openShift(page, 0)
+  const other = await context.newPage()
+  await other.goto(inject('client'))
+  await unlock(other, 'Ana')
+
+  async function sell(window: Page): Promise<string[]> {
+    const numbers: string[] = []
+    for (let sale = 0; sale < 5; sale++) {
+      await tapItem(window, 'Coffee')
+      numbers.push(await payCash(window))
+    }
+    return numbers
+  }
+  const sold = (await Promise.all([sell(page), sell(other)])).flat()
+  expect(new Set(sold).size).toBe(10)
+  const prefix = sold[0]?.split('-')[0] ?? ''
+  await expect.poll(async () => (await receiptNumbers()).filter((held) => held.startsWith(`${prefix}-`)).sort()).toEqual(sold.sort())
+  expect(errors).toEqual([])
+})
+
+test('a refused sale waits with its reason, and is sent again', async () => {
+  const { page, context, errors } = await openTill()
+  await unlock(page, 'Ana')
+  await openShift(page, 0)
+  await context.setOffline(true)
+  await tapItem(page, 'Coffee')
+  const number = await payCash(page)
+  const ana = await hire('Ana')
+  await upsert('staff', { ...ana, active: false })
+  await context.setOffline(false)
+  await page.waitForTimeout(3000)
+  throw new Error('look')
+})

@@ -1,0 +1,39 @@
+import type { Page } from 'playwright-core'
+
+/** What people do at the till, step by step, by what they see on it. */
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
+const sheet = (page: Page) => page.getByRole('dialog')
+
+/** The large button that a sheet is there for. */
+export const confirm = (page: Page, name: string | RegExp) => sheet(page).getByRole('button', { name }).click()
+
+export async function openShift(page: Page, cash: number): Promise<void> {
+  await page.getByLabel('Opening cash').fill(String(cash))
+  await button(page, 'Open the till').click()
+}
+
+export const tapItem = (page: Page, name: string) =>
+  page.getByRole('main').locator('.item-card', { hasText: name }).click()
+
+/** Through the menu, which a phone hides behind its button. */
+export async function goTo(page: Page, name: string): Promise<void> {
+  const menu = button(page, 'Menu').and(page.locator('.mobile-toggle'))
+  if (await menu.isVisible()) await menu.click()
+  await page.getByRole('navigation', { name: 'Main navigation' }).getByRole('button', { name }).click()
+}
+
+/** The open receipt in one line. */
+export async function receiptText(page: Page): Promise<string> {
+  const text = await sheet(page).getByRole('article').innerText()
+  return text.split(/\s+/).join(' ')
+}
+
+/** Takes exactly the amount due in cash; gives the number on the receipt. */
+export async function payCash(page: Page): Promise<string> {
+  await button(page, /^Charge/).click()
+  await confirm(page, 'Confirm payment')
+  const [, number = ''] = /#(\S+)/.exec(await receiptText(page)) ?? []
+  await confirm(page, 'New sale')
+  return number
+}

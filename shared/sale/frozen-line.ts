@@ -1,0 +1,75 @@
+import { findItemOption, itemModifierGroups, type ResolvedModifier, resolveModifiers } from '../catalogue/modifiers.ts'
+import { mulMoney } from '../core/money.ts'
+import { assertQuantity, assertString } from '../core/validate.ts'
+import type { State } from '../engine/model.ts'
+import type { Item } from '../schemas/items.ts'
+import { type EngagementLine, frozenDraft } from '../value/engagements.ts'
+import { lineCodes, type PricedLine } from './line.ts'
+import { lineCost } from './line-cost.ts'
+import type { PricingContext } from './line-price.ts'
+import type { BasketLine } from './rows.ts'
+import { resolveTaxes } from './taxes.ts'
+
+/** The options as the catalogue has them today, for their ingredients; none when one of them is gone. */
+function optionsOfToday(state: State, item: Item, ids: readonly string[], path: string): ResolvedModifier[] {
+  const groups = itemModifierGroups(state, item)
+  const offered = ids.every((id) => findItemOption(state, item, id, groups))
+  return offered ? resolveModifiers(state, item, ids, path) : []
+}
+
+/** A line that is picked up: priced as it was ordered, taxed and taken out of stock as of today. */
+export function frozenLine(
+  context: PricingContext,
+  item: Item,
+  line: BasketLine,
+  frozen: EngagementLine,
+  { id, path }: { id: number; path: string },
+): PricedLine {
+  const { state, storeId } = context
+  const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
+  const ordered = frozenDraft(state, item, line, frozen, path)
+  const { basePrice, unitPrice, variant, discountDetail, promotion = 0, promotions = [], priceList } = ordered
+  const note = line.note == null ? ordered.note : assertString(line.note, `${path}.note`, { max: 300 })
+
+  const options = optionsOfToday(state, item, ordered.modifierIds, path)
+  const goods = { item, variant, options, menu: null, quantity, units: quantity, inUnit: false }
+  const cost = lineCost({ ...context, storeId: null }, goods)
+  const subtotal = mulMoney(unitPrice, quantity)
+  const discount = (discountDetail?.amount ?? 0) + promotion
+  return {
+    path,
+    taxes: resolveTaxes(state, item, storeId),
+    line: {
+      id,
+      itemId: item.id,
+      name: frozen.name || item.name,
+      ...lineCodes(item, variant, null),
+      categoryId: item.categoryId ?? null,
+      quantity,
+      unit: item.unit ?? '',
+      soldByWeight: item.soldByWeight === true,
+      variantId: frozen.variantId ?? null,
+      variantName: frozen.variantName ?? null,
+      modifierIds: ordered.modifierIds,
+      modifiers: ordered.modifiers,
+      basePrice,
+      unitPrice,
+      subtotal,
+      discount,
+      discountDetail,
+      ...(promotion && { promotion, promotions }),
+      ...(priceList && { priceList }),
+      ...cost,
+      note,
+      ...(line.engagementLineId != null && { engagementLineId: frozen.id }),
+      ticketDiscount: 0,
+      taxable: subtotal - discount,
+      tax: 0,
+      taxExclusive: 0,
+      taxInclusive: 0,
+      taxDetails: [],
+      total: 0,
+      serviceCharge: 0,
+    },
+  }
+}
