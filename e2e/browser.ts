@@ -42,6 +42,13 @@ export function useBrowser(): (options?: BrowserContextOptions) => Promise<Devic
   }
 }
 
+/** A second window of the same device. It isn't a tab: the browser hardly draws the one behind. */
+export async function openBeside(page: Page): Promise<Page> {
+  const opened = page.context().waitForEvent('page')
+  await page.evaluate(() => void open(location.href, '', 'popup,width=1280,height=800'))
+  return opened
+}
+
 /** Resolves once the device opens without a network too. */
 export async function installed(page: Page): Promise<void> {
   await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))

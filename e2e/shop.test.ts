@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
-import { installed, useBrowser } from './browser.ts'
+import { installed, openBeside, useBrowser } from './browser.ts'
 import { hire, PIN, receiptNumbers, setupCode, upsert } from './shop.ts'
 import { confirm, goTo, openShift, payCash, tapItem } from './till.ts'
 
@@ -10,6 +10,7 @@ beforeAll(async () => {
   await upsert('items', { id: 'coffee', name: 'Coffee', price: 25_000, trackStock: false })
   await hire('Ana')
   await hire('Budi')
+  await hire('Citra')
 })
 
 async function unlock(page: Page, name: string): Promise<void> {
@@ -55,12 +56,11 @@ test('a sale made without the network arrives once, also when the page was kille
 })
 
 test('two windows of one till sell at the same time: nothing is lost, and no number comes twice', async () => {
-  const { page, context, errors } = await openTill()
-  await unlock(page, 'Ana')
+  const { page, errors } = await openTill()
+  await unlock(page, 'Budi')
   await openShift(page, 0)
-  const other = await context.newPage()
-  await other.goto(inject('client'))
-  await unlock(other, 'Ana')
+  const other = await openBeside(page)
+  await unlock(other, 'Budi')
 
   async function sell(window: Page): Promise<string[]> {
     const numbers: string[] = []
@@ -73,20 +73,34 @@ test('two windows of one till sell at the same time: nothing is lost, and no num
   const sold = (await Promise.all([sell(page), sell(other)])).flat()
   expect(new Set(sold).size).toBe(10)
   const prefix = sold[0]?.split('-')[0] ?? ''
-  await expect.poll(async () => (await receiptNumbers()).filter((held) => held.startsWith(`${prefix}-`)).sort()).toEqual(sold.sort())
+  await expect
+    .poll(async () => (await receiptNumbers()).filter((held) => held.startsWith(`${prefix}-`)).sort())
+    .toEqual(sold.sort())
   expect(errors).toEqual([])
 })
 
-test('a refused sale waits with its reason, and is sent again', async () => {
+test('a refused sale waits with its reason, until its cashier signs it again', async () => {
   const { page, context, errors } = await openTill()
-  await unlock(page, 'Ana')
+  await unlock(page, 'Citra')
   await openShift(page, 0)
-  await context.setOffline(true)
   await tapItem(page, 'Coffee')
+  await page.getByRole('button', { name: 'Synced' }).waitFor()
+  await context.setOffline(true)
   const number = await payCash(page)
-  const ana = await hire('Ana')
-  await upsert('staff', { ...ana, active: false })
+  await hire('Citra', { active: false })
   await context.setOffline(false)
-  await page.waitForTimeout(3000)
-  throw new Error('look')
+  await page.getByText('Your rights changed').waitFor()
+  expect(await receiptNumbers()).not.toContain(number)
+  await hire('Citra')
+  await page.reload()
+  await unlock(page, 'Citra')
+  await page.getByRole('button', { name: 'Check sync' }).click()
+  const refused = page.getByRole('article').filter({ hasText: number })
+  await refused.getByText('Your rights changed').waitFor()
+  await refused.getByRole('button', { name: 'Re-enter PIN' }).click()
+  await page.getByRole('textbox', { name: 'PIN' }).fill(PIN)
+  await confirm(page, 'Re-enter PIN')
+  await page.getByRole('button', { name: 'Synced' }).waitFor()
+  expect(await receiptNumbers()).toContain(number)
+  expect(errors).toEqual([])
 })

@@ -25,10 +25,9 @@ export async function upsert(entity: string, data: object): Promise<void> {
 }
 
 /** A cashier whose PIN is the usual one. */
-export async function hire(name: string) {
-  const member = { id: name.toLowerCase(), name, role: 'cashier', active: true, ...(await hashPin(PIN)) }
-  await upsert('staff', member)
-  return member
+export async function hire(name: string, more = {}): Promise<void> {
+  const pin = await hashPin(PIN)
+  await upsert('staff', { id: name.toLowerCase(), name, role: 'cashier', active: true, ...pin, ...more })
 }
 
 export async function setupCode(): Promise<string> {
