@@ -49,6 +49,14 @@ export async function openBeside(page: Page): Promise<Page> {
   return opened
 }
 
+/** As when a tablet runs out of memory: a page that is closed has a last moment, with the network back, to send things. */
+export async function kill(page: Page): Promise<void> {
+  const killed = page.waitForEvent('crash')
+  void page.goto('chrome://crash').catch(() => undefined)
+  await killed
+  await page.close()
+}
+
 /** Resolves once the device opens without a network too. */
 export async function installed(page: Page): Promise<void> {
   await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))

@@ -89,3 +89,23 @@ test('the network goes, and the till opens again without it', async () => {
   expect(Number(second.split('-')[1])).toBe(Number(first.split('-')[1]) + 1)
   expect(errors).toEqual([])
 })
+
+test('a nervous hand sells once, for the amount that it typed', async () => {
+  const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
+  const sheet = page.getByRole('dialog')
+  const tapTwice = async (name: string | RegExp) => {
+    const box = await page.getByRole('button', { name }).boundingBox()
+    if (!box) throw new Error(`${name} isn't on the screen`)
+    const place = [box.x + box.width / 2, box.y + box.height / 2] as const
+    await page.touchscreen.tap(...place)
+    await page.waitForTimeout(150)
+    await page.touchscreen.tap(...place)
+  }
+  await page.getByRole('button', { name: 'Explore the demo' }).click()
+  await openShift(page, 0)
+  await tapItem(page, 'Canvas tote bag')
+  await tapTwice(/^Charge/)
+  await sheet.getByLabel('Amount received').pressSequentially('100.000')
+  await tapTwice('Confirm payment')
+  await sheet.getByRole('status').getByText('Rp 15.000').waitFor()
+})

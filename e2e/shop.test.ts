@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
-import { installed, openBeside, useBrowser } from './browser.ts'
+import { installed, kill, openBeside, useBrowser } from './browser.ts'
 import { hire, PIN, receiptNumbers, setupCode, upsert } from './shop.ts'
 import { confirm, goTo, openShift, payCash, tapItem } from './till.ts'
 
@@ -34,10 +34,16 @@ test('a sale made without the network arrives once, also when the page was kille
   await unlock(page, 'Ana')
   await openShift(page, 0)
   await installed(page)
+  const search = page.getByRole('searchbox')
+  await search.pressSequentially('cof')
   await context.setOffline(true)
+  await page.locator('.is-offline').waitFor()
+  // The page was drawn anew: what is typed, or scanned, goes on where it was.
+  await page.keyboard.type('fee')
+  expect(await search.inputValue()).toBe('coffee')
   await tapItem(page, 'Coffee')
   const number = await payCash(page)
-  await page.close()
+  await kill(page)
 
   const again = await context.newPage()
   await again.goto(inject('client'))

@@ -7,6 +7,7 @@ import { createState } from '../../shared/engine/state.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { ReceiptRow } from '../../shared/sale/rows.ts'
 import { command, item } from '../../shared/testing/shop.ts'
+import { figure, median } from './figures.ts'
 
 /** What one command and one pricing cost on the shop of a busy year. */
 
@@ -14,19 +15,19 @@ const ROUNDS = 100
 /** The first runs are compiled. */
 const WARM_UP = 30
 
-export function median(run: () => unknown): number {
+function timeOf(run: () => unknown): number {
   for (let round = 0; round < WARM_UP; round++) run()
   const times = Array.from({ length: ROUNDS }, () => {
     const start = performance.now()
     run()
     return performance.now() - start
   })
-  return times.sort((one, other) => one - other)[ROUNDS / 2] as number
+  return median(times)
 }
 
 const many = <T>(count: number, make: (index: number) => T) => Array.from({ length: count }, (_, index) => make(index))
 
-export function busyShop(sales: number): State {
+function busyShop(sales: number): State {
   const state = createState()
   const options = [{ id: 'large', name: 'Large', price: 5_000 }]
   let shop: State = {
@@ -67,13 +68,10 @@ function basket(lines: number) {
   }
 }
 
-const figure = (name: string, value: string, limit: string) =>
-  console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
-
 /** Command after command on the same shop, as a till works. */
 function working(shop: State, record: () => Command): number {
   let state = shop
-  return median(() => {
+  return timeOf(() => {
     state = applyCommand(state, record())
   })
 }
@@ -82,12 +80,15 @@ export function benchEngine(): void {
   const history = new Set(collectionNames('history'))
   const [year, week] = [busyShop(50_000), busyShop(500)]
   const live = Object.fromEntries(Object.entries(year).filter(([name]) => !history.has(name)))
-  const copy = median(() => clone(live))
+  const copy = timeOf(() => clone(live))
 
   const payments = [{ methodId: 'cash', amount: 1e6 }]
+  const lines = [{ lineId: 1, quantity: 1 }]
+  let refunds = 0
   const commands: ReadonlyArray<[name: string, record: () => Command]> = [
     ['an edit', () => command('entity.upsert', { id: 'item7', name: 'Renamed' }, { entity: 'items' })],
     ['a sale', () => command('sale.complete', { ...basket(1), payments })],
+    ['a refund', () => command('sale.refund', { saleId: `sale${refunds++}`, lines, reason: 'Cold' })],
   ]
   for (const [name, record] of commands) {
     const [inYear, inWeek] = [working(year, record), working(week, record)]
@@ -95,7 +96,7 @@ export function benchEngine(): void {
     figure(`${name} with 50,000 sales, in those with 500`, (inYear / inWeek).toFixed(2), 'about 1')
   }
 
-  const price = (state: State) => median(() => calculateSale(state, basket(20)))
+  const price = (state: State) => timeOf(() => calculateSale(state, basket(20)))
   figure('pricing 20 lines', `${price(year).toFixed(2)} ms`, 'under 1 ms')
   figure('pricing 20 lines with 500 sales', `${price(week).toFixed(2)} ms`, 'the same')
 }

@@ -1,0 +1,125 @@
+import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
+import type { ClientCommand } from '../../shared/engine/command.ts'
+import { type ServedClient, serveClient } from '../served-client.ts'
+import { figure, median } from './figures.ts'
+
+/** How long the cashier waits on a slow tablet: for a tapped item, and for the till in the morning. */
+
+const ITEMS = 2_000
+const LINES = 20
+const TAPS = 40
+const OPENINGS = 5
+const SLOWER = 4
+const COMMANDS_AT_ONCE = 100
+
+declare const waits: number[]
+
+/** Runs in the page: from a tap to the frame that shows what it did. */
+function watchTaps() {
+  const waits: number[] = []
+  Object.assign(globalThis, { waits })
+  const watch = ({ timeStamp }: Event) =>
+    requestAnimationFrame(() => {
+      const painted = new MessageChannel()
+      painted.port1.onmessage = () => waits.push(performance.now() - timeStamp)
+      painted.port2.postMessage(null)
+    })
+  addEventListener('click', watch, true)
+}
+
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+
+async function fillShop({ url, ownerKey }: ServedClient): Promise<void> {
+  const sent = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
+  const commands: ClientCommand[] = [
+    { ...sent, id: 'settings', type: 'settings.update', data: { requireShift: false } },
+    ...Array.from({ length: ITEMS }, (_, index) => {
+      const data = { id: `i${index}`, name: `Item ${index}`, price: 10_000 + index * 100, trackStock: false }
+      return { ...sent, id: `command${index}`, type: 'entity.upsert', entity: 'items', data }
+    }),
+  ]
+  while (commands.length) {
+    const response = await fetch(`${url}api/commands`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${ownerKey}` },
+      body: JSON.stringify({ deviceId: sent.deviceId, commands: commands.splice(0, COMMANDS_AT_ONCE) }),
+    })
+    if (!response.ok) throw new Error(await response.text())
+  }
+}
+
+/** A finger rests on the glass for a moment; the wait starts when it lifts. */
+async function tap(page: Page, session: CDPSession, item: string): Promise<void> {
+  const box = await page.locator(`.item-card[data-id="${item}"]`).boundingBox()
+  if (!box) throw new Error(`${item} is not on the screen`)
+  const touchPoints = [{ x: box.x + box.width / 2, y: box.y + box.height / 2 }]
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+  await pause(80)
+  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await pause(400)
+}
+
+async function slowDown(page: Page): Promise<CDPSession> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+  return session
+}
+
+async function tapWaits(page: Page): Promise<number[]> {
+  const names = await page.locator('.item-card').evaluateAll((cards) => cards.map((card) => card.dataset.id ?? ''))
+  for (const name of names.slice(0, LINES)) await page.locator(`.item-card[data-id="${name}"]`).tap()
+  const session = await slowDown(page)
+  await pause(1_000)
+  await page.evaluate(() => waits.splice(0))
+  // The last ones are still on the screen.
+  const shown = names.slice(LINES - 8, LINES)
+  for (let count = 0; count < TAPS; count++) await tap(page, session, shown[count % shown.length] ?? '')
+  return page.evaluate(() => waits)
+}
+
+/** The installed client without a network, until an item can be tapped. */
+async function openingTime(context: BrowserContext, url: string): Promise<number> {
+  const page = await context.newPage()
+  await slowDown(page)
+  await page.goto(url, { waitUntil: 'commit' })
+  const ready = await page.waitForFunction(() => document.querySelector('.item-card') && performance.now())
+  const time = Number(await ready.jsonValue())
+  await page.close()
+  return time
+}
+
+export async function benchTill(): Promise<void> {
+  const client = await serveClient()
+  const browser = await chromium.launch({
+    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+    args: ['--no-sandbox'],
+  })
+  try {
+    await fillShop(client)
+    // A tablet: no mouse, and so nothing that hovers.
+    const context = await browser.newContext({
+      viewport: { width: 1280, height: 800 },
+      hasTouch: true,
+      isMobile: true,
+      locale: 'en-GB',
+    })
+    await context.addInitScript(watchTaps)
+    const page = await context.newPage()
+    await page.goto(client.url)
+    await page.getByLabel('Workspace access key').fill(client.ownerKey)
+    await page.getByRole('button', { name: 'Connect this device' }).click()
+    await page.locator('.item-card').first().waitFor()
+    const name = `a tap, ${ITEMS} items, ${LINES} lines, ${SLOWER} times slower (median)`
+    figure(name, `${median(await tapWaits(page)).toFixed(0)} ms`, 'at most 50 ms')
+
+    await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
+    await context.setOffline(true)
+    await page.close()
+    const openings: number[] = []
+    while (openings.length < OPENINGS) openings.push(await openingTime(context, client.url))
+    figure('the till opens without a network (median)', `${median(openings).toFixed(0)} ms`, 'at most 1500 ms')
+  } finally {
+    await browser.close()
+    await client.close()
+  }
+}
