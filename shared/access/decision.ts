@@ -1,4 +1,5 @@
 import type { Shift } from '../cash/rows.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { OpaqueRow, State } from '../engine/model.ts'
 import type { ReceiptRow } from '../sale/rows.ts'
@@ -79,7 +80,7 @@ function commonRules(request: Request, base: RoleBase): Answer | null {
 function managerRules({ type, entity, data, state }: Request): Answer {
   const writes = lists.ENTITY_COMMANDS.includes(type)
   const ownersOwn =
-    (writes && lists.OWNER_ENTITIES.includes(String(entity))) ||
+    (writes && lists.OWNER_ENTITIES.includes(entity as string)) ||
     type.startsWith('settings.') ||
     type === 'sale.archive' ||
     lists.PLUGIN_COMMANDS.includes(type) ||
@@ -98,7 +99,7 @@ function taskRule({ data, state, actorId, bound }: Request): Answer {
 }
 
 function tipRule({ data, state, actorId }: Request): Answer {
-  const sale = findById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
+  const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
   if (!sale) return 'allow'
   const shift = findById(rowsOf<Shift>(state, 'shifts'), sale.shiftId)
   return shift && isOpenShift(shift) && keeper(shift) === actorId ? 'allow' : 'ownShift'

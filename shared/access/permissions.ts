@@ -1,3 +1,5 @@
+import { STAFF_SUBMISSIONS } from './command-lists.ts'
+
 /** Who may do what, as data: the bases, and every named permission with the commands it covers. */
 
 export const ROLE_BASES = ['owner', 'manager', 'cashier', 'waiter', 'stock'] as const
@@ -100,17 +102,7 @@ export const PERMISSIONS = Object.freeze([
   covers('kitchen.send', 'tickets', 'kitchen.send', 'kitchen.status', 'production.send'),
   view('tickets.viewAll', 'tickets'),
   covers('customers.write', 'customers', ...entityWrites(['customers'])),
-  covers(
-    'stock.submit',
-    'stock',
-    'staff.count.submit',
-    'staff.delivery.submit',
-    'staff.stockop.submit',
-    'staff.transfer.request',
-    'staff.transfer.ship',
-    'staff.transfer.receive',
-    'staff.task.complete',
-  ),
+  covers('stock.submit', 'stock', ...STAFF_SUBMISSIONS),
   covers(
     'stock.write',
     'stock',

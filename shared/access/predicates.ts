@@ -1,5 +1,6 @@
 import { accountCustomerId } from '../accounts/model.ts'
 import type { Shift } from '../cash/rows.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { OpaqueRow } from '../engine/model.ts'
 import type { ReceiptRow } from '../sale/rows.ts'
@@ -22,7 +23,7 @@ export function isOpenShift(shift: Shift | undefined): boolean {
 /** A sale of a closed shift is counted: it is refunded, never voided. */
 export function voidOfClosedShift(type: string, data: PlainObject, state: Rows): boolean {
   if (type !== 'sale.refund' || data.void !== true) return false
-  const sale = findById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
+  const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
   const shift = findById(rowsOf<Shift>(state, 'shifts'), sale?.shiftId)
   return shift !== undefined && !isOpenShift(shift)
 }
@@ -50,7 +51,7 @@ export function receiptAddressAllowed(data: PlainObject, state: Rows, type = 're
   const statement = type === 'statement.email'
   const customerId = statement
     ? accountCustomer(state, data.accountId)
-    : findById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId
+    : rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId
   const customer = findById(rowsOf<Customer>(state, 'customers'), customerId)
   if (!customer) return true
   const email = address(customer.email)

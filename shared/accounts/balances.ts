@@ -1,8 +1,9 @@
 import { sum } from '../core/money.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { State } from '../engine/model.ts'
 import { effectiveSale } from '../sale/records.ts'
-import type { EffectiveSale, RefundRow } from '../sale/rows.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/rows.ts'
 import { customerAccountId } from './model.ts'
 
 /** What one receipt charged to the customer's own account; a row that names another account belongs to that one. */
@@ -19,11 +20,19 @@ function carriedBalance(state: State, customerId: string): number {
   return typeof amount === 'number' ? amount : 0
 }
 
+/** The receipts of a customer, those given to them afterwards included. */
+function receiptsOf(state: State, customerId: string): ReceiptRow[] {
+  const given = rowsWith(state.saleCustomers, 'to', customerId).map((change) => rowById(state.sales, change.saleId))
+  const rows = new Set([...rowsWith(state.sales, 'customerId', customerId), ...given])
+  return [...rows].filter((row) => row !== undefined)
+}
+
 /** What a customer owes on their own account: what receipts charged to it, less what refunds gave back. */
 export function accountBalance(state: State, customerId: string): number {
   let balance = carriedBalance(state, customerId)
-  for (const row of state.sales) {
+  for (const row of receiptsOf(state, customerId)) {
     const receipt = effectiveSale(state, row)
+    // Or given to somebody else.
     if (receipt.customerId !== customerId) continue
     balance += receipt.type === 'SALE' ? ownCharge(receipt, customerId) : -ownCharge(receipt, customerId)
   }

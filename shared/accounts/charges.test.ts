@@ -29,6 +29,10 @@ describe('charging the account of a customer', () => {
     expect(accountBalance(plain, 'budi')).toBe(50_000)
     expect(charged(plain)).toEqual({ methodId: 'tab', name: 'Tab', type: 'account', amount: 25_000 })
 
+    const [first] = plain.sales
+    const elsewhere = { ...plain, saleCustomers: [{ id: 'change', saleId: first?.id, to: 'citra' }] }
+    expect([accountBalance(elsewhere, 'budi'), accountBalance(elsewhere, 'citra')]).toEqual([25_000, 25_000])
+
     const terms = run(withCustomer({ termsDays: 30 }), charge({ accountId: 'cust:budi' }))
     expect(charged(terms)).toMatchObject({ accountName: 'Budi', dueAt: '2026-04-01T04:00:00.000Z' })
   })

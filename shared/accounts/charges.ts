@@ -5,6 +5,7 @@ import { addDays } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
+import { refundedSoFar } from '../sale/refund-status.ts'
 import type { AccountRoute, EffectiveSale, PaymentRow, PricedBasket } from '../sale/rows.ts'
 import { accountBalance } from './balances.ts'
 import { type Account, accountCustomerId, customerAccountId, findAccount, limitPolicyOf, termsOf } from './model.ts'
@@ -133,7 +134,7 @@ function chargedRoom(state: State, sale: EffectiveSale): Map<string, number> {
   }
   add(sale.payments, 1)
   if (room.size === 0) return room
-  for (const row of state.sales) if (row.type === 'REFUND' && row.originalSaleId === sale.id) add(row.payments, -1)
+  for (const refund of refundedSoFar(state, sale.id)) add(refund.payments, -1)
   return room
 }
 

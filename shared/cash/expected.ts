@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { runHooks } from '../engine/hooks.ts'
 import type { State } from '../engine/model.ts'
 import { heldPart } from '../sale/held-parts.ts'
@@ -21,15 +22,14 @@ function receipts(
   counts: (row: PaymentRow) => boolean,
   value: (row: PaymentRow) => number,
 ) {
-  return sum(state.sales, (sale) => {
-    if (sale.shiftId !== shift.id) return 0
+  return sum(rowsWith(state.sales, 'shiftId', shift.id), (sale) => {
     const rows = effectivePayments(state, sale).filter((row) => counts(row) && !heldPart(row))
     return signed(sale.type === 'REFUND', sum(rows, value))
   })
 }
 
 function ticketMoney(state: State, shift: Shift) {
-  return state.ticketPayments?.filter((part) => part.shiftId === shift.id) ?? []
+  return rowsWith(state.ticketPayments, 'shiftId', shift.id)
 }
 
 /** The cash that the drawer should hold now. */

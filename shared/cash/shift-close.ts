@@ -79,6 +79,20 @@ function actualCashOf(value: unknown, grid: DenominationCount[] | null): number 
   return actual
 }
 
+/** Each difference counts alone: too much cash doesn't make up for a slip that is short. */
+export function assertNeedsNoReason(
+  state: State,
+  shift: Shift,
+  cashDifference: number,
+  slips: readonly MethodCount[],
+): void {
+  const threshold = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
+  const large = [cashDifference, ...slips.map((slip) => slip.difference)].some((gap) => Math.abs(gap) > threshold)
+  if (threshold > 0 && large) {
+    fail('DIFFERENCE_REASON_REQUIRED', `a difference above ${threshold} needs a reason`)
+  }
+}
+
 export function closeShift(state: State, command: Command): Shift {
   const data = allowKeys(
     command.data,
@@ -95,11 +109,7 @@ export function closeShift(state: State, command: Command): Shift {
     data.differenceReason == null
       ? ''
       : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
-  const threshold = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
-  const large = [difference, ...slips.map((slip) => slip.difference)].some((gap) => Math.abs(gap) > threshold)
-  if (threshold > 0 && large && !reason) {
-    fail('DIFFERENCE_REASON_REQUIRED', `a difference above ${threshold} needs a reason`)
-  }
+  if (!reason) assertNeedsNoReason(state, shift, difference, slips)
   return Object.assign(shift, {
     expectedCash,
     actualCash,

@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { AuditRow, AvailabilityRow, PortionCount, State } from '../engine/model.ts'
+import { refundedSoFar } from '../sale/refund-status.ts'
 import type { SaleRow } from '../sale/rows.ts'
 import {
   availabilityRow,
@@ -116,14 +117,11 @@ function setPause(state: State, command: Command): void {
 /** What the day's sales took since a count, also those that reached this state before the count did. */
 function soldSince(state: State, row: AvailabilityRow, day: string, since: string): number {
   const inDay = withinBusinessDay(state, row.storeId, day)
-  const voided = new Set<string>()
-  for (const refund of state.sales) {
-    if (refund.type === 'REFUND' && refund.void && inDay(refund.at)) voided.add(refund.originalSaleId)
-  }
   let sold = 0
   for (const sale of state.sales) {
-    if (sale.type !== 'SALE' || sale.storeId !== row.storeId || sale.at < since) continue
-    if (inDay(sale.at) && !voided.has(sale.id)) sold += countedIn(row, receiptUnits(sale.lines))
+    if (sale.type !== 'SALE' || sale.storeId !== row.storeId || sale.at < since || !inDay(sale.at)) continue
+    const voided = refundedSoFar(state, sale.id).some((refund) => refund.void && inDay(refund.at))
+    if (!voided) sold += countedIn(row, receiptUnits(sale.lines))
   }
   return roundQuantity(sold)
 }

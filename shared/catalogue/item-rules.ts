@@ -72,25 +72,33 @@ function keepStockAndRules(item: Item, existing: Item, { data, path }: FinalizeO
   item.stockByStore = stockWithoutRemovedVariants(stock, item, path)
 }
 
-/** The codes of an item and of its variants, without those of its extra units. */
-function ownCodes(item: Item): Array<string | undefined> {
-  return [item, ...(item.variants ?? [])].flatMap((row) => [row.barcode, row.sku])
+interface Coded {
+  barcode?: string
+  sku?: string
 }
 
-function unitCodes(item: Item): Array<string | undefined> {
-  const overrides = item.variants?.flatMap((variant) => variant.units ?? []) ?? []
-  return [...(item.units ?? []), ...overrides].flatMap((row) => [row.barcode, row.sku])
+const hasCode = (rows: readonly Coded[] | undefined, code: string) =>
+  rows?.some((row) => row.barcode === code || row.sku === code) ?? false
+
+/** Whether a code names an item or one of its variants, its extra units apart. */
+function holdsCode(item: Item, code: string): boolean {
+  return item.barcode === code || item.sku === code || hasCode(item.variants, code)
 }
 
-/** A scanned code names one thing in the whole catalogue. */
+function holdsUnitCode({ units, variants }: Item, code: string): boolean {
+  return hasCode(units, code) || (variants?.some((variant) => hasCode(variant.units, code)) ?? false)
+}
+
+/** A scanned code names one thing in the whole catalogue, which an import of thousands of rows reads for each of them. */
 function assertUnitCodesFree(item: Item, { context, id, path }: FinalizeOptions<Item>): void {
-  const codes = unitCodes(item).filter(Boolean)
-  if (!codes.length) return
-  const others = context.state.items.filter((other) => other.id !== id)
-  const taken = new Set([...ownCodes(item), ...others.flatMap((other) => [...ownCodes(other), ...unitCodes(other)])])
-  for (const code of codes) {
-    if (taken.has(code)) fail('BARCODE_TAKEN', `${path}.units: the code "${code}" is already used in the catalogue`)
-    taken.add(code)
+  const overrides = item.variants?.flatMap((variant) => variant.units ?? []) ?? []
+  const codes = [...(item.units ?? []), ...overrides].flatMap(({ barcode = '', sku = '' }) => [barcode, sku])
+  for (const [index, code] of codes.entries()) {
+    if (!code) continue
+    const elsewhere = (other: Item) => other.id !== id && (holdsCode(other, code) || holdsUnitCode(other, code))
+    if (codes.indexOf(code) < index || holdsCode(item, code) || context.state.items.some(elsewhere)) {
+      fail('BARCODE_TAKEN', `${path}.units: the code "${code}" is already used in the catalogue`)
+    }
   }
 }
 

@@ -5,7 +5,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Promotion, PromotionType } from '../schemas/promotions.ts'
 
-export const DEFAULT_OFFSET_MINUTES = 480
+const DEFAULT_OFFSET_MINUTES = 480
 export const DAY_MS = 86_400_000
 const MINUTE_MS = 60_000
 

@@ -1,13 +1,17 @@
+/** A detail quotes what was sent, which may be a whole photo. */
+const MAX_DETAIL = 2_000
+
 /** A refusal that every side reads the same way: a stable code, and a detail that names the offending value. */
 export class EngineError extends Error {
   readonly code: string
   readonly detail: string
 
   constructor(code: string, detail = '') {
-    super(detail ? `${code}: ${detail}` : code)
+    const shown = detail.length > MAX_DETAIL ? `${detail.slice(0, MAX_DETAIL)}…` : detail
+    super(shown ? `${code}: ${shown}` : code)
     this.name = 'EngineError'
     this.code = code
-    this.detail = detail
+    this.detail = shown
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyRows, rowById } from './row-index.ts'
+import { copyRows, rowById, rowsWith } from './row-index.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id }))
 const has = (list: readonly { id: string }[], ...ids: string[]) => ids.map((id) => rowById(list, id)?.id === id)
@@ -23,4 +23,17 @@ test('a list that changed in place is read anew', () => {
   expect(has(list, 'a', 'x', 'y', 'c')).toEqual([false, true, true, true])
   list.splice(1, 2)
   expect(has(list, 'y', 'x', 'c')).toEqual([false, true, true])
+})
+
+test('rows with one value are found in their order, also in copies that grew apart', () => {
+  const row = (id: string, shiftId: string | null) => ({ id, shiftId })
+  const list = [row('a', 'x'), row('b', null)]
+  const [one, other] = [copyRows(list), copyRows(list)]
+  const found = (rows: typeof list) => ['x', 'y'].map((shift) => rowsWith(rows, 'shiftId', shift).map(({ id }) => id))
+  expect(found(list)).toEqual([['a'], []])
+  one.push(row('c', 'x'), row('d', 'y'), row('e', 'x'))
+  other.push(row('f', 'y'), row('g', 'x'))
+  expect(found(copyRows(one))).toEqual([['a', 'c', 'e'], ['d']])
+  expect(found(copyRows(other))).toEqual([['a', 'g'], ['f']])
+  expect(found(one)).toEqual([['a', 'c', 'e'], ['d']])
 })

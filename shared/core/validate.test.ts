@@ -59,6 +59,7 @@ test('accepts values at their limits', () => {
   expect(assertPhone('+62 (812) 345-678', 'phone')).toBe('+62 (812) 345-678')
   expect(assertPhone('', 'phone')).toBe('')
   expect(assertMoney(10_000_000_000_000, 'price')).toBe(10_000_000_000_000)
+  expect(assertMoney(-0, 'price')).toBe(0)
   expect([1.005, 0.001].map((quantity) => assertQuantity(quantity, 'qty'))).toEqual([1.005, 0.001])
   expect(assertISODate('2026-03-02T04:00:00.25+08:00', 'at')).toBe('2026-03-02T04:00:00.25+08:00')
   for (const value of [nested(12), Array(59_999).fill(0), { note: 'x'.repeat(1_000_000) }]) {

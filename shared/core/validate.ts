@@ -65,6 +65,11 @@ export function assertId(value: unknown, path: string, { command = false } = {})
   return value
 }
 
+/** The text of a line's id, which some tills send as a number; empty for anything that is no id. */
+export function idText(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}
+
 export function assertString(value: unknown, path: string, { min = 0, max = 200 }: Bounds = {}): string {
   if (typeof value !== 'string') fail('INVALID_TYPE', `${path} must be a string`)
   if (value.length < min) fail('INVALID_STRING', `${path} must have at least ${min} character${plural(min)}`)
@@ -101,10 +106,13 @@ export function assertEnum<const T extends string>(value: unknown, values: reado
   return value as T
 }
 
+/** A zero that a screen computed may carry a minus sign, which would be shown. */
+const withoutSign = (value: number) => value || 0
+
 function assertBounds(value: number, path: string, { min, max }: Bounds): number {
   if (min !== undefined && value < min) fail('INVALID_NUMBER', `${path} must be >= ${min}`)
   if (max !== undefined && value > max) fail('INVALID_NUMBER', `${path} must be <= ${max}`)
-  return value
+  return withoutSign(value)
 }
 
 export function assertFiniteNumber(value: unknown, path: string, bounds: Bounds = {}): number {
@@ -122,7 +130,7 @@ export function assertMoney(value: unknown, path: string, { min = 0, max = MAX_M
   const amount = value as number
   if (amount < min) fail('INVALID_MONEY', `${path} must be >= ${min}`)
   if (amount > max) fail('INVALID_MONEY', `${path} exceeds the maximum amount`)
-  return amount
+  return withoutSign(amount)
 }
 
 /** Quantities keep 3 decimals; a half goes up, so that a stock count read twice gives the same figure. */
@@ -146,7 +154,7 @@ export function assertQuantity(value: unknown, path: string, rules: QuantityRule
   if (Math.abs(value) > max) refuse(`exceeds the maximum quantity ${max}`)
   if (integer && !Number.isInteger(value)) refuse('must be a whole number for this item')
   if (!integer && value !== roundQuantity(value)) refuse('allows at most 3 decimals')
-  return value
+  return withoutSign(value)
 }
 
 function isDate(year: number, month: number, day: number): boolean {

@@ -70,6 +70,7 @@ test('the text of a copy reads like the first print, under its mark', () => {
     'documents.copyMeta ana later',
     '-'.repeat(32),
     'Warung',
+    'Main store',
     'receipt.number A1-7',
     saleOf(sold).at,
     '-'.repeat(32),

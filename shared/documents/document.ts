@@ -123,6 +123,16 @@ function withoutHiddenApprover(body: SaleBody, source: ReceiptSource, state: Sta
   return { ...body, status }
 }
 
+/** A shop without an address is told by the name of its store, and by its tax numbers where the state is at hand. */
+function saleHeader(settings: Partial<Settings>, sale: ReceiptSource, taxState: State | null): DocumentHeader {
+  const header = headerBlock(settings)
+  return {
+    ...header,
+    address: header.address || sale.storeName || '',
+    ...(taxState && storeRegistration(taxState, sale)),
+  }
+}
+
 type PlainSource = KitchenOrder | ShiftFigures | { item: Item; variant?: Variant | null }
 
 function plainBody(type: DocumentType, source: unknown): PlainBody {
@@ -153,7 +163,6 @@ export function documentModel(
   const body = selling
     ? withoutHiddenApprover(saleBody(type, sale, settings, taxState), sale, state)
     : plainBody(type, source)
-  const header = type === 'kitchen' || type === 'label' ? null : headerBlock(settings)
   const openedBy = (state ?? taxState) && openedByOf((state ?? taxState) as State, type, sale)
   const { refs, status, ...rest } = body
 
@@ -168,7 +177,7 @@ export function documentModel(
       ...(openedBy && { openedBy }),
     },
     status,
-    header: header && selling && taxState ? { ...header, ...storeRegistration(taxState, sale) } : header,
+    header: selling ? saleHeader(settings, sale, taxState) : type === 'zreport' ? headerBlock(settings) : null,
     ...rest,
     ...(copy && { copy: copyMark(copy) }),
     ...(selling && saleExtras(type, sale, body as SaleBody, options)),

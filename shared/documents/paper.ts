@@ -40,17 +40,18 @@ const BAND_CSS = '.receipt-copy,.receipt-bill{border:1px dashed #000;padding:6px
 /** The app draws the markup on a page of its own, far from the client's style sheets. */
 export const ORIGINAL_CSS = [
   'body{margin:0;background:#fff;color:#000;font-family:monospace}',
-  '.receipt{padding:12px;font-size:12px}',
+  '.receipt{padding:12px;font-size:12px;overflow-wrap:anywhere}',
   '.receipt-center{text-align:center}',
+  '.receipt-center>div{white-space:pre-line}',
   '.receipt h2{margin:0;font-size:22px}',
   '.receipt-row{display:flex;justify-content:space-between;gap:12px;padding:9px 0}',
   '.receipt-row>:last-child{flex:none;text-align:right}',
   '.receipt-total{font-size:16px;font-weight:bold}',
   '.receipt-strong{font-weight:bold}',
-  '.receipt-state{padding:6px;border:1px solid #000;text-align:center}',
+  '.receipt-state{margin:6px 0;padding:6px;border:1px solid #000;text-align:center}',
   '.receipt hr{margin:16px 0;border:0;border-top:1px dashed #000}',
   '.receipt-line-note,.muted{display:block;font-size:10px}',
-  '.receipt pre{margin:0;font:inherit;white-space:pre-wrap;overflow-wrap:anywhere}',
+  '.receipt pre{margin:0;font:inherit;white-space:pre-wrap}',
   '.receipt-logo{max-width:160px;max-height:90px}',
 ].join('')
 

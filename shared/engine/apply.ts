@@ -20,7 +20,7 @@ import { runHooks } from './hooks.ts'
 import type { AuditRow, State } from './model.ts'
 import { assertPluginActive, commandStore } from './plugin-switches.ts'
 import { type CommandEntry, findCommand } from './registry.ts'
-import { cloneState } from './state.ts'
+import { workingCopy } from './state.ts'
 
 const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval']
 const APPROVAL_KEYS = ['staffId', 'grant', 'actions', 'offline', 'self']
@@ -79,7 +79,7 @@ export function applyCommand(state: State, record: unknown): State {
   const command = assertCommand(record)
   if (rowById(state.audit, command.id)) fail('COMMAND_EXISTS', 'Command already applied')
 
-  const next = initializeStaffState(cloneState(state))
+  const next = initializeStaffState(workingCopy(state))
   const entry = findCommand(COMMANDS, command.type)
   if (!entry) return fail('UNKNOWN_COMMAND', `Unknown command: ${command.type}`)
   if (entry.plugin) assertPluginActive(next, entry.plugin, command)

@@ -1,14 +1,15 @@
 import { accountBalance, customerValueBlocker } from '../accounts/balances.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { allowKeys, assertArray, assertId, assertPlainObject } from '../core/validate.ts'
+import { rowById } from '../core/row-index.ts'
+import { allowKeys, assertArray, assertId, assertPlainObject, findById } from '../core/validate.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings } from '../schemas/settings.ts'
 import { customerPrepaid, heldDeposits } from '../value/balances.ts'
 import type { Command } from './command.ts'
 import type { EntityRow } from './finalize.ts'
 import type { State } from './model.ts'
-import { COLLECTIONS, deletionBlocker, normalizeEntityUpsert } from './upsert.ts'
+import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
 const MAX_IMPORT_ROWS = 10_000
 
@@ -37,12 +38,12 @@ function deleteRow(state: State, collection: string, command: Command): void {
   for (let index = rows.length - 1; index >= 0; index--) if (rows[index]?.id === id) rows.splice(index, 1)
 }
 
-function upsertRow(state: State, collection: string, data: unknown, command: Command): void {
-  const row = normalizeEntityUpsert(state, collection, data, { ...command })
+function upsertRow(state: State, collection: string, data: unknown, command: Command, find: FindRow = findById): void {
+  const row = normalizeEntityUpsert(state, collection, data, { ...command }, find)
   const rows = rowsIn(state, collection)
-  const index = rows.findIndex((other) => other.id === row.id)
-  if (index < 0) rows.push(row)
-  else rows[index] = row
+  const stored = find(rows, row.id)
+  if (stored) rows[rows.indexOf(stored)] = row
+  else rows.push(row)
 }
 
 function importRows(state: State, collection: string, command: Command): void {
@@ -52,7 +53,7 @@ function importRows(state: State, collection: string, command: Command): void {
     const { id } = assertPlainObject(row, 'data')
     if (seen.has(id)) fail('DUPLICATE', 'Duplicate import id')
     seen.add(id)
-    upsertRow(state, collection, row, command)
+    upsertRow(state, collection, row, command, rowById)
   }
 }
 

@@ -149,7 +149,10 @@ const stationRule: RemovalRule = ({ state, id }) =>
   firstReason(
     [() => activeStationIds(state).every((other) => other === id), 'the last active station cannot be deleted'],
     [
-      () => state.kitchenOrders.some((slip) => slip.stationId === id && !['served', 'cancelled'].includes(slip.status)),
+      () =>
+        (state.kitchenOrders ?? []).some(
+          (slip) => slip.stationId === id && !['served', 'cancelled'].includes(slip.status),
+        ),
       'open preparation slips use this station',
     ],
   )

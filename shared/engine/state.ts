@@ -55,16 +55,24 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
   return demo ? demoWorkspace(state, labels) : state
 }
 
-/**
- * A copy to work on: deep, but for the history, whose lists are new and whose rows are the same. So a command costs as
- * much after years of receipts as on the first day.
- */
-export function cloneState(state: State): State {
+/** These grow with the years as well. A command adds rows or puts a new one in the place of an old, never edits one. */
+const GROWING_COLLECTIONS = [...HISTORY_COLLECTIONS, 'voids', 'cashMovements', 'drawerOpenings', 'kitchenOrders']
+
+function copyState(state: State, shared: readonly string[]): State {
   if (!isPlainObject(state)) return clone(state)
   const copy: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(state)) {
-    copy[name] =
-      Array.isArray(member) && HISTORY_COLLECTIONS.includes(name) ? copyRows<{ id: string }>(member) : clone(member)
+    copy[name] = Array.isArray(member) && shared.includes(name) ? copyRows<object>(member) : clone(member)
   }
   return copy as State
+}
+
+/** A copy to change freely: deep, but for the history, whose lists are new and whose rows are the same. */
+export function cloneState(state: State): State {
+  return copyState(state, HISTORY_COLLECTIONS)
+}
+
+/** The copy that one command works on: it costs as much after years of receipts and kitchen slips as on the first day. */
+export function workingCopy(state: State): State {
+  return copyState(state, GROWING_COLLECTIONS)
 }

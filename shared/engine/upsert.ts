@@ -29,12 +29,16 @@ function stockAlias(data: PlainObject): PlainObject {
   return { ...rest, stockByStore: { main: stock } }
 }
 
+/** One that indexes the rows pays only where thousands are written at once. */
+export type FindRow = (rows: readonly EntityRow[], id: string) => EntityRow | undefined
+
 /** The row to store for one upsert: what the input changes, over what is stored, judged as a whole. */
 export function normalizeEntityUpsert(
   state: State,
   collection: string,
   input: unknown,
   command: UpsertCommand,
+  find: FindRow = findById,
 ): EntityRow {
   const schema = ENTITY_SCHEMAS[collection]
   if (!schema || !COLLECTIONS.includes(collection)) {
@@ -45,7 +49,7 @@ export function normalizeEntityUpsert(
   const data = collection === 'items' ? stockAlias(given) : given
   const id = assertId(data.id, 'data.id')
   SEEDERS[collection]?.(state)
-  const existing = findById(rowsOf<EntityRow>(state, collection), id)
+  const existing = find(rowsOf<EntityRow>(state, collection), id)
   const context = { state, command: { ...command, data } }
   const validated = validateRecord(data, schema.fields, path, context, existing)
   const record = schema.finalize?.(validated, { data, existing, context, id, path }) ?? validated

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { cashPhotos } from '../core/photos.ts'
+import { rowsWith } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -126,8 +127,8 @@ export function customerOverride(
   state: State,
   sale: Pick<SaleRow, 'id'>,
 ): { customerId: string | null; customerName: string | null; loyaltyEarned: number } | null {
-  const changes = (state.saleCustomers ?? []) as unknown as SaleCustomerChange[]
-  const last = changes.findLast((row) => row.saleId === sale.id)
+  const changes = state.saleCustomers as SaleCustomerChange[] | undefined
+  const last = rowsWith(changes, 'saleId', sale.id).at(-1)
   if (!last) return null
   return { customerId: last.to ?? null, customerName: last.toName ?? null, loyaltyEarned: last.points?.earned ?? 0 }
 }

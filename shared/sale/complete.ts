@@ -2,7 +2,7 @@ import { recordSaleAvailability } from '../catalogue/availability.ts'
 import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
-import { rowById } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import { pluginActive, runHooks } from '../engine/hooks.ts'
@@ -41,7 +41,7 @@ export function assertSaleIdFree(state: State, id: string, path: string): string
 export function assertReceiptNumber(state: State, value: unknown): string {
   const number = assertString(value, 'data.number', { min: 3, max: 18 })
   if (!RECEIPT_NUMBER.test(number)) fail('INVALID_RECEIPT_NUMBER', 'data.number must look like <PREFIX>-<n>')
-  if (state.sales.some((row) => 'number' in row && row.number === number)) {
+  if (rowsWith(state.sales, 'number', number).length) {
     fail('RECEIPT_NUMBER_TAKEN', `receipt number ${number} is already used`)
   }
   return number

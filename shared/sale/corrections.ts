@@ -11,6 +11,7 @@ import { parseReason } from '../tickets/reasons.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { heldPart } from './held-parts.ts'
 import { effectivePayments, effectiveSale } from './records.ts'
+import { refundedSoFar } from './refund-status.ts'
 import type { PaymentCorrection, PaymentRow, SaleRow, Settlement } from './rows.ts'
 import { MAX_PAYMENTS, settlePayments } from './settlement.ts'
 import { saleTipTotal } from './tips.ts'
@@ -34,9 +35,7 @@ function correctableSale(state: State, value: unknown): SaleRow {
   if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
   if (sale.archived) return refuse('an archived receipt keeps its payments')
   if (sale.type !== 'SALE') return refuse('only a sale receipt can change its payment method')
-  if (state.sales.some((row) => row.type === 'REFUND' && row.originalSaleId === saleId)) {
-    refuse('this receipt was refunded or voided: refund it instead')
-  }
+  if (refundedSoFar(state, saleId).length) refuse('this receipt was refunded or voided: refund it instead')
   if (sale.payments.some(heldPart)) refuse('parts of this receipt were paid on its open ticket, in their own shifts')
   if (sale.valueLines?.length || sale.payments.some((row) => row.redeem !== undefined)) {
     refuse('this receipt sold or used prepaid value: refund it instead')
@@ -87,7 +86,7 @@ function settleAgain(state: State, sale: SaleRow, value: unknown): Settlement {
 export function repaySale(state: State, command: Command): PaymentCorrection {
   const data = allowKeys(command.data, REPAY_KEYS, 'data')
   const id = data.id == null ? command.id : assertId(data.id, 'data.id')
-  if (findById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)
+  if (rowById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)
   const sale = correctableSale(state, data.saleId)
   assertStillOpen(state, sale, command.at)
   const { reason, reasonId } = correctionReason(state, data)

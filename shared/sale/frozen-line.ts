@@ -7,6 +7,7 @@ import { type EngagementLine, frozenDraft } from '../value/engagements.ts'
 import { lineCodes, type PricedLine } from './line.ts'
 import { lineCost } from './line-cost.ts'
 import type { PricingContext } from './line-price.ts'
+import { uncharged } from './line-totals.ts'
 import type { BasketLine } from './rows.ts'
 import { resolveTaxes } from './taxes.ts'
 
@@ -62,14 +63,7 @@ export function frozenLine(
       ...cost,
       note,
       ...(line.engagementLineId != null && { engagementLineId: frozen.id }),
-      ticketDiscount: 0,
-      taxable: subtotal - discount,
-      tax: 0,
-      taxExclusive: 0,
-      taxInclusive: 0,
-      taxDetails: [],
-      total: 0,
-      serviceCharge: 0,
+      ...uncharged(subtotal - discount),
     },
   }
 }

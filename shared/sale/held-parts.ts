@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import type { State } from '../engine/model.ts'
 import type { TicketPart } from '../tickets/rows.ts'
 import type { PaymentRow, Settlement } from './rows.ts'
@@ -8,7 +9,7 @@ import type { PaymentRow, Settlement } from './rows.ts'
 /** The parts still held on a ticket, in stored order. */
 export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
-  const rows = (state.ticketPayments ?? []).filter((row) => row.ticketId === ticketId)
+  const rows = rowsWith(state.ticketPayments, 'ticketId', ticketId)
   const returned = new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
   return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))
 }

@@ -24,6 +24,7 @@ import { redeemUnits } from '../value/value-lines.ts'
 import { parseDiscount } from './discounts.ts'
 import { lineCost } from './line-cost.ts'
 import { type LinePrice, linePrice, type PricingContext } from './line-price.ts'
+import { uncharged } from './line-totals.ts'
 import type { BasketLine, DiscountDetail, FrozenModifier, FrozenPromotion, RedeemedUnits, SaleLine } from './rows.ts'
 import { resolveTaxes } from './taxes.ts'
 
@@ -73,7 +74,9 @@ function lineVariant(item: Item, line: BasketLine, path: string): Variant | null
   }
   if (id === undefined) fail('VARIANT_REQUIRED', `${path}: item "${item.name}" requires a variant`)
   const variant = findById(item.variants, id)
-  if (!variant) return fail('UNKNOWN_VARIANT', `${path}.variantId "${id}" does not belong to "${item.name}"`)
+  if (!variant) {
+    return fail('UNKNOWN_VARIANT', `${path}.variantId ${JSON.stringify(id)} does not belong to "${item.name}"`)
+  }
   if (variant.active === false) fail('VARIANT_INACTIVE', `${path}: variant "${variant.name}" is inactive`)
   return variant
 }
@@ -210,14 +213,7 @@ export function priceLine(
       note,
       ...(ext && { ext }),
       ...(reduction.redeem && { redeem: reduction.redeem }),
-      ticketDiscount: 0,
-      taxable: subtotal - discount,
-      tax: 0,
-      taxExclusive: 0,
-      taxInclusive: 0,
-      taxDetails: [],
-      total: 0,
-      serviceCharge: 0,
+      ...uncharged(subtotal - discount),
     },
   }
 }

@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import type { State } from '../engine/model.ts'
 import { customerOverride } from '../payments/proofs.ts'
 import type { EffectiveSale, PaymentCorrection, PaymentRow, ReceiptRow, RefundRow, SaleRow, TaxDetail } from './rows.ts'
@@ -8,8 +9,7 @@ import type { EffectiveSale, PaymentCorrection, PaymentRow, ReceiptRow, RefundRo
 export const RECEIPT_NUMBER = /^[A-Z][A-Z0-9]{0,7}-[1-9]\d{0,8}$/
 
 function correctionsOf(state: State, sale: ReceiptRow): PaymentCorrection[] {
-  if (sale.type !== 'SALE' || !state.paymentCorrections?.length) return []
-  return state.paymentCorrections.filter((row) => row.saleId === sale.id)
+  return sale.type === 'SALE' ? rowsWith(state.paymentCorrections, 'saleId', sale.id) : []
 }
 
 /** The sale with the payments of its last correction, or the row itself when nobody corrected it. */

@@ -6,6 +6,7 @@ import {
   allowKeys,
   assertBoolean,
   assertQuantity,
+  idText,
   isPlainObject,
   type PlainObject,
   roundQuantity,
@@ -48,7 +49,7 @@ export interface RefundedLines {
 function namedValueLine(sale: EffectiveSale, entry: unknown): ValueLine | undefined {
   if (!isPlainObject(entry)) return undefined
   const { lineId, itemId } = entry
-  if (lineId !== undefined) return sale.valueLines?.find((line) => String(line.id) === String(lineId))
+  if (lineId !== undefined) return sale.valueLines?.find((line) => String(line.id) === idText(lineId))
   if (sale.lines.some((line) => line.itemId === itemId)) return undefined
   return sale.valueLines?.find((line) => line.itemId === itemId)
 }

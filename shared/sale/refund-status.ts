@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { rowById } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../engine/model.ts'
 import type { RefundLine, RefundRow } from './rows.ts'
@@ -15,7 +15,7 @@ export interface RefundStatus {
 }
 
 export function refundedSoFar(state: State, saleId: string): RefundRow[] {
-  return state.sales.filter((row): row is RefundRow => row.type === 'REFUND' && row.originalSaleId === saleId)
+  return rowsWith(state.sales, 'originalSaleId', saleId).filter((row) => row.type === 'REFUND')
 }
 
 /** What earlier refunds took of one line of the sale. */

@@ -1,4 +1,5 @@
 import { allocate, sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import type { State } from '../engine/model.ts'
 import type { ReceiptRow, TipRow, TipShare } from './rows.ts'
 
@@ -44,10 +45,9 @@ export interface ShiftTips extends TipSummary {
 /** The reason of a cash out that hands the tips to the staff. */
 export const TIP_PAYOUT_REASON = 'cash_out-tip-payout'
 
-function inScope(row: { storeId: string; shiftId: string | null; at: string }, scope: TipScope): boolean {
+function inScope(row: { storeId: string; at: string }, scope: TipScope): boolean {
   return (
     (!scope.storeId || row.storeId === scope.storeId) &&
-    (!scope.shiftId || row.shiftId === scope.shiftId) &&
     (!scope.from || row.at >= scope.from) &&
     (!scope.to || row.at < scope.to)
   )
@@ -98,9 +98,12 @@ function laterTip(row: TipRow): TipMovement {
 }
 
 export function tipRows(state: State, scope: TipScope = {}): TipMovement[] {
+  const { shiftId } = scope
+  const receipts = shiftId ? rowsWith(state.sales, 'shiftId', shiftId) : state.sales
+  const later = shiftId ? rowsWith(state.tips, 'shiftId', shiftId) : (state.tips ?? [])
   return [
-    ...state.sales.filter((receipt) => receipt.tip && inScope(receipt, scope)).flatMap(receiptTips),
-    ...(state.tips ?? []).filter((row) => inScope(row, scope)).map(laterTip),
+    ...receipts.filter((receipt) => receipt.tip && inScope(receipt, scope)).flatMap(receiptTips),
+    ...later.filter((row) => inScope(row, scope)).map(laterTip),
   ]
 }
 

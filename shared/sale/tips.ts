@@ -1,7 +1,7 @@
 import { roleBase, staffRole } from '../access/roles.ts'
 import { EngineError, fail } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
-import { rowById } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
@@ -93,7 +93,7 @@ export function saleTip(
 }
 
 function laterTips(state: State, saleId: string): TipRow[] {
-  return (state.tips ?? []).filter((row) => row.saleId === saleId)
+  return rowsWith(state.tips, 'saleId', saleId)
 }
 
 /** The tips a sale holds now: taken with it, added later, less those given back. */
@@ -230,7 +230,7 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
 export function tipCommand(state: State, command: Command): TipRow {
   const data = allowKeys(command.data, TIP_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
-  if (findById(state.tips, id)) fail('TIP_EXISTS', `data.id: tip "${id}" already exists`)
+  if (rowById(state.tips, id)) fail('TIP_EXISTS', `data.id: tip "${id}" already exists`)
   const sale = tippedSale(state, data.saleId)
   const method = tipMethod(state, data.methodId)
   const amount = assertTip(data.amount, 'data.amount')

@@ -11,8 +11,15 @@ import {
   type PlainObject,
 } from '../core/validate.ts'
 import { ext } from './ext.ts'
-import { bool, custom, type FieldContext, int, oneOf, optional, type SeededRow, str } from './fields.ts'
-import { assertDecimals, validateDays, validateRefs, validateTaxClass, validateTime } from './validators.ts'
+import { bool, custom, int, oneOf, optional, type SeededRow, str } from './fields.ts'
+import {
+  assertDecimals,
+  validateDays,
+  validateRefs,
+  validateSomeRefs,
+  validateTaxClass,
+  validateTime,
+} from './validators.ts'
 
 /** One weekly sale window of a category; equal times mean the whole day. */
 export interface CategoryWindow {
@@ -62,16 +69,6 @@ function validateTaxRate(value: unknown, path: string): number {
   return assertDecimals(assertFiniteNumber(value, path, { min: 0, max: 100 }), 3, path)
 }
 
-function validateTaxStores(
-  value: unknown,
-  path: string,
-  record: PlainObject,
-  context: FieldContext,
-): string[] | undefined {
-  const ids = validateRefs('stores')(value, path, record, context)
-  return ids.length ? ids : undefined
-}
-
 function validateReceiptLabel(value: unknown, path: string): string | undefined {
   return assertString(value, path, { max: 80 }) || undefined
 }
@@ -83,7 +80,7 @@ export const TAX_FIELDS = {
   active: bool(true),
   kind: custom(oneOf(TAX_KINDS), { default: 'standard' }),
   taxClass: optional(validateTaxClass),
-  storeIds: optional(validateTaxStores),
+  storeIds: optional(validateSomeRefs('stores')),
   receiptLabel: optional(validateReceiptLabel),
 }
 

@@ -86,7 +86,7 @@ const POLICY_KEYS = ['id', 'name', 'deposit', 'required', 'refundWindowHours', '
 const PREPAID_KEYS = ['enabled', 'autoRedeem', 'storeCredit', 'rechargeBonus']
 const GIFTCARD_KEYS = ['enabled', 'expiryMonths', 'offlineLimit']
 export const PLUGIN_SETTING_KEYS = ['enabled', 'dataVersion', 'config', 'stores']
-export const DEFAULT_POLICY_ID = 'default'
+const DEFAULT_POLICY_ID = 'default'
 
 type Read<T> = (value: unknown, path: string) => T
 

@@ -28,7 +28,7 @@ import {
 } from './fields.ts'
 import { UI_LANGUAGES, type UiLanguage } from './languages.ts'
 import { LIMIT_POLICIES } from './stores.ts'
-import { integerIn, validateEmail, validateRefs } from './validators.ts'
+import { integerIn, validateEmail, validateSomeRefs } from './validators.ts'
 
 function validateStaffRole(value: unknown, path: string, _record: PlainObject, context: FieldContext): string {
   return assertEnum(
@@ -55,16 +55,6 @@ function validatePinSalt(value: unknown, path: string): string {
     fail('INVALID_PIN_SALT', `${path} must be base64 salt`)
   }
   return value
-}
-
-function validateStoreIds(
-  value: unknown,
-  path: string,
-  record: PlainObject,
-  context: FieldContext,
-): string[] | undefined {
-  const ids = validateRefs('stores')(value, path, record, context)
-  return ids.length ? ids : undefined
 }
 
 /** Another role in some shops: an active one, and never the owner's. */
@@ -96,7 +86,7 @@ export const STAFF_FIELDS = {
   email: custom(validateEmail, { default: '' }),
   language: custom<UiLanguage | null>(oneOf(UI_LANGUAGES), { default: null }),
   active: bool(true),
-  storeIds: optional(validateStoreIds),
+  storeIds: optional(validateSomeRefs('stores')),
   storeRoles: optional(validateStoreRoles),
   ext: ext('staff'),
 }

@@ -20,7 +20,7 @@ export const CURRENCY_PATTERN = /^[A-Z]{3}$/
 export const TAX_CLASSES = ['food_beverage', 'entertainment', 'hotel', 'activity', 'exempt'] as const
 export type TaxClass = (typeof TAX_CLASSES)[number]
 
-export const MAX_REFS = 500
+const MAX_REFS = 500
 const MAX_TAGS = 20
 
 /** A list of ids of one collection, each known and named once. */
@@ -30,6 +30,15 @@ export function validateRefs(collection: string): Validator<string[]> {
       assertReference(context.state, collection, id, `${path}[${index}]`),
     )
     return assertUnique(ids, path)
+  }
+}
+
+/** The same, stored only while it names something. */
+export function validateSomeRefs(collection: string): Validator<string[] | undefined> {
+  const validate = validateRefs(collection)
+  return (...value) => {
+    const ids = validate(...value)
+    return ids.length ? ids : undefined
   }
 }
 

@@ -76,11 +76,15 @@ function changeStatus(state: State, command: Command): KitchenOrder {
     fail('KITCHEN_TRANSITION_INVALID', 'this slip status change is not allowed')
   }
   const { at, actor } = command
-  slip.status = status
-  slip.updatedAt = at
-  slip.statusHistory.push({ status, at, actor })
-  if (status === 'served' || status === 'cancelled') slip.closedAt = at
-  return slip
+  const next: KitchenOrder = {
+    ...slip,
+    status,
+    updatedAt: at,
+    statusHistory: [...slip.statusHistory, { status, at, actor }],
+    ...((status === 'served' || status === 'cancelled') && { closedAt: at }),
+  }
+  state.kitchenOrders[state.kitchenOrders.indexOf(slip)] = next
+  return next
 }
 
 /** `kitchen.send` and `kitchen.status`. */

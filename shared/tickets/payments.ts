@@ -110,7 +110,8 @@ function trail(state: State, command: Command, storeId: string) {
 }
 
 function append<T extends TicketPayment>(state: State, row: T): T {
-  state.ticketPayments = [...(state.ticketPayments ?? []), row]
+  state.ticketPayments ??= []
+  state.ticketPayments.push(row)
   return row
 }
 

@@ -8,6 +8,7 @@ import {
   assertString,
   assertUnique,
   findById,
+  idText,
   isPlainObject,
   type PlainObject,
   roundQuantity,
@@ -45,7 +46,7 @@ function fixedDiscount(discount: unknown): boolean {
 }
 
 function wholeLines(ticket: Ticket, value: unknown): SplitLines {
-  const keys = assertUnique(assertArray(value, 'data.lineIds', { min: 1 }).map(String), 'data.lineIds')
+  const keys = assertUnique(assertArray(value, 'data.lineIds', { min: 1 }).map(idText), 'data.lineIds')
   const named = (line: BasketLine, index: number) => keys.includes(ticketLineKey(line, index))
   const moved = ticket.lines.filter(named)
   if (moved.length !== keys.length || moved.length === ticket.lines.length) {
@@ -61,7 +62,7 @@ function namedQuantities(ticket: Ticket, value: unknown): Map<string, number> {
   for (const [index, entry] of assertArray(value, 'data.lines', { min: 1 }).entries()) {
     const path = `data.lines[${index}]`
     const row = allowKeys(entry, ['lineId', 'quantity'], path)
-    const key = String(row.lineId ?? '')
+    const key = idText(row.lineId)
     // A line that was split before has a longer id than a command may invent.
     if (!known.has(key)) assertId(key, `${path}.lineId`)
     if (wanted.has(key)) fail('INVALID_SPLIT', `${path}.lineId is listed twice`)
@@ -104,7 +105,7 @@ function lineQuantities(ticket: Ticket, value: unknown, newId: string): SplitLin
 /** Divides the lines of a ticket: what moves is exactly what the ticket loses. */
 export function splitLines(ticket: Ticket, data: PlainObject): SplitLines {
   return data.lineIds === undefined
-    ? lineQuantities(ticket, data.lines, String(data.newId))
+    ? lineQuantities(ticket, data.lines, idText(data.newId))
     : wholeLines(ticket, data.lineIds)
 }
 

@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { billHeld } from '../documents/bills.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
@@ -13,9 +14,9 @@ import { ticketTotal } from './ticket-record.ts'
  * of a split is known by the money paid on it, which would otherwise count again.
  */
 export function wasSaved(state: State, ticketId: string): boolean {
-  if (state.ticketPayments?.some((part) => part.ticketId === ticketId)) return true
-  return state.audit.some(
-    (row) => row.refId === ticketId && (row.type === 'ticket.save' || row.type === 'ticket.lines.add'),
+  if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length) return true
+  return rowsWith(state.audit, 'refId', ticketId).some(
+    ({ type }) => type === 'ticket.save' || type === 'ticket.lines.add',
   )
 }
 

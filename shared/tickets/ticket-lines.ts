@@ -6,6 +6,7 @@ import {
   assertPlainObject,
   assertString,
   findById,
+  idText,
   type PlainObject,
 } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
@@ -50,7 +51,7 @@ function addedLines(entries: readonly unknown[], ticketId: string, lines: readon
   return entries.map((entry, index) => {
     const path = `data.lines[${index}]`
     const line = assertPlainObject(entry, path)
-    const id = line.id == null ? `${command.id}:${index + 1}` : assertId(String(line.id), `${path}.id`)
+    const id = line.id == null ? `${command.id}:${index + 1}` : assertId(idText(line.id), `${path}.id`)
     if (taken.has(id)) {
       fail(
         'TICKET_ADD_CONFLICT',

@@ -1,4 +1,4 @@
-import { hasOwn } from '../core/validate.ts'
+import { hasOwn, idText } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
 import { computeBasket } from '../sale/basket.ts'
@@ -71,7 +71,7 @@ export function storeTicket(state: State, ticket: Ticket): void {
 
 /** What a line is named by: its id, or its position on tickets stored before lines had one. */
 export function ticketLineKey(line: BasketLine, index: number): string {
-  return String(line.id ?? index + 1)
+  return idText(line.id) || String(index + 1)
 }
 
 /** Who brought a line; nothing when that was never recorded. Line ids are free text, hence the own key. */

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { allowKeys, assertArray, assertQuantity, roundQuantity } from '../core/validate.ts'
+import { allowKeys, assertArray, assertQuantity, idText, roundQuantity } from '../core/validate.ts'
 import type { State } from '../engine/model.ts'
 import { ticketParts } from '../sale/held-parts.ts'
 import type { Ticket, TicketPart } from './rows.ts'
@@ -18,7 +18,7 @@ export function partShares(state: State, ticket: Ticket, value: unknown): NonNul
   return assertArray(value, 'data.lineShares', { min: 1, max: MAX_SHARES }).map((entry, index) => {
     const path = `data.lineShares[${index}]`
     const row = allowKeys(entry, ['lineId', 'quantity'], path)
-    const lineId = String(row.lineId ?? '')
+    const lineId = idText(row.lineId)
     const available = held.get(lineId)
     if (available === undefined || listed.has(lineId)) {
       return fail('SPLIT_PART_INVALID', `${path}.lineId is not a line of this ticket, or is listed twice`)

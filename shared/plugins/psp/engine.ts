@@ -2,6 +2,7 @@ import { shiftMethodExpected } from '../../cash/expected.ts'
 import type { Shift } from '../../cash/rows.ts'
 import { fail } from '../../core/errors.ts'
 import { sum } from '../../core/money.ts'
+import { rowsWith } from '../../core/row-index.ts'
 import { isPlainObject } from '../../core/validate.ts'
 import type { HookContext } from '../../engine/hooks.ts'
 import type { State } from '../../engine/model.ts'
@@ -56,7 +57,7 @@ export interface PspExpectation {
 
 /** What a shift's close expects of each of these methods, and what the provider confirmed of it. */
 export function pspCloseExpectation(state: State, shift: Shift): PspExpectation[] {
-  const receipts = state.sales.filter((sale) => sale.shiftId === shift.id)
+  const receipts = rowsWith(state.sales, 'shiftId', shift.id)
   return state.paymentMethods.filter(isPspMethod).map((method) => ({
     methodId: method.id,
     name: method.name,

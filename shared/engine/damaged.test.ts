@@ -1,0 +1,93 @@
+import { expect, it } from 'vitest'
+import { EngineError } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { rowsOf } from '../schemas/fields.ts'
+import { busyShop, type Dice, dice, nextCommand } from '../testing/random-day.ts'
+import { command, deepFreeze, NOON, run } from '../testing/shop.ts'
+import { nextStep, type Till } from '../testing/table-day.ts'
+import { applyCommand } from './apply.ts'
+import type { Command } from './command.ts'
+import { COMMAND_TYPES } from './commands.ts'
+import { collectionNames } from './registry.ts'
+
+/** What a broken till or a stranger may put anywhere in a command. */
+const DAMAGE: readonly unknown[] = [
+  ...[null, true, 0, -0, -1, 0.5, 1e21, Number.MAX_SAFE_INTEGER, Number.NaN],
+  ...['', 'toString', '\u0000', '2026-02-30', 'x'.repeat(100_000)],
+  ...[[], [null], [[]], {}, { toString: 1 }, JSON.parse('{"__proto__":{}}')],
+]
+
+/** One sound command of each kind that the days below do not draw. */
+const SAMPLES: ReadonlyArray<readonly [type: string, data: Command['data']]> = [
+  ['settings.update', { businessName: 'Warung', loyaltyRate: 1, timeZone: 'Asia/Jakarta' }],
+  ['settings.chargesPreset', { mode: 'cafe', serviceChargeRate: 5, pb1Rate: 10 }],
+  ['receipt.email', { saleId: 'first', to: 'ana@example.com' }],
+  ['statement.email', { accountId: 'cust:budi', from: '2026-01-01', recipient: 'ana@example.com' }],
+  [
+    'shift.close',
+    { id: 'shift-main', denominations: [{ value: 500, count: 5 }], counts: [{ methodId: 'card', actual: 5 }] },
+  ],
+  ['drawer.open', { origin: 'no_sale', shiftId: 'shift-main', reason: 'Change' }],
+  ['stock.adjust', { itemId: 'shirt', variantId: 's', quantity: -1, reason: 'Torn' }],
+  ['stock.transfer', { fromStoreId: 'main', toStoreId: 'annex', lines: [{ itemId: 'cake', quantity: 1 }] }],
+  ['stock.cost.correct', { itemId: 'cake', unitCost: 55.5, reason: 'Invoice' }],
+  ['plugins.enable', { id: 'production', storeId: 'main' }],
+  ['plugins.configure', { id: 'production', config: { defaultStationId: 'bar' } }],
+  ['availability.pause', { storeId: 'main', itemId: 'cake', until: 'endOfDay' }],
+  ['availability.portions', { storeId: 'main', itemId: 'cake', count: 5 }],
+  ['catalog.reorder', { target: 'items', ids: ['cake', 'coffee'] }],
+]
+
+/** Puts something else, or nothing, in one place of a value. */
+function damage(value: unknown, draw: Dice): unknown {
+  const keys = value !== null && typeof value === 'object' ? Object.keys(value) : []
+  if (!keys.length || draw.chance(0.2)) return draw.pick(DAMAGE)
+  const key = draw.pick(keys)
+  const copy = clone(value) as Record<string, unknown>
+  if (draw.chance(0.1)) delete copy[key]
+  else copy[key] = damage(copy[key], draw)
+  return copy
+}
+
+it('answers a damaged command of any type with a code, and leaves the shop alone', () => {
+  const draw = dice(5)
+  const sale = command(
+    'sale.complete',
+    {
+      id: 'first',
+      lines: [{ itemId: 'coffee', quantity: 1 }],
+      payments: [{ methodId: 'cash', amount: 100_000 }],
+    },
+    { deviceId: 'till-main' },
+  )
+  const table = command('ticket.save', {
+    id: 'table',
+    lines: [{ id: 'one', itemId: 'shirt', variantId: 's', quantity: 2 }],
+  })
+  const shop = deepFreeze(run(busyShop('average'), sale, table))
+  const drawer = { shiftId: 'shift-main', cash: 0, card: 0, bank: 0 }
+  const till: Till = { deviceId: 'till-main', actor: 'ana', drawer, seen: shop }
+
+  // A sample that is refused as it stands would hide what lies behind the refusal.
+  for (const [type, data] of SAMPLES) applyCommand(shop, command(type, data))
+
+  const sound = [
+    ...COMMAND_TYPES.map((type) => command(type, { id: 'table', storeId: 'main' })),
+    ...SAMPLES.flatMap(([type, data]) => Array.from({ length: 5 }, () => command(type, data))),
+    ...collectionNames('writable').flatMap((entity) =>
+      rowsOf(shop, entity).map((row) => command('entity.upsert', { ...row }, { entity })),
+    ),
+    ...Array.from({ length: 200 }, () => nextCommand(shop, draw, NOON)),
+    ...Array.from({ length: 200 }, () => nextStep(till, draw, NOON, shop)),
+  ]
+  for (let round = 0; round < 8; round++) {
+    for (const record of sound) {
+      const damaged = { ...record, data: damage(record.data, draw) }
+      try {
+        applyCommand(shop, damaged)
+      } catch (error) {
+        if (!(error instanceof EngineError)) expect.fail(`${error} after ${JSON.stringify(damaged)}`)
+      }
+    }
+  }
+})
