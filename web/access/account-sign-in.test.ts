@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { createConsoleLogin, storeAllowed } from './account-sign-in.ts'
+import { storeAllowed } from './account-session.ts'
+import { createConsoleLogin } from './account-sign-in.ts'
 import { groupKey } from './two-factor.ts'
 
 const principal = { kind: 'staff', staffId: 'ana', deviceId: 'web-1' } as const

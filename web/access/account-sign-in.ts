@@ -1,8 +1,6 @@
-import { dashboardShops } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { Envelope, Principal } from '../device/envelope.ts'
+import type { Principal } from '../device/envelope.ts'
 import type { ServerError } from '../device/transport.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -11,6 +9,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import { accountSession } from './account-session.ts'
 import { codeOf, failure } from './failure.ts'
 import { pendingForServer } from './server-access.ts'
 import type { Session } from './session.ts'
@@ -26,15 +25,6 @@ export const SESSION_ENDED: readonly string[] = ['SESSION_EXPIRED', 'SESSION_REV
 /** Where a new business gets its workspace: the portal of the hosted service. */
 export const PORTAL_URL = 'https://tobrena.example'
 const CONSOLE_SIGNUP_URL = `${PORTAL_URL}/?from=console`
-
-export const accountSession = (envelope: Envelope | null): boolean =>
-  envelope !== null && !envelope.demo && envelope.principal?.kind === 'staff'
-
-/** An account sees the shops whose figures its member may read; every other session sees all. */
-export function storeAllowed(state: State, envelope: Envelope | null, storeId: string): boolean {
-  const member = accountSession(envelope) && findById(state.staff, envelope?.principal?.staffId)
-  return !member || (dashboardShops(state, member)?.includes(storeId) ?? true)
-}
 
 type AccountClient = Pick<
   Client,

@@ -54,8 +54,11 @@ test('an owner approves at once; without a manager nobody does', async () => {
   expect(await owner.approval.ask([need])).toEqual({ staffId: 'wayan', self: true, actions: [need], offline: true })
   expect(owner.notices).toEqual(['Approved by WAYAN'])
 
-  const alone = approvalOf('made', 'cashier', ['wayan', 'dewi', 'sari'])
-  await expect(alone.approval.ask([need])).rejects.toMatchObject({ code: 'APPROVAL_INVALID' })
+  const everybody = ['wayan', 'dewi', 'sari']
+  const nobody = { code: 'APPROVAL_INVALID' }
+  await expect(approvalOf('made', 'cashier', everybody).approval.ask([need])).rejects.toMatchObject(nobody)
+  // The business's key acts as "owner", who is nobody on the team.
+  await expect(approvalOf('owner', 'owner', everybody).approval.ask([need])).rejects.toMatchObject(nobody)
 })
 
 test('each need says what is approved', () => {

@@ -170,7 +170,8 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   /** What a command carries so that it passes; it fails when nobody approves. */
   async function ask(needs: readonly ApprovalNeed[]): Promise<Approval> {
     const actor = client.actor()
-    if (roleBase(client.state, client.roleId()) === 'owner') {
+    // The business's own key is nobody on the team, and an approval names a person: then one of them types their PIN.
+    if (findById(client.state.staff, actor) && roleBase(client.state, client.roleId()) === 'owner') {
       approved(actor)
       return approval(actor, needs, { self: true })
     }

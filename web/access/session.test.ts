@@ -2,14 +2,20 @@ import { expect, test } from 'vitest'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { createServerAccess } from './server-access.ts'
+import type { NextEnvelope } from '../device/writes.ts'
+import { type AppBridge, createServerAccess } from './server-access.ts'
 import { createSession } from './session.ts'
 import { createTillSetup } from './till-setup.ts'
 
 const FORM = {} as HTMLFormElement
+const NO_APP: AppBridge = { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) }
 
 /** A browser whose calls to the server are listed, with an answer for each that gives one. */
-function browser(envelope: Partial<Envelope> | null, answers: Record<string, unknown> = {}) {
+function browser(
+  envelope: Partial<Envelope> | null,
+  answers: Record<string, unknown> = {},
+  bridge: AppBridge = NO_APP,
+) {
   const calls: string[] = []
   let submit: SubmitHandler | null = null
   let ids = 0
@@ -26,7 +32,7 @@ function browser(envelope: Partial<Envelope> | null, answers: Record<string, unk
       if (answer instanceof Error) throw answer
       return answer ?? {}
     },
-    async persist(next: Envelope | ((envelope: Envelope) => Envelope)) {
+    async persist(next: NextEnvelope) {
       client.envelope = typeof next === 'function' ? next(client.envelope as Envelope) : next
     },
     showModal: (_title: string, _body: unknown, handler: SubmitHandler) => {
@@ -40,7 +46,6 @@ function browser(envelope: Partial<Envelope> | null, answers: Record<string, unk
     uid: () => `new-${++ids}`,
     now: () => '2026-03-02T04:00:00.000Z',
   }
-  const bridge = { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) }
   const asClient = client as unknown as Client
   const access = createServerAccess(asClient, bridge)
   const identity = {
@@ -51,10 +56,7 @@ function browser(envelope: Partial<Envelope> | null, answers: Record<string, unk
       client.page.activeStore = id
     },
   }
-  const erase = async () => {
-    client.envelope = null
-  }
-  const session = createSession(asClient, { access, identity, erase, resetBasket() {} })
+  const session = createSession(asClient, { access, identity, resetBasket() {} })
   const setup = createTillSetup(asClient, { access, identity })
   return { client, calls, session, setup, confirm: async () => submit?.(FORM) }
 }
@@ -87,6 +89,15 @@ test('data without items opens nothing and leaves the workspace', async () => {
   expect(client.envelope).toBe(before)
 })
 
+test('the app goes back to the server of its workspace when another one gives none', async () => {
+  const settings = { apiUrl: 'http://shop' }
+  const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
+  const app = { ...NO_APP, native: () => true, bridgeCall, config: () => settings }
+  const { session } = browser({}, { '/api/bootstrap': new Error('offline') }, app)
+  await expect(session.connect({ apiUrl: 'http://other', token: 'key' })).rejects.toThrow('offline')
+  expect(settings.apiUrl).toBe('http://shop')
+})
+
 test('a demo opens over a demo only, and never asks the server', async () => {
   const real = browser({})
   await expect(real.session.startDemo()).rejects.toThrow('Sign out of your workspace before opening the demo.')
@@ -117,6 +128,17 @@ test('a sign-out that the server does not hear erases nothing', async () => {
   await session.logout()
   await expect(confirm()).rejects.toThrow('offline')
   expect(client.envelope).not.toBeNull()
+})
+
+test('a sale of another window stops a sign-out up to the last moment', async () => {
+  const { client, session, confirm } = browser({})
+  client.request = async () => {
+    client.envelope = { ...client.envelope, outbox: [command('sale.complete')] } as Envelope
+    return {}
+  }
+  await session.logout()
+  await expect(confirm()).rejects.toThrow('Sync pending operations before disconnecting.')
+  expect(client.envelope?.outbox).toHaveLength(1)
 })
 
 test('a device becomes a till only with a PIN to open it, and never from the demo', () => {

@@ -5,6 +5,7 @@ import type { State } from '../../shared/engine/model.ts'
 import { createState } from '../../shared/engine/state.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
+import { enterWorkspace } from '../app/page-memory.ts'
 import type { Envelope, Principal } from '../device/envelope.ts'
 import { clearMediaCache } from '../device/media.ts'
 import { RECEIPT_PREFIX } from '../device/numbering.ts'
@@ -36,8 +37,6 @@ type SessionClient = Pick<
 export interface SessionDeps {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore'>
-  /** Removes the stored workspace. */
-  erase(): Promise<void>
   resetBasket(): void
   /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
   account?: { blocked(): boolean; reset(): void }
@@ -74,24 +73,27 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   const { page } = client
 
   /** Nothing of the last workspace stays on the page. */
-  function enter({ stores, staff }: State, operator?: string): void {
+  function enter(state?: State, operator?: string): void {
     deps.resetBasket()
-    Object.assign(page, {
-      activeStore: stores[0]?.id ?? 'main',
-      currentStaff: operator ?? staff[0]?.id ?? '',
-      currentGrant: null,
-      tab: '',
-      search: '',
-      navOpen: false,
-      operatorMenu: false,
-    })
+    enterWorkspace(page, state, operator)
+  }
+
+  async function fetchWorkspace({ token = '', apiUrl, signedIn }: Connection): Promise<Bootstrap> {
+    const home = access.current()
+    try {
+      if (!signedIn) await access.open(token, apiUrl)
+      await clearMediaCache()
+      return readBootstrap(await client.request('GET', '/api/bootstrap'))
+    } catch (error) {
+      // The workspace that stays belongs to its own server: its sales must never go to this one.
+      if (client.envelope && access.current() !== home) access.configure({ apiUrl: home })
+      throw error
+    }
   }
 
   /** Replaces the workspace with the one the server gives; another server or key means other data, never merged. */
-  async function connect({ token = '', apiUrl, deviceId, signedIn }: Connection): Promise<void> {
-    if (!signedIn) await access.open(token, apiUrl)
-    await clearMediaCache()
-    const answer = readBootstrap(await client.request('GET', '/api/bootstrap'))
+  async function connect(connection: Connection): Promise<void> {
+    const answer = await fetchWorkspace(connection)
     const { state, catalogVersion, receiptPrefix = '' } = answer
     const principal = answer.principal ?? { kind: 'owner' }
     deps.stopRelay?.()
@@ -100,7 +102,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       state,
       outbox: [],
       demo: false,
-      deviceId: principal.deviceId || deviceId || client.uid(),
+      deviceId: principal.deviceId || connection.deviceId || client.uid(),
       principal,
       ...(catalogVersion !== undefined && { catalogVersion }),
       // A till that sells before its first sync must not number its receipts as another does.
@@ -154,19 +156,20 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     client.toast(t('demo.ready', { pin: DEMO_PIN }))
   }
 
-  /** Takes the workspace off this device; the sign-in screen follows. */
-  async function forget(): Promise<void> {
+  /** Takes the workspace off this device, unless `refuse` objects to the latest copy; the sign-in screen follows. */
+  async function forget(refuse: (latest: Envelope) => void): Promise<void> {
     deps.stopRelay?.()
     await clearMediaCache()
-    await deps.erase()
-    page.currentGrant = null
-    page.currentStaff = ''
-    page.operatorMenu = false
+    await client.persist((latest) => {
+      refuse(latest)
+      return null
+    })
     deps.account?.reset()
-    deps.resetBasket()
+    enter()
   }
 
-  function refuseLoss({ outbox, rejected = [] }: Envelope): void {
+  function refuseLoss({ demo, outbox, rejected = [] }: Envelope): void {
+    if (demo) return
     if (outbox.length) throw failure('logout.syncFirst')
     const count = rejected.filter((row) => !row.exported).length
     if (count) throw failure('logout.rejectedFirst', {}, { count })
@@ -181,12 +184,15 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     const waiting = !demo && envelope.outbox.length > 0
     const body = html`${drafts > 0 && notice(t('logout.drafts', { count: drafts }), 'warn')}<p>${t(waiting ? 'logout.pending' : 'logout.erase')}</p>`
     const submit = async () => {
-      // A command may have been queued, or another window signed out, since the question was asked.
-      if (!demo && client.envelope) {
-        refuseLoss(client.envelope)
-        await access.close()
+      // Another window may have sold something, or signed out, since the question was asked.
+      if (client.envelope) {
+        await client.persist((latest) => {
+          refuseLoss(latest)
+          return latest
+        })
+        if (!demo) await access.close()
+        await forget(refuseLoss)
       }
-      await forget()
       client.closeModal()
       client.render()
     }
@@ -196,9 +202,10 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** From an account that the server signed out to another one. */
   async function leaveAccount(): Promise<void> {
-    const count = pendingForServer(client.envelope)
-    if (count) throw failure('consoleLogin.otherPending', {}, { count })
-    await forget()
+    await forget((latest) => {
+      const count = pendingForServer(latest)
+      if (count) throw failure('consoleLogin.otherPending', {}, { count })
+    })
     client.render()
   }
 

@@ -53,6 +53,7 @@ function till(more: Partial<Envelope> = {}) {
     identity: { boundStore: () => 'main' },
     online: () => world.online,
     now: () => world.now,
+    cancelApproval: () => void world.notices.push('approval ended'),
   })
   const wrongPins = () => JSON.parse(rows.get('tobrena-pin-lockout-v1') ?? '{"failCount":0}').failCount
   return { client, world, grants, wrongPins }
@@ -149,5 +150,5 @@ test('a change of rights ends the open grant and the sealed one', async () => {
   await grants.revokeStaleGrants()
   expect(client.page.currentGrant).toBeNull()
   expect(client.envelope.grants).toEqual({})
-  expect(world.notices).toEqual(['Your rights changed: sign in again with your PIN.'])
+  expect(world.notices).toEqual(['approval ended', 'Your rights changed: sign in again with your PIN.'])
 })

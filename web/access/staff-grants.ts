@@ -25,6 +25,8 @@ export interface StaffGrantDeps {
   identity: Pick<Identity, 'boundStore'>
   online(): boolean
   now?(): number
+  /** Ends the wait for a manager's PIN. */
+  cancelApproval?(): void
   /** Keeps what is being typed in the staff app. */
   saveDrafts?(): Promise<void>
   /** Open tasks of a member in the shop at work. */
@@ -148,6 +150,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (currentGrant && stale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
       page.currentGrant = null
       page.operatorMenu = false
+      deps.cancelApproval?.()
       client.closeModal()
       client.toast(t('error.GRANT_REVOKED'))
     }

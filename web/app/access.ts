@@ -16,11 +16,11 @@ export function createAccess(core: Core) {
   const access = createServerAccess(client, bridge)
   const connect: Session['connect'] = (connection) => session.connect(connection)
   const account = createConsoleLogin(client, { native: bridge.native, connect })
-  const session = createSession(client, { access, identity, resetBasket, account, erase: () => client.persist(null) })
+  const session = createSession(client, { access, identity, resetBasket, account })
 
   const locks = globalThis.navigator?.locks
   const lockout = createPinLockout({ storage: preferences, bridge, locks })
-  const grants = createStaffGrants(client, { lockout, identity, online })
+  const grants = createStaffGrants(client, { lockout, identity, online, cancelApproval: () => approval.close() })
   const staffLogin = createStaffLogin(client, grants)
   const login = createLoginUI(client, { page, bridge, access, connect, identity, account, staffLogin })
   const approval = createApproval(client, { ...grants, page, online })

@@ -6,6 +6,7 @@ import type { State } from '../../shared/engine/model.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Envelope } from '../device/envelope.ts'
+import type { NextEnvelope } from '../device/writes.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
 import type { Content, Markup } from '../ui/html.ts'
 
@@ -135,7 +136,7 @@ export interface Client {
   showError(error: unknown): void
 
   /** Changes the envelope: a function from the latest stored one, a whole replacement, or `null` to erase it. */
-  persist(next: Envelope | null | ((envelope: Envelope) => Envelope)): Promise<void>
+  persist(next: NextEnvelope): Promise<void>
   sync(manual?: boolean): Promise<void>
   request(method: string, path: string, body?: unknown, options?: RequestOptions): Promise<unknown>
   networkDown(): boolean

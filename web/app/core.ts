@@ -10,7 +10,7 @@ import { saleFacts } from '../device/refused-money.ts'
 import type { EnvelopeStorage } from '../device/storage.ts'
 import { createSync } from '../device/sync.ts'
 import type { ServerError, Transport } from '../device/transport.ts'
-import { randomId, type WindowChannel } from '../device/writes.ts'
+import { randomId, sameWorkspace, type WindowChannel } from '../device/writes.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createNotices } from '../shell/notices.ts'
 import type { Host } from '../shell/pages.ts'
@@ -19,7 +19,7 @@ import type { Client, RequestOptions } from './client.ts'
 import { createDispatcher } from './dispatch.ts'
 import { createErrorText } from './error-text.ts'
 import { createIdentity } from './identity.ts'
-import { createPageMemory, dayOf, resetBasket } from './page-memory.ts'
+import { createPageMemory, dayOf, enterWorkspace, resetBasket } from './page-memory.ts'
 import { createCartSaver } from './saved-basket.ts'
 
 /** What the client runs on: a browser window, the Android app, or a test. */
@@ -94,7 +94,10 @@ export function createCore(platform: Platform, late: LateParts) {
     request,
     getEnvelope: envelope,
     setEnvelope: (next) => {
+      const another = !next || !workspace || !sameWorkspace(next, workspace)
       workspace = next
+      // Also when another window opened it: a basket or a PIN of one shop must not count in the next.
+      if (another) leaveWorkspace(next?.state)
     },
     apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
     buildSnapshot: buildCatalogSnapshot,
@@ -115,11 +118,22 @@ export function createCore(platform: Platform, late: LateParts) {
     channel: platform.channel ?? null,
   })
 
+  function newBasket(): void {
+    resetBasket(page)
+    cart.freeze(false)
+  }
+
+  function leaveWorkspace(next?: State): void {
+    newBasket()
+    enterWorkspace(page, next)
+  }
+
   /** A command or a sync under way works on the stored copy anyway. */
   async function adoptOtherWindow(): Promise<void> {
     if (page.busy || page.syncRunning) return
     try {
-      if (await syncer.refresh()) late.render()
+      // Who may work here may have changed with it.
+      if (await syncer.refresh()) late.synced()
     } catch {
       // The next write or sync reads the stored copy.
     }
@@ -190,10 +204,7 @@ export function createCore(platform: Platform, late: LateParts) {
       workspace = next
     },
     /** A new customer: the next saved copy is blank. */
-    resetBasket(): void {
-      resetBasket(page)
-      cart.freeze(false)
-    },
+    resetBasket: newBasket,
   }
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
-import { shop } from '../../shared/testing/shop.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { EnqueueOptions } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { MAX_COMMAND_BYTES } from '../device/sync.ts'
@@ -121,4 +121,18 @@ test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
   const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'ana' })
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', ...more }) as Envelope
   expect(createIdentity({ page, envelope, host: 'app' }).actor()).toBe(actor)
+})
+
+test('a manager sells into the drawer at hand, also when another till opened first', () => {
+  const openAt = (deviceId: string, staffId: string) =>
+    command('shift.open', { id: `at-${deviceId}`, staffId }, { deviceId })
+  const state = run(shop(), openAt('till-1', 'ana'), openAt('till-2', 'owner'))
+  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'owner' })
+  const shiftAt = (deviceId: string) =>
+    createIdentity({ page, envelope: () => ({ version: 1, state, outbox: [], deviceId }), host: 'app' }).currentShift()
+  expect(['till-1', 'till-2', 'office'].map((deviceId) => shiftAt(deviceId)?.id)).toEqual([
+    'at-till-1',
+    'at-till-2',
+    'at-till-1',
+  ])
 })

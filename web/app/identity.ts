@@ -1,7 +1,8 @@
 import type { PermissionId } from '../../shared/access/permissions.ts'
-import { roleBase, roleCan, staffRole, staffStoreIds } from '../../shared/access/roles.ts'
+import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { storeAllowed as accountSees, accountSession } from '../access/account-session.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import type { PageMemory } from './client.ts'
@@ -10,6 +11,8 @@ import type { PageMemory } from './client.ts'
 
 /** Acts for a business signed in with its key, when no member has opened a PIN grant. */
 export const OWNER_KEY = 'owner'
+const OWNER_ROLE = 'owner'
+const NO_ROLE = ''
 const STORE_KEY = 'tobrena-store'
 
 export interface IdentityDeps {
@@ -38,7 +41,10 @@ export function createIdentity({ page, envelope, host, preferences, shows = () =
 
   function roleId(): string {
     const state = envelope()?.state
-    return (state && staffRole(state, findById(state.staff, actor()), page.activeStore)) ?? 'owner'
+    const member = findById(state?.staff, actor())
+    // On a till only people have rights: one who was taken off the team must not count as the owner's key.
+    if (!member && principal()?.kind === 'device') return NO_ROLE
+    return (state && staffRole(state, member, page.activeStore)) ?? OWNER_ROLE
   }
 
   const role = (): string => roleBase(envelope()?.state ?? {}, roleId()) ?? roleId()
@@ -64,12 +70,9 @@ export function createIdentity({ page, envelope, host, preferences, shows = () =
     return findById(envelope()?.state.stores, storeId)?.id ?? null
   }
 
-  /** An account works in its member's own shops; any other session in every shop. */
   function storeAllowed(storeId: string): boolean {
-    if (principal()?.kind !== 'staff') return true
-    const member = findById(envelope()?.state.staff, principal()?.staffId)
-    const shops = staffStoreIds(member)
-    return !shops.length || shops.includes(storeId) || roleBase(envelope()?.state ?? {}, member?.role) === 'owner'
+    const open = envelope()
+    return !open || accountSees(open.state, open, storeId)
   }
 
   function chooseStore(storeId: string): void {
@@ -97,18 +100,21 @@ export function createIdentity({ page, envelope, host, preferences, shows = () =
     if (target && target !== page.activeStore) chooseStore(target)
   }
 
-  /** The open shift that sales go into: a cashier sees only their own. */
+  /** The open shift that sales go into: a cashier's own; for others that of this till's drawer, else the shop's first. */
   function currentShift(): Shift | undefined {
-    const state = envelope()?.state
+    const { state, deviceId } = envelope() ?? {}
     const own = role() === 'cashier' || state?.settings.personalShifts === true
-    return state?.shifts.find(
+    const open = state?.shifts.filter(
       (shift) =>
         shift.storeId === page.activeStore &&
         shift.status !== 'closed' &&
         !shift.closedAt &&
         (!own || shift.staffId === actor()),
     )
+    return open?.find((shift) => shift.deviceId === deviceId) ?? open?.[0]
   }
+
+  const byAccount = (): boolean => accountSession(envelope())
 
   /** An enrolled till on which nobody has typed their PIN yet. */
   const locked = (): boolean => principal()?.kind === 'device' && !page.currentGrant
@@ -127,6 +133,7 @@ export function createIdentity({ page, envelope, host, preferences, shows = () =
     savedStore,
     applyBoundStore,
     currentShift,
+    byAccount,
     locked,
   }
 }

@@ -1,4 +1,5 @@
 import { zonedDay } from '../../shared/core/time.ts'
+import type { State } from '../../shared/engine/model.ts'
 import type { PageMemory } from './client.ts'
 
 /** Rows a long list draws at once: more make every tap slower on a till. */
@@ -52,6 +53,19 @@ export function createPageMemory(today: string): PageMemory {
     kitchenStation: 'all',
     kitchenHistory: false,
   }
+}
+
+/** Opens a workspace on the page: who was at work in the last one is forgotten. */
+export function enterWorkspace(page: PageMemory, state: State | undefined, operator?: string): void {
+  Object.assign(page, {
+    activeStore: state?.stores[0]?.id ?? 'main',
+    currentStaff: operator ?? state?.staff[0]?.id ?? '',
+    currentGrant: null,
+    tab: '',
+    search: '',
+    navOpen: false,
+    operatorMenu: false,
+  })
 }
 
 /** A new customer: nothing of the last one stays. */

@@ -1,9 +1,11 @@
+import { findById } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { canOpen, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { listRow, statusLine } from '../ui/kit.ts'
+import { listRow, primary, statusLine } from '../ui/kit.ts'
 import { createPageDrawer } from '../ui/live.ts'
+import { empty } from '../ui/states.ts'
 import type { Core } from './core.ts'
 
 /** The one call that draws the whole page again from what is in memory. */
@@ -61,11 +63,19 @@ export function createRender(core: Core, parts: RenderParts) {
     return html`<main class="main"><section class="panel">${row}${link}</section></main>`
   }
 
+  /** Somebody without a single page here: the till is not theirs to see. */
+  function nothingHere(): Markup {
+    const name = findById(client.state.staff, identity.actor())?.name || t('common.operator')
+    const action = primary(t('lock.switchTitle'), 'switch-staff')
+    return html`<main class="main"><section class="panel">${empty(name, t('auth.roleDenied'), { icon: 'lock', action })}</section></main>`
+  }
+
   function content(): Markup {
     const { view } = client.page
     if (bridge.native() && !surfaceAllows(pageEntry(view), 'app')) return browserCard()
     if (host === 'console' && !identity.canView(view)) return noConsolePage()
-    return (parts.renderers[view] ?? parts.renderers.pos)?.() ?? html``
+    const screen = parts.renderers[view] ?? (identity.canView('pos') ? parts.renderers.pos : nothingHere)
+    return screen?.() ?? html``
   }
 
   /** From the till to the office and back, where this role has pages on the other side. */
@@ -87,12 +97,11 @@ export function createRender(core: Core, parts: RenderParts) {
   }
 
   function revealTab(): void {
-    const tab = page.querySelector<HTMLElement>('.subnav-tabs [aria-current]')
+    const tab = page.querySelector('.subnav-tabs [aria-current]')
     const strip = tab?.parentElement
     if (!tab || !strip) return
-    const hidden =
-      tab.offsetLeft < strip.scrollLeft || tab.offsetLeft + tab.offsetWidth > strip.scrollLeft + strip.clientWidth
-    if (hidden) strip.scrollLeft = tab.offsetLeft - strip.offsetLeft - 12
+    const [place, room] = [tab.getBoundingClientRect(), strip.getBoundingClientRect()]
+    if (place.left < room.left || place.right > room.right) strip.scrollLeft += place.left - room.left - 12
   }
 
   return function render(): void {

@@ -3,6 +3,7 @@ import { createActionRegistry } from '../shell/actions.ts'
 import { createBackButton } from '../shell/back-button.ts'
 import { createBackup } from '../shell/backup.ts'
 import { createChrome } from '../shell/chrome.ts'
+import { ignoreStrayTaps } from '../shell/double-tap.ts'
 import { installEvents } from '../shell/events.ts'
 import { createShellActions } from '../shell/shell-actions.ts'
 import { createSyncSheet } from '../shell/sync-sheet.ts'
@@ -79,6 +80,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   ]
   for (const table of tables) registry.register('core', table)
 
+  ignoreStrayTaps(page)
   installEvents({
     page,
     memory,
