@@ -97,12 +97,12 @@ test('the language chosen on the device wins over its own, unless it is not one 
 test('without a page, a store or a preference the texts are English', async () => {
   for (const name of ['navigator', 'localStorage', 'document']) vi.stubGlobal(name, undefined)
   const loaded = await import('./i18n.ts')
-  expect([loaded.getLanguage(), loaded.saveDeviceLanguage('id'), loaded.setLanguage('id')]).toEqual(['en', false, 'id'])
+  expect([loaded.getLanguage(), loaded.saveDeviceLanguage('id'), loaded.deviceLanguage()]).toEqual(['en', false, 'id'])
 })
 
 test('amounts have no decimals and keep their currency in every language', () => {
   expect(formatMoney(15000)).toBe('Rp\u00a015.000')
-  expect(formatMoney(15000.6, { lang: 'fr', currency: '' })).toBe('15\u202f001\u00a0IDR')
+  expect(formatMoney(15000.6, { lang: 'fr', currency: '' })).toBe('15\u00a0001\u00a0IDR')
   expect(formatMoney(null)).toBe('Rp\u00a00')
   expect(formatNumber(2500.5, 'id')).toBe('2.500,5')
 })

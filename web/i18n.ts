@@ -46,6 +46,8 @@ export function detectLanguage(tags: readonly unknown[] = preferredTags()): Lang
 }
 
 /** A store may be absent, full or forbidden: the choice then lasts as long as the page. */
+let chosen: Language | null = null
+
 export function savedDeviceLanguage(): Language | null {
   try {
     const saved = globalThis.localStorage.getItem(STORE_KEY)
@@ -57,6 +59,7 @@ export function savedDeviceLanguage(): Language | null {
 
 export function saveDeviceLanguage(language: unknown): boolean {
   if (!isLanguage(language)) return false
+  chosen = language
   try {
     globalThis.localStorage.setItem(STORE_KEY, language)
     return true
@@ -65,7 +68,7 @@ export function saveDeviceLanguage(language: unknown): boolean {
   }
 }
 
-export const deviceLanguage = (): Language => savedDeviceLanguage() ?? detectLanguage()
+export const deviceLanguage = (): Language => savedDeviceLanguage() ?? chosen ?? detectLanguage()
 
 let active = deviceLanguage()
 
@@ -151,12 +154,15 @@ export interface MoneyOptions {
   lang?: string | undefined
 }
 
+/** French groups digits by a thin space, which the screen's typeface hardly shows and text printers don't have. */
+export const readableDigits = (digits: string) => digits.replaceAll('\u202f', '\u00a0')
+
 export function formatMoney(value: Amount, { currency, lang = active }: MoneyOptions = {}): string {
-  return numberFormat(lang, currency || 'IDR').format(Number(value || 0))
+  return readableDigits(numberFormat(lang, currency || 'IDR').format(Number(value || 0)))
 }
 
 export function formatNumber(value: Amount, language: string = active): string {
-  return numberFormat(language, '').format(Number(value || 0))
+  return readableDigits(numberFormat(language, '').format(Number(value || 0)))
 }
 
 const SHORT_DATE: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' }

@@ -1,5 +1,6 @@
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
+import { assertNeedsNoReason, closeCounts } from '../../shared/cash/shift-close.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -15,6 +16,7 @@ import {
   gridValues,
   openTickets,
   readCount,
+  type ShiftClose,
   slipField,
   slipMethods,
   wholeCount,
@@ -117,10 +119,22 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       element.hidden = element.dataset.closeIn !== step
     }
     write(form, 'submit', t(review ? 'shift.closeConfirm' : 'shift.closeNext'))
+    // The arrow above the review leads back to the count, which took minutes, instead of dropping it.
+    const leave = form.closest('.modal')?.querySelector<HTMLElement>('.modal-head button')
+    leave?.setAttribute('data-action', review ? 'close-shift-edit' : 'close-modal')
+    leave?.setAttribute('aria-label', t(review ? 'shift.closeBack' : 'common.close'))
     form.querySelector('.modal-body')?.scrollTo(0, 0)
   }
 
   const closeEdit = (form: HTMLFormElement): void => showStep(form, 'count')
+
+  /** Refused before a manager is called: else they would type their PIN now, and again once the reason is there. */
+  function askReasonFirst({ id, actualCash, counts = [], differenceReason }: ShiftClose): void {
+    const { state } = client
+    const shift = findById(state.shifts, id)
+    if (differenceReason || shift?.status !== 'open') return
+    assertNeedsNoReason(state, shift, actualCash - shiftExpected(state, shift), closeCounts(state, shift, counts))
+  }
 
   // ---------- the sheet ----------
 
@@ -226,6 +240,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
         return
       }
       try {
+        askReasonFirst(data)
         await client.command('shift.close', data)
       } catch (error) {
         if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {

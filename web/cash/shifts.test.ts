@@ -112,6 +112,24 @@ test('a blind close never tells what the drawer should hold, until it is closed'
   expect(sheets[0]?.body).toContain(`${formatMoney(5_000)} missing`)
 })
 
+test('the reason for a difference is asked before a manager is called to approve it', async () => {
+  const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
+  const { shifts, sheets, sent } = clientOf(run({ ...base(), stores }, openFor('ana')), 'ana')
+  shifts.closeShift('s-ana')
+  const confirm = (values: Record<string, string>) => {
+    const form = Object.assign(formOf(values), {
+      dataset: { closeStep: 'review' },
+      querySelector: () => null,
+      closest: () => null,
+    })
+    return sheets[0]?.submit?.(form)
+  }
+  await expect(confirm({ actualCash: '89999' })).rejects.toMatchObject({ code: 'DIFFERENCE_REASON_REQUIRED' })
+  expect(sent).toEqual([])
+  await confirm({ actualCash: '89999', differenceReason: 'Robbed' })
+  expect(sent).toHaveLength(1)
+})
+
 describe('petty cash', () => {
   const state = run(base(), openFor('ana'))
   const store = { ...state.stores[0], id: 'main', name: 'Main', active: true, cashOutPhotoThreshold: 50_000 }

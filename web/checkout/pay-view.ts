@@ -21,6 +21,10 @@ export interface PayView {
   refuse(text: string): boolean
 }
 
+/** No hand is as quick as a scanner, which ends its code with Enter. */
+const SCAN_GAP_MS = 50
+const SCAN_MIN_LENGTH = 4
+
 export function createPayView(page: Document): PayView {
   const painted = new WeakMap<Element, string>()
   const find = <E extends Element>(selector: string) => page.querySelector<E>(`#modal-root ${selector}`)
@@ -43,10 +47,30 @@ export function createPayView(page: Document): PayView {
     })
   }
 
+  /** An item scanned too late must not confirm a payment of its barcode. */
+  function ignoreScans(form: HTMLElement): void {
+    let last = 0
+    let burst = 0
+    form.addEventListener('keydown', (event) => {
+      const quick = event.timeStamp - last < SCAN_GAP_MS
+      if (event.key === 'Enter' && quick && burst >= SCAN_MIN_LENGTH) event.preventDefault()
+      last = event.timeStamp
+      if (event.key.length > 1) burst = 0
+      else burst = quick ? burst + 1 : 1
+    })
+  }
+
+  function closeQris(): void {
+    page.getElementById('qris-screen')?.remove()
+    find('.modal-backdrop')?.removeAttribute('inert')
+  }
+
   return {
     frame(head, foot) {
       insert('beforeend', '.modal-head', head)
       insert('afterbegin', '.modal-footer', foot)
+      const form = find<HTMLElement>('#modal-form')
+      if (form) ignoreScans(form)
       const rows = find<HTMLElement>('#payment-rows')
       if (rows) keepReplaceable(rows)
     },
@@ -83,11 +107,19 @@ export function createPayView(page: Document): PayView {
     },
     submit: () => find<HTMLFormElement>('#modal-form')?.requestSubmit(),
     openQris(screen) {
-      page.getElementById('qris-screen')?.remove()
+      closeQris()
+      find('.modal-backdrop')?.setAttribute('inert', '')
       page.getElementById('modal-root')?.insertAdjacentHTML('beforeend', screen.text)
-      find<HTMLElement>('#qris-screen [data-action="qris-back"]')?.focus()
+      const opened = find<HTMLElement>('#qris-screen')
+      // It goes back to the payment, and what was typed there.
+      opened?.addEventListener('keydown', (event) => {
+        if (event.key !== 'Escape') return
+        event.stopPropagation()
+        closeQris()
+      })
+      opened?.querySelector<HTMLElement>('[data-action="qris-back"]')?.focus()
     },
-    closeQris: () => page.getElementById('qris-screen')?.remove(),
+    closeQris,
     qrisAnswer() {
       const verified = find<HTMLInputElement>('#qris-screen [name="qrisVerified"]')
       const reference = find<HTMLInputElement>('#qris-screen [name="qrisReference"]')

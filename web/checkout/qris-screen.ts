@@ -19,7 +19,7 @@ export interface QrisPayment {
 /** The shop's own code, large enough to scan across the counter, and the cashier's word that the money came. */
 export function qrisScreen(payment: QrisPayment, { t, money }: Pick<Client, 't' | 'money'>): Markup {
   const { methodName, businessName, image, amount, fee, verified, reference } = payment
-  return html`<section id="qris-screen" class="qris-screen" role="dialog" aria-modal="true" aria-label="${methodName}">
+  return html`<section id="qris-screen" class="qris-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${methodName}">
     ${appBar({ title: methodName, subtitle: businessName, leading: { action: 'qris-back', label: t('qris.back') } })}
     <div class="qris-body">
       <div class="qris-amount amount">${money(amount + fee)}</div>

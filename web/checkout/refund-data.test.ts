@@ -5,7 +5,7 @@ import type { PaymentInput, RefundRow, SaleRow } from '../../shared/sale/rows.ts
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, t } from '../i18n.ts'
-import { previewOf, refundEntries, refundMethods, refundRows, wholeSale } from './refund-data.ts'
+import { moneyBack, previewOf, refundEntries, refundMethods, refundRows, wholeSale } from './refund-data.ts'
 
 setLanguage('en')
 
@@ -70,4 +70,17 @@ test('a sale corrected to QRIS asks where its money goes', () => {
   const payments = [{ methodId: 'qris', amount: 65_000, verified: true }]
   const repaid = run(state, command('sale.repay', { id: 'r1', saleId: 's1', payments, reason: 'Wrong button' }))
   expect(refundMethods(repaid, correctedSale(repaid, sale), t)).toMatchObject({ qris: true, selected: 'cash' })
+})
+
+test('a sale rounded for cash gives back the cash that it took', () => {
+  const [store] = shop().stores
+  const stores = [{ ...store, cashRounding: 1000 }] as State['stores']
+  const open = shop({ paymentMethods: METHODS, items: [item('soap', 21_450)], stores })
+  const lines = [{ itemId: 'soap', quantity: 1 }]
+  const payments = [{ methodId: 'cash', amount: 21_000 }]
+  const state = run(open, command('sale.complete', { id: 's1', lines, payments }))
+  const sale = state.sales.at(-1) as SaleRow
+  const preview = previewOf(state, sale, wholeSale(sale), NOON)
+  const back = (methodId: string) => [...moneyBack(state, sale, preview, methodId)]
+  expect([preview.total, back('cash'), back('card')]).toEqual([21_450, [['CASH', 21_000]], [['CARD', 21_450]]])
 })

@@ -1,6 +1,6 @@
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/engine/model.ts'
-import { isQris } from '../../shared/sale/refund-payments.ts'
+import { isQris, refundPayments, refundRoundings, refundSurcharges } from '../../shared/sale/refund-payments.ts'
 import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
 import type { EffectiveSale, SaleLine } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
@@ -80,4 +80,21 @@ export function refundRows(preview: RefundPreview, methodId: string) {
   if (methodId === AS_PAID) return preview.asPaid?.map((row) => ({ methodId: row.methodId, amount: row.amount }))
   const amount = refundedTotal(preview)
   return amount > 0 ? [{ methodId, amount }] : undefined
+}
+
+/** What to hand back by each method. The fees and the cash rounding of the sale go back beside its total. */
+export function moneyBack(
+  state: State,
+  sale: EffectiveSale,
+  preview: RefundPreview,
+  methodId: string,
+): Map<string, number> {
+  const rows = refundPayments(state, sale, refundRows(preview, methodId), refundedTotal(preview))
+  refundSurcharges(state, sale, rows)
+  refundRoundings(state, sale, rows)
+  const back = new Map<string, number>()
+  for (const { name, amount, surcharge = 0, rounding = 0 } of rows) {
+    back.set(name, (back.get(name) ?? 0) + amount + surcharge + rounding)
+  }
+  return back
 }

@@ -1,9 +1,11 @@
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
+import type { RefundPreview } from '../../shared/sale/refunds.ts'
 import type { EffectiveSale, ReceiptRow, SaleLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { formatNumber } from '../i18n.ts'
 import type { FieldListener } from '../shell/events.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -13,8 +15,8 @@ import { notice } from '../ui/states.ts'
 import type { DrawerOrigin } from './drawer.ts'
 import { payMethods } from './open-session.ts'
 import {
+  moneyBack,
   previewOf,
-  type RefundEntry,
   refundEntries,
   refundedTotal,
   refundMethods,
@@ -58,6 +60,15 @@ const REASON = 'reasonId'
 const MAX_NOTE = 300
 const NO_TOTAL = '—'
 
+/** While a refund is still being typed, a refusal of the engine is no news. */
+function unlessRefused<T>(work: () => T): T | null {
+  try {
+    return work()
+  } catch {
+    return null
+  }
+}
+
 /** What can still be done about a recorded sale: give goods back, void it whole, or correct how it was paid. */
 export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   const { t, money } = client
@@ -96,7 +107,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     })
     const restocks = findById(client.state.stores, sale.storeId)?.refundRestockDefault !== false
     return html`<div class="refund-line">
-      <div class="refund-name"><b>${line.name}</b><small>× ${line.quantity} · <span class="amount">${money(line.total)}</span></small></div>
+      <div class="refund-name"><b>${line.name}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span></small></div>
       <div class="field tf tf-input"><div class="tf-box"><input type="number" placeholder="0" min="0" ${own}></div><label for="refund-${index}">${t('refund.qty')}</label></div>
       ${
         touchesStock(client.state, line) &&
@@ -111,6 +122,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       <div class="refund-lines" data-refund-form="${sale.id}">${sale.lines.map((line, index) => lineBlock(sale, line, index))}</div>
       ${viaField(sale)}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
+      <p class="refund-back" data-refund-back></p>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
@@ -125,22 +137,25 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     client.showModal(t('receipt.refundTitle'), body, submit, { cta: true, danger: true, submit: t('receipt.refund') })
   }
 
-  /** What the quantities typed so far come to; a dash while they make no refund. */
-  function refundAmount(sale: EffectiveSale, lines: readonly RefundEntry[]): string {
-    if (!lines.length) return NO_TOTAL
-    try {
-      return money(refundedTotal(previewOf(client.state, sale, lines, client.now())))
-    } catch {
-      return NO_TOTAL
-    }
+  /** How much to hand back by each method, where that isn't the total by one. */
+  function backText(sale: EffectiveSale, preview: RefundPreview, methodId: string): string {
+    const back = [...moneyBack(client.state, sale, preview, methodId)]
+    if (back.length === 1 && back[0]?.[1] === refundedTotal(preview)) return ''
+    return back.map(([name, amount]) => `${name} ${money(amount)}`).join(' · ')
   }
 
+  /** What the quantities typed so far come to; a dash while they make no refund. */
   function refundPreview(form: HTMLFormElement | null): void {
-    const place = form?.querySelector('[data-refund-total]')
+    const total = form?.querySelector('[data-refund-total]')
+    const back = form?.querySelector('[data-refund-back]')
     const saleId = form?.querySelector<HTMLElement>('[data-refund-form]')?.dataset.refundForm
-    if (!form || !place) return
+    if (!form || !total || !back) return
     const sale = saleOf(saleId)
-    place.textContent = refundAmount(sale, refundEntries(sale, formValues(form)))
+    const values = formValues(form)
+    const lines = refundEntries(sale, values)
+    const preview = lines.length ? unlessRefused(() => previewOf(client.state, sale, lines, client.now())) : null
+    total.textContent = preview ? money(refundedTotal(preview)) : NO_TOTAL
+    back.textContent = preview && unlessRefused(() => backText(sale, preview, String(values.refundMethod)))
   }
 
   // ---------- a whole sale ----------
@@ -214,7 +229,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     'void-sale': ({ dataset }) => voidSale(dataset.id),
     'repay-sale': ({ dataset }) => repaySale(dataset.id),
   }
-  const input: readonly FieldListener[] = [{ on: '[data-refund-form]', run: (typed) => refundPreview(typed.form) }]
+  const input: readonly FieldListener[] = [
+    { on: '#modal-form:has([data-refund-form])', run: (typed) => refundPreview(typed.form) },
+  ]
 
   return { refundSale, voidSale, repaySale, refundPreview, actions, input }
 }

@@ -61,7 +61,7 @@ export interface SheetParts {
 
 export function checkoutBody(session: PaySession, parts: SheetParts, texts: Texts): Markup {
   const { t, money } = texts
-  const caption = `${t('common.items', { count: roundQuantity(parts.quantity) })} · ${parts.customer}`
+  const caption = `${t('common.items', { count: formatNumber(roundQuantity(parts.quantity)) })} · ${parts.customer}`
   return html`<div class="pay">
     <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}</div>
     <div class="pay-summary" id="pay-summary"></div>

@@ -16,7 +16,8 @@ export interface ReceiptWords {
   t: ReturnType<typeof translator>
   money: (amount: number) => string
   date: (instant: string | null | undefined) => string
-  percent: (rate: number) => string
+  /** A weight of 1.233 kg would read as over a thousand where the full stop groups digits. */
+  number: (value: number) => string
 }
 
 export function receiptWords({
@@ -29,7 +30,7 @@ export function receiptWords({
     t: translator(language),
     money: (amount) => formatMoney(amount, { currency, lang: language }),
     date: (instant) => formatDate(instant, undefined, language),
-    percent: (rate) => formatNumber(rate, language),
+    number: (value) => formatNumber(value, language),
   }
 }
 
@@ -92,5 +93,9 @@ export interface ChargeLine {
 export function chargeLines({ state, words }: Paper, sale: ReceiptRecord): ChargeLine[] {
   return receiptTaxRows(state, sale)
     .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount)
-    .map((row) => ({ kind: row.kind, label: taxRowLabel(row, words), amount: row.amount }))
+    .map((row) => ({
+      kind: row.kind,
+      label: taxRowLabel(row, { t: words.t, percent: words.number }),
+      amount: row.amount,
+    }))
 }

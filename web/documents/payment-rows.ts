@@ -19,7 +19,7 @@ export const paymentName = ({ paymentMethods }: State, row: PaymentRow): string 
 
 /** What the till collected beyond the total, then each payment with what was handed over. */
 export function receiptPaymentRows(
-  { state, words: { t, money, percent } }: Paper,
+  { state, words: { t, money, number } }: Paper,
   sale: ReceiptRecord,
 ): ReceiptPaymentRow[] {
   const payments = sale.payments ?? []
@@ -28,7 +28,7 @@ export function receiptPaymentRows(
     row.surcharge
       ? [
           {
-            label: t('receipt.surcharge', { name: paymentName(state, row), rate: percent(row.surchargeRate ?? 0) }),
+            label: t('receipt.surcharge', { name: paymentName(state, row), rate: number(row.surchargeRate ?? 0) }),
             amount: money(row.surcharge),
           },
         ]

@@ -60,7 +60,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     )}${stateBlock(paper, sale)}`
   }
 
-  function saleLine({ state, words: { t, money } }: Paper, line: ReceiptLine): Markup {
+  function saleLine({ state, words: { t, money, number } }: Paper, line: ReceiptLine): Markup {
     const name = line.name || findById(state.items, line.itemId)?.name || line.itemId
     const comp = line.discountDetail?.comp && line.discountDetail
     const notes = [
@@ -70,7 +70,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
       ...promotionNotes(line, money).map((note) => `${note.name} ${note.label} · − ${money(note.amount)}`),
       comp && compText(t('receipt.comp'), comp, t),
     ]
-    return row(html`${line.quantity} × ${name}${notes.map(small)}`, money(lineAmount(line)), 'receipt-line')
+    return row(html`${number(line.quantity)} × ${name}${notes.map(small)}`, money(lineAmount(line)), 'receipt-line')
   }
 
   function compText(title: string, comp: { reasonId?: string | null; name?: string }, t: ReceiptWords['t']): string {
@@ -111,7 +111,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
   function receiptMarkup(paper: Paper, sale: ReceiptRecord, banner: Content = ''): Markup {
     if (paper.state.settings.receiptTemplate) {
       const picture = logo(paper)
-      return html`<article class="receipt">${banner}${picture && html`<div class="receipt-center">${picture}</div>`}<pre>${renderReceiptTemplate(
+      return html`<article class="receipt">${banner}${picture && html`<div class="receipt-center">${picture}</div>`}${stateBlock(paper, sale)}<pre>${renderReceiptTemplate(
         paper,
         sale,
       )}</pre>${proofRows(paper, sale)}${reviewHTML(paper)}</article>`

@@ -9,9 +9,9 @@ import { paymentName } from './payment-rows.ts'
 
 const PLACEHOLDER = /\{\{\s*([A-Za-z0-9]+)\s*\}\}/g
 
-function linesBlock({ words: { money } }: Paper, sale: ReceiptRecord): string {
+function linesBlock({ words: { money, number } }: Paper, sale: ReceiptRecord): string {
   const blocks = sale.lines.map((line) => [
-    `${line.quantity} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`,
+    `${number(line.quantity)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
     ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
     money(lineAmount(line)),

@@ -18,9 +18,9 @@ export function receiptPaymentText(paper: Paper, sale: ReceiptRecord): string[] 
   })
 }
 
-const lineText = (line: ReceiptLine, money: (amount: number) => string): string =>
+const lineText = (line: ReceiptLine, { money, number }: Paper['words']): string =>
   [
-    `${line.quantity} x ${line.name} ${line.variantName ?? ''}`,
+    `${number(line.quantity)} x ${line.name} ${line.variantName ?? ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
     ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
     money(lineAmount(line)),
@@ -40,7 +40,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     t('receipt.number', { number: receiptNumber(sale) }),
     date(receiptTime(sale)),
     RULE,
-    sale.lines.map((line) => lineText(line, money)).join('\n'),
+    sale.lines.map((line) => lineText(line, words)).join('\n'),
     RULE,
     `${t('common.subtotal')}: ${money(sale.subtotal ?? 0)}`,
     ...(sale.discount ? [`${t('receipt.discounts')}: ${money(sale.discount)}`] : []),

@@ -3,7 +3,7 @@ import type { PrintPayload } from '../../shared/documents/paper.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { State } from '../../shared/engine/model.ts'
 import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts'
-import { command, run, shop } from '../../shared/testing/shop.ts'
+import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { withPresentation } from './paper.ts'
 import { isAddress } from './receipt-email.ts'
@@ -131,6 +131,30 @@ test.each([
   ['budi@home@example.com', false],
 ])('address %s is accepted: %s', (address, accepted) => {
   expect(isAddress(address)).toBe(accepted)
+})
+
+test('a weight is written as the language of the receipt writes numbers', () => {
+  const weighed = {
+    id: 's2',
+    lines: [{ itemId: 'rice', quantity: 1.233 }],
+    payments: [{ methodId: 'cash', amount: 12_330 }],
+  }
+  const items = [item('rice', 10_000, { soldByWeight: true })]
+  const state = run(shop({ settings, items }), command('sale.complete', weighed))
+  const { ui } = till(state)
+  expect(String(ui.receiptHTML(state.sales[0] as ReceiptRecord))).toContain('1,233 × rice')
+})
+
+test('a template never hides that a sale was voided', () => {
+  const voided = run(
+    sold,
+    command('sale.refund', { saleId: 's1', void: true, lines: [{ lineId: 1, quantity: 2 }], reason: 'Twice' }),
+  )
+  const state = { ...voided, settings: { ...settings, receiptTemplate: '{{total}}' } }
+  const { ui } = till(state)
+  const papers = state.sales.map((sale) => String(ui.receiptHTML(sale as ReceiptRecord)))
+  expect(papers[0]).toContain('PENJUALAN DIBATALKAN')
+  expect(papers[1]).toContain('<b>PEMBATALAN</b><br>Twice')
 })
 
 test('a template is filled in one pass, and names it does not know come back', () => {

@@ -188,7 +188,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       const rows = [
         state.settings.businessName,
         words.t('receipt.number', { number: sale.number || sale.id }),
-        ...sale.lines.map((line) => `${line.quantity} × ${line.name} : ${words.money(lineAmount(line))}`),
+        ...sale.lines.map((line) => `${words.number(line.quantity)} × ${line.name} : ${words.money(lineAmount(line))}`),
         ...chargeLines(paper, sale)
           .filter(({ kind, amount }) => kind !== 'tax' || amount)
           .map(({ label, amount }) => `${label} : ${words.money(amount)}`),

@@ -51,7 +51,7 @@ export const access = {
   'permission.cash.move': { en: 'Cash in and out', id: 'Kas masuk dan keluar', fr: 'Entrées et sorties d’espèces' },
   'permission.cash.move.help': {
     en: 'Cash movements of the session.',
-    id: 'Pergerakan kas selama shift.',
+    id: 'Uang tunai yang masuk dan keluar selama shift.',
     fr: 'Mouvements d’espèces de la session.',
   },
   'permission.account.settle': { en: 'Settle a tab', id: 'Lunasi bon', fr: 'Régler une ardoise' },
@@ -496,7 +496,7 @@ export const access = {
     id: 'Setiap operasi akan dicatat atas profil Anda.',
     fr: 'Chaque opération sera enregistrée sous votre profil.',
   },
-  'lock.open': { en: 'Open my workspace', id: 'Buka ruang saya', fr: 'Ouvrir mon espace' },
+  'lock.open': { en: 'Open my workspace', id: 'Buka ruang kerja saya', fr: 'Ouvrir mon espace' },
   'lock.connection': { en: 'Connection settings', id: 'Pengaturan koneksi', fr: 'Réglages de connexion' },
   'lock.switchTitle': { en: 'Switch staff member', id: 'Ganti karyawan', fr: 'Changer de membre' },
   'lock.connected': { en: 'Staff member signed in.', id: 'Karyawan sudah masuk.', fr: 'Membre de l’équipe connecté.' },

@@ -78,12 +78,12 @@ export const cash = {
   },
 
   // Petty cash
-  'shift.cashTitle': { en: 'Cash movement', id: 'Pergerakan kas', fr: 'Mouvement d’espèces' },
+  'shift.cashTitle': { en: 'Cash movement', id: 'Kas masuk / keluar', fr: 'Mouvement d’espèces' },
   'shift.cashIn': { en: 'Cash in', id: 'Kas masuk', fr: 'Entrée d’espèces' },
   'shift.cashOut': { en: 'Cash out', id: 'Kas keluar', fr: 'Sortie d’espèces' },
   'shift.cashNeedsShift': {
     en: 'Open a shift before this cash movement.',
-    id: 'Buka shift sebelum mencatat pergerakan kas ini.',
+    id: 'Buka shift dulu sebelum mencatat kas masuk atau keluar.',
     fr: 'Ouvrez une session avant ce mouvement d’espèces.',
   },
   'shift.cashCategory': { en: 'Category', id: 'Kategori', fr: 'Catégorie' },
@@ -115,7 +115,7 @@ export const cash = {
   },
   'shift.cashDone': {
     en: 'Cash movement recorded.',
-    id: 'Pergerakan kas dicatat.',
+    id: 'Kas masuk / keluar dicatat.',
     fr: 'Mouvement d’espèces enregistré.',
   },
   'shift.cashOuts': { en: 'Cash outs', id: 'Kas keluar', fr: 'Sorties d’espèces' },
@@ -132,7 +132,7 @@ export const cash = {
   'shift.closeTitle': { en: 'Close shift', id: 'Tutup shift', fr: 'Clôturer la session' },
   'shift.closeNotice': {
     en: 'Blind close: enter the total actually counted. The expected amount and the difference appear after confirmation.',
-    id: 'Tutup buta: isi total yang benar-benar dihitung. Jumlah seharusnya dan selisih tampil setelah konfirmasi.',
+    id: 'Hitung dulu, baru dicocokkan: isi total yang benar-benar dihitung. Jumlah seharusnya dan selisih tampil setelah konfirmasi.',
     fr: 'Clôture à l’aveugle : saisissez le total réellement compté. Le montant attendu et l’écart s’affichent après confirmation.',
   },
   'shift.closeNoticeShown': {
@@ -175,21 +175,25 @@ export const cash = {
   },
   'shift.denominations': {
     en: 'Count by notes and coins',
-    id: 'Hitung per lembar dan koin',
+    id: 'Hitung per pecahan',
     fr: 'Compter par billets et pièces',
   },
   'shift.denominationsHelp': {
     en: 'Number of notes and coins: the total fills the counted cash.',
-    id: 'Jumlah lembar dan koin: totalnya mengisi tunai terhitung.',
+    id: 'Isi jumlah lembar dan koin: totalnya langsung masuk ke tunai terhitung.',
     fr: 'Nombre de billets et de pièces : le total remplit les espèces comptées.',
   },
   'shift.denominationCount': { en: 'Number of {value}', id: 'Jumlah {value}', fr: 'Nombre de {value}' },
   'shift.denominationLess': { en: 'One less {value}', id: 'Kurangi satu {value}', fr: 'Un {value} de moins' },
   'shift.denominationMore': { en: 'One more {value}', id: 'Tambah satu {value}', fr: 'Un {value} de plus' },
-  'shift.gridTotal': { en: 'Notes and coins total', id: 'Total lembar dan koin', fr: 'Total des billets et pièces' },
+  'shift.gridTotal': {
+    en: 'Notes and coins total',
+    id: 'Total uang kertas dan koin',
+    fr: 'Total des billets et pièces',
+  },
   'shift.gridMismatch': {
     en: 'The notes and coins make {grid}, not {counted}: fix the count or clear the grid.',
-    id: 'Lembar dan koin berjumlah {grid}, bukan {counted}: perbaiki hitungan atau kosongkan daftar.',
+    id: 'Uang kertas dan koin berjumlah {grid}, bukan {counted}: perbaiki hitungan atau kosongkan daftar.',
     fr: 'Les billets et pièces font {grid}, pas {counted} : corrigez le compte ou videz la grille.',
   },
   'shift.actualCash': {
@@ -236,6 +240,7 @@ export const cash = {
   'shift.reviewCash': { en: 'Cash drawer', id: 'Laci kas', fr: 'Tiroir-caisse' },
   'shift.reviewMore': { en: 'Other', id: 'Lainnya', fr: 'Autres' },
   'shift.closeEdit': { en: 'Edit', id: 'Ubah', fr: 'Modifier' },
+  'shift.closeBack': { en: 'Back to the count', id: 'Kembali ke hitungan', fr: 'Revenir au comptage' },
   'shift.closeConfirm': { en: 'Confirm shift close', id: 'Konfirmasi tutup shift', fr: 'Confirmer la clôture' },
 
   // Cash drawer

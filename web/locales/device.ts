@@ -114,8 +114,8 @@ export const device = {
   },
   'hw.noBridge': {
     en: 'This device has no print bridge: use the browser print.',
-    id: 'Perangkat ini tidak punya jembatan cetak: gunakan pencetakan browser.',
-    fr: 'Cet appareil n’a pas de passerelle d’impression : utilisez l’impression du navigateur.',
+    id: 'Perangkat ini tidak punya layanan cetak: gunakan pencetakan browser.',
+    fr: 'Cet appareil n’a pas de service d’impression : utilisez l’impression du navigateur.',
   },
   'hw.empty': {
     en: 'Nothing to check: every print went through or is in progress.',
@@ -328,8 +328,8 @@ export const device = {
   },
   'hw.cause.BRIDGE_UNAVAILABLE': {
     en: 'Print bridge unavailable.',
-    id: 'Jembatan cetak tidak tersedia.',
-    fr: 'Passerelle d’impression indisponible.',
+    id: 'Layanan cetak tidak tersedia.',
+    fr: 'Service d’impression indisponible.',
   },
   'hw.cause.SYSTEM_DIALOG_CANCELLED': {
     en: 'System print dialog cancelled: nothing was printed.',
@@ -641,7 +641,7 @@ export const device = {
   // Banners about the version of the app
   'client.tooOldBanner': {
     en: 'This app ({version}) is older than the minimum version {min}. Operations stay on the till: update the app.',
-    id: 'Aplikasi ini ({version}) lebih lama dari versi minimum {min}. Operasi tetap tersimpan di kasir: perbarui aplikasi.',
+    id: 'Versi aplikasi ini ({version}) di bawah versi minimum {min}. Operasi tetap tersimpan di kasir: perbarui aplikasi.',
     fr: 'Cette application ({version}) est plus ancienne que la version minimale {min}. Les opérations restent sur la caisse : mettez l’application à jour.',
   },
   'update.available': {
@@ -651,7 +651,7 @@ export const device = {
   },
   'update.required': {
     en: 'Version {version} required: this app is too old for the server',
-    id: 'Perlu versi {version}: aplikasi ini terlalu lama untuk server',
+    id: 'Perlu versi {version}: versi aplikasi ini sudah usang untuk server',
     fr: 'Version {version} requise : cette application est trop ancienne pour le serveur',
   },
   'update.ready': {

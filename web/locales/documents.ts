@@ -131,7 +131,7 @@ export const documents = {
     id: 'Isi satu alamat email yang valid.',
     fr: 'Saisissez une seule adresse e-mail valide.',
   },
-  'receipt.emailSubmit': { en: 'Queue email', id: 'Antrekan email', fr: 'Mettre l’e-mail en file' },
+  'receipt.emailSubmit': { en: 'Queue email', id: 'Antrekan email', fr: 'Mettre en file d’envoi' },
   'receipt.emailQueued': {
     en: 'Email queued. Sending will be confirmed after sync.',
     id: 'Email masuk antrean. Pengiriman dikonfirmasi setelah sinkronisasi.',
@@ -272,8 +272,8 @@ export const documents = {
   },
   'documents.billStale': {
     en: 'Bill v{version} out of date',
-    id: 'Tagihan v{version} sudah lama',
-    fr: 'Addition v{version} périmée',
+    id: 'Tagihan v{version} sudah tidak sesuai',
+    fr: 'Addition v{version} plus à jour',
   },
   'documents.billSplit': { en: 'Split evenly: {parts}', id: 'Dibagi rata: {parts}', fr: 'À parts égales : {parts}' },
   'documents.billSplitPart': { en: '÷ {n} = {amount}', id: '÷ {n} = {amount}', fr: '÷ {n} = {amount}' },
@@ -308,11 +308,11 @@ export const documents = {
   'documents.billedTitle': { en: 'Bill already given', id: 'Tagihan sudah diberikan', fr: 'Addition déjà donnée' },
   'documents.billedRefusal': {
     en: 'A bill was given for {names}. Release the bill first to merge or split the ticket.',
-    id: 'Tagihan sudah diberikan untuk {names}. Lepas tagihannya dulu untuk menggabung atau memisah pesanan.',
-    fr: 'Une addition a été donnée pour {names}. Libérez-la d’abord pour fusionner ou diviser le ticket.',
+    id: 'Tagihan sudah diberikan untuk {names}. Buka lagi tagihannya dulu untuk menggabung atau memisah pesanan.',
+    fr: 'Une addition a été donnée pour {names}. Rouvrez-la d’abord pour fusionner ou diviser le ticket.',
   },
-  'documents.unbill': { en: 'Release bill', id: 'Lepas tagihan', fr: 'Libérer l’addition' },
-  'documents.unbillTitle': { en: 'Release the bill?', id: 'Lepas tagihan?', fr: 'Libérer l’addition ?' },
+  'documents.unbill': { en: 'Release bill', id: 'Buka lagi tagihan', fr: 'Rouvrir l’addition' },
+  'documents.unbillTitle': { en: 'Release the bill?', id: 'Buka lagi tagihan?', fr: 'Rouvrir l’addition ?' },
   'documents.unbillBody': {
     en: '{name} can be merged or split again. The bill already printed stays traced.',
     id: '{name} dapat digabung atau dipisah lagi. Tagihan yang sudah dicetak tetap tercatat.',
@@ -320,7 +320,7 @@ export const documents = {
   },
   'documents.unbillReason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
   'documents.unbillReasonHint': { en: 'Optional', id: 'Opsional', fr: 'Facultatif' },
-  'documents.unbillDone': { en: 'Bill released', id: 'Tagihan dilepas', fr: 'Addition libérée' },
+  'documents.unbillDone': { en: 'Bill released', id: 'Tagihan dibuka lagi', fr: 'Addition rouverte' },
 
   // Order vouchers and deposit receipts
   'order.doc.voucherTitle': { en: 'ORDER VOUCHER', id: 'BUKTI PESANAN', fr: 'BON DE COMMANDE' },

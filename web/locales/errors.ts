@@ -737,7 +737,7 @@ export const errors = {
   // Refunds, voids and payment corrections
   'error.NOT_REFUNDABLE': {
     en: 'This receipt is a refund: it cannot be refunded.',
-    id: 'Struk ini adalah refund: tidak dapat direfund lagi.',
+    id: 'Struk ini adalah refund: tidak dapat di-refund lagi.',
     fr: 'Ce reçu est un remboursement : il ne peut pas être remboursé.',
   },
   'error.UNKNOWN_LINE': {
@@ -752,7 +752,7 @@ export const errors = {
   },
   'error.AMBIGUOUS_LINE': {
     en: 'This item is on several lines of the receipt: choose the line to refund.',
-    id: 'Produk ini ada di beberapa baris struk: pilih baris yang direfund.',
+    id: 'Produk ini ada di beberapa baris struk: pilih baris yang di-refund.',
     fr: 'Cet article figure sur plusieurs lignes du reçu : choisissez la ligne à rembourser.',
   },
   'error.INVALID_REFUND_LINE': {
@@ -762,7 +762,7 @@ export const errors = {
   },
   'error.REFUND_EXCEEDS_SOLD': {
     en: 'The refunded quantity exceeds the quantity sold.',
-    id: 'Jumlah yang direfund melebihi jumlah yang terjual.',
+    id: 'Jumlah yang di-refund melebihi jumlah yang terjual.',
     fr: 'La quantité remboursée dépasse la quantité vendue.',
   },
   'error.REFUND_PAYMENT_MISMATCH': {
@@ -802,7 +802,7 @@ export const errors = {
   },
   'error.REPAY_NOT_ALLOWED': {
     en: 'This receipt’s method cannot change (refunded, archived or paid in shares): refund it.',
-    id: 'Metode pembayaran struk ini tidak dapat diubah (sudah direfund, diarsipkan atau dibayar per bagian): buat refund.',
+    id: 'Metode pembayaran struk ini tidak dapat diubah (sudah di-refund, diarsipkan atau dibayar per bagian): buat refund.',
     fr: 'Le mode de ce reçu ne peut pas changer (remboursé, archivé ou payé en parts) : remboursez-le.',
   },
   'error.REPAY_SHIFT_CLOSED': {
@@ -1105,13 +1105,13 @@ export const errors = {
   },
   'error.TICKET_BILLED': {
     en: 'A bill was given: release the bill first to merge or split the ticket.',
-    id: 'Tagihan sudah diberikan: lepas dulu tagihannya untuk menggabung atau memisah pesanan.',
-    fr: 'Une addition a été remise : libérez-la d’abord pour fusionner ou partager le ticket.',
+    id: 'Tagihan sudah diberikan: buka lagi tagihannya dulu untuk menggabung atau memisah pesanan.',
+    fr: 'Une addition a été remise : rouvrez-la d’abord pour fusionner ou partager le ticket.',
   },
   'error.TICKET_NOT_BILLED': {
     en: 'This ticket has no bill to release.',
-    id: 'Pesanan ini tidak punya tagihan untuk dilepas.',
-    fr: 'Ce ticket n’a pas d’addition à libérer.',
+    id: 'Pesanan ini tidak punya tagihan untuk dibuka lagi.',
+    fr: 'Ce ticket n’a pas d’addition à rouvrir.',
   },
   'error.TICKET_OVERPAID': {
     en: 'This amount is more than the ticket still owes (another till may have taken it). The money taken stays to be resolved.',
@@ -1736,22 +1736,22 @@ export const errors = {
   'error.ENROLL_CODE_INVALID': {
     en: 'Unknown setup code. Check it or ask for a new one.',
     id: 'Kode penyiapan tidak dikenal. Periksa kodenya atau minta yang baru.',
-    fr: 'Code d’installation inconnu. Vérifiez-le ou demandez-en un nouveau.',
+    fr: 'Code de configuration inconnu. Vérifiez-le ou demandez-en un nouveau.',
   },
   'error.ENROLL_CODE_EXPIRED': {
     en: 'This setup code expired (10 minutes). Ask for a new one.',
     id: 'Kode penyiapan ini sudah kedaluwarsa (10 menit). Minta yang baru.',
-    fr: 'Ce code d’installation a expiré (10 minutes). Demandez-en un nouveau.',
+    fr: 'Ce code de configuration a expiré (10 minutes). Demandez-en un nouveau.',
   },
   'error.ENROLL_CODE_USED': {
     en: 'This setup code was already used. Ask for a new one.',
     id: 'Kode penyiapan ini sudah dipakai. Minta yang baru.',
-    fr: 'Ce code d’installation a déjà servi. Demandez-en un nouveau.',
+    fr: 'Ce code de configuration a déjà servi. Demandez-en un nouveau.',
   },
   'error.ENROLL_CODE_STORE_MISMATCH': {
     en: 'This setup code belongs to another shop.',
     id: 'Kode penyiapan ini milik toko lain.',
-    fr: 'Ce code d’installation appartient à une autre boutique.',
+    fr: 'Ce code de configuration appartient à une autre boutique.',
   },
   'error.ENROLL_CODE_DEVICE_TAKEN': {
     en: 'This device is already an active till. Revoke it in the Console first.',
@@ -1776,7 +1776,7 @@ export const errors = {
   'error.INVALID_DEVICE': {
     en: 'Unknown device. Set this till up again.',
     id: 'Perangkat tidak dikenal. Siapkan lagi kasir ini.',
-    fr: 'Appareil inconnu. Installez à nouveau cette caisse.',
+    fr: 'Appareil inconnu. Configurez à nouveau cette caisse.',
   },
   'error.DEVICE_NOT_FOUND': { en: 'Device not found.', id: 'Perangkat tidak ditemukan.', fr: 'Appareil introuvable.' },
   'error.INVALID_DEVICE_PROFILE': {
@@ -1791,7 +1791,7 @@ export const errors = {
   },
   'error.CLIENT_TOO_OLD': {
     en: 'This app is too old for this server: update it. Operations stay on the till.',
-    id: 'Aplikasi ini terlalu lama untuk server ini: perbarui. Operasi tetap tersimpan di kasir.',
+    id: 'Versi aplikasi ini sudah usang untuk server ini: perbarui. Operasi tetap tersimpan di kasir.',
     fr: 'Cette application est trop ancienne pour ce serveur : mettez-la à jour. Les opérations restent sur la caisse.',
   },
   'error.CAPACITY_REACHED': {
@@ -2090,7 +2090,7 @@ export const errors = {
   },
   'error.SERIAL_NOT_SOLD_HERE': {
     en: 'This serial number was not sold on the refunded receipt.',
-    id: 'Nomor seri ini tidak terjual di struk yang direfund.',
+    id: 'Nomor seri ini tidak terjual di struk yang di-refund.',
     fr: 'Ce numéro de série n’a pas été vendu sur le reçu remboursé.',
   },
 

@@ -441,7 +441,7 @@ export const reports = {
   },
   'losses.help': {
     en: 'Items refunded or voided without going back into stock.',
-    id: 'Item yang direfund atau dibatalkan tanpa kembali ke stok.',
+    id: 'Item yang di-refund atau dibatalkan tanpa kembali ke stok.',
     fr: 'Articles remboursés ou annulés sans être remis en stock.',
   },
   'losses.kind.refund': { en: 'Refund', id: 'Refund', fr: 'Remboursement' },

@@ -105,10 +105,10 @@ export const settings = {
   'settings.addLogo': { en: 'Add a logo', id: 'Tambah logo', fr: 'Ajouter un logo' },
   'settings.reviewUrl': {
     en: 'Customer review link / receipt QR',
-    id: 'Link ulasan pelanggan / QR struk',
+    id: 'Tautan ulasan pelanggan / QR struk',
     fr: 'Lien d’avis client / QR du reçu',
   },
-  'settings.reviewTitle': { en: 'Review link title', id: 'Judul link ulasan', fr: 'Titre du lien d’avis' },
+  'settings.reviewTitle': { en: 'Review link title', id: 'Judul tautan ulasan', fr: 'Titre du lien d’avis' },
   'settings.template': { en: 'Custom receipt template', id: 'Templat struk khusus', fr: 'Modèle de reçu personnalisé' },
   'settings.templateHelp': {
     en: 'Optional text template. Variables: {{businessName}}, {{receiptNumber}}, {{date}}, {{lines}}, {{subtotal}}, {{discount}}, {{tax}}, {{total}}, {{payments}}, {{surcharge}}, {{totalCharged}}, {{change}}, {{footer}}.',

@@ -203,7 +203,7 @@ export const setup = {
   'mi.pdf': { en: 'PDF', id: 'PDF', fr: 'PDF' },
   'mi.noPages': {
     en: 'No page yet. JPG, PNG, WebP or PDF, up to {max} pages. PDF: maximum 1 MB per file.',
-    id: 'Belum ada halaman. JPG, PNG, WebP, atau PDF, hingga {max} halaman. PDF: maksimum 1 MB per berkas.',
+    id: 'Belum ada halaman. JPG, PNG, WebP, atau PDF, hingga {max} halaman. PDF: maksimum 1 MB per file.',
     fr: 'Aucune page. JPG, PNG, WebP ou PDF, jusqu’à {max} pages. PDF : 1 Mo maximum par fichier.',
   },
   'mi.pages': {
@@ -428,7 +428,7 @@ export const setup = {
   'configx.importTitle': { en: 'Import configuration', id: 'Impor konfigurasi', fr: 'Importer une configuration' },
   'configx.importHelp': {
     en: 'What the file changes here. Sales, customers, team members, PINs and keys are never in it. A row changed here is kept unless you switch it on.',
-    id: 'Yang diubah berkas ini di sini. Penjualan, pelanggan, anggota tim, PIN, dan kunci tidak pernah ada di dalamnya. Baris yang sudah diubah di sini dipertahankan kecuali Anda mengaktifkannya.',
+    id: 'Yang diubah file ini di sini. Penjualan, pelanggan, anggota tim, PIN, dan kunci tidak pernah ada di dalamnya. Baris yang sudah diubah di sini dipertahankan kecuali Anda mengaktifkannya.',
     fr: 'Ce que le fichier change ici. Il ne contient jamais les ventes, les clients, les membres de l’équipe, les codes PIN ni les clés. Une ligne modifiée ici est conservée, sauf si vous l’activez.',
   },
   'configx.onStore': {
@@ -458,7 +458,7 @@ export const setup = {
   'configx.fields': { en: 'Changes: {fields}', id: 'Perubahan: {fields}', fr: 'Modifications : {fields}' },
   'configx.local': {
     en: 'Changed here: {fields}. Switch on to replace with the file.',
-    id: 'Diubah di sini: {fields}. Aktifkan untuk menggantinya dengan isi berkas.',
+    id: 'Diubah di sini: {fields}. Aktifkan untuk menggantinya dengan isi file.',
     fr: 'Modifié ici : {fields}. Activez pour remplacer par le fichier.',
   },
   'configx.reason.store': {

@@ -178,7 +178,7 @@ export const shell = {
   'shell.syncCheck': {
     en: 'Last sync failed',
     id: 'Sinkronisasi terakhir gagal',
-    fr: 'Dernière synchronisation échouée',
+    fr: 'Échec de la dernière synchronisation',
   },
   'shell.pending': {
     en: { other: '{count} pending' },
@@ -203,7 +203,7 @@ export const shell = {
   },
   'shell.offlineBanner': {
     en: 'Offline. Keep working: everything is saved on this device and sent once the connection is back.',
-    id: 'Offline. Tetap bekerja: semua disimpan di perangkat ini dan dikirim setelah koneksi kembali.',
+    id: 'Offline. Anda tetap bisa berjualan: semua disimpan di perangkat ini dan dikirim setelah koneksi kembali.',
     fr: 'Hors ligne. Continuez à travailler : tout est enregistré sur cet appareil et envoyé au retour de la connexion.',
   },
 
@@ -463,7 +463,7 @@ export const shell = {
   'syncStatus.type.sale.repay': { en: 'Method correction', id: 'Koreksi metode', fr: 'Correction du mode' },
   'syncStatus.type.shift.open': { en: 'Shift opening', id: 'Buka shift', fr: 'Ouverture de session' },
   'syncStatus.type.shift.close': { en: 'Shift closing', id: 'Tutup shift', fr: 'Clôture de session' },
-  'syncStatus.type.cash.move': { en: 'Cash movement', id: 'Pergerakan kas', fr: 'Mouvement d’espèces' },
+  'syncStatus.type.cash.move': { en: 'Cash movement', id: 'Kas masuk / keluar', fr: 'Mouvement d’espèces' },
   'syncStatus.type.ticket.save': { en: 'Open ticket', id: 'Pesanan tersimpan', fr: 'Ticket ouvert' },
   'syncStatus.type.ticket.pay': { en: 'Ticket share', id: 'Bayar sebagian', fr: 'Part de ticket' },
   'syncStatus.type.ticket.refundPayment': { en: 'Share given back', id: 'Bagian dikembalikan', fr: 'Part rendue' },

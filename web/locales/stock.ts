@@ -112,7 +112,7 @@ export const stock = {
   'stockcard.exportFailed': { en: 'Stock export failed.', id: 'Ekspor stok gagal.', fr: 'L’export du stock a échoué.' },
   'stockcard.recent': {
     en: 'Last 20 movements available on this till. Hold an item tile to open this panel.',
-    id: '20 mutasi terakhir yang ada di kasir ini. Tahan ubin produk untuk membuka panel ini.',
+    id: '20 mutasi terakhir yang ada di kasir ini. Tahan kotak produk untuk membuka panel ini.',
     fr: '20 derniers mouvements connus de cette caisse. Maintenez la tuile d’un article pour ouvrir ce panneau.',
   },
 

@@ -150,7 +150,7 @@ export const tickets = {
   'ticketPay.refunded': { en: 'Share given back', id: 'Bagian dikembalikan', fr: 'Part rendue' },
 
   // The open tickets and the shop's places
-  'tickets.configure': { en: 'Predefined tickets', id: 'Nama pesanan tetap', fr: 'Tickets prédéfinis' },
+  'tickets.configure': { en: 'Predefined tickets', id: 'Nama pesanan siap pakai', fr: 'Tickets prédéfinis' },
   'tickets.newSale': { en: 'New sale', id: 'Penjualan baru', fr: 'Nouvelle vente' },
   'tickets.merge': { en: 'Merge tickets', id: 'Gabung pesanan', fr: 'Fusionner des tickets' },
   'tickets.split': { en: 'Split', id: 'Pisah', fr: 'Diviser' },
@@ -196,7 +196,7 @@ export const tickets = {
   'kitchenSend.submit': { en: 'Send order', id: 'Kirim pesanan', fr: 'Envoyer la commande' },
   'kitchenSend.done': {
     en: 'Preparation order saved.',
-    id: 'Pesanan persiapan disimpan.',
+    id: 'Bon persiapan disimpan.',
     fr: 'Bon de préparation enregistré.',
   },
   'kitchenSend.printed': {
@@ -216,7 +216,7 @@ export const tickets = {
   },
   'kitchenSend.orderNotFound': {
     en: 'The preparation order cannot be found.',
-    id: 'Pesanan persiapan tidak ditemukan.',
+    id: 'Bon persiapan tidak ditemukan.',
     fr: 'Le bon de préparation est introuvable.',
   },
 

@@ -69,7 +69,7 @@ export const till = {
   'pos.basketClose': { en: 'Close', id: 'Tutup', fr: 'Fermer' },
 
   // How the tiles look
-  'till.tileSize': { en: 'Tile size', id: 'Ukuran ubin', fr: 'Taille des tuiles' },
+  'till.tileSize': { en: 'Tile size', id: 'Ukuran kotak', fr: 'Taille des tuiles' },
   'till.tile.compact': { en: 'Compact', id: 'Ringkas', fr: 'Compact' },
   'till.tile.normal': { en: 'Normal', id: 'Normal', fr: 'Normal' },
   'till.tile.list': { en: 'List', id: 'Daftar', fr: 'Liste' },
@@ -142,7 +142,7 @@ export const till = {
   'line.inStock': { en: '{count} in stock', id: 'Stok {count}', fr: '{count} en stock' },
   'line.modifiers': { en: 'Add-ons', id: 'Tambahan', fr: 'Suppléments' },
   'line.note': { en: 'Note for this item', id: 'Catatan untuk produk ini', fr: 'Note pour cet article' },
-  'line.discount': { en: 'Line discount', id: 'Diskon baris', fr: 'Remise de la ligne' },
+  'line.discount': { en: 'Line discount', id: 'Diskon produk ini', fr: 'Remise de la ligne' },
   'line.discountType': { en: 'Discount type', id: 'Jenis diskon', fr: 'Type de remise' },
   'line.discountMax': { en: 'Maximum discount: 100%.', id: 'Diskon maksimal: 100%.', fr: 'Remise maximale : 100 %.' },
   'line.notFound': { en: 'Item not found.', id: 'Produk tidak ditemukan.', fr: 'Article introuvable.' },
@@ -356,17 +356,17 @@ export const till = {
   },
 
   // Arranging the tiles
-  'avail.editMode': { en: 'Tile edit mode', id: 'Mode atur ubin', fr: 'Mode édition des tuiles' },
+  'avail.editMode': { en: 'Tile edit mode', id: 'Mode atur kotak', fr: 'Mode édition des tuiles' },
   'avail.arrangeTitle': { en: 'Arrange the till', id: 'Atur tampilan kasir', fr: 'Organiser la caisse' },
   'avail.arrangeHint': {
     en: 'Hold and drag a tile to move it · ✎ edit · ★ favourite',
-    id: 'Tahan dan geser ubin untuk memindahkannya · ✎ ubah · ★ favorit',
+    id: 'Tahan dan geser kotak untuk memindahkannya · ✎ ubah · ★ favorit',
     fr: 'Maintiens et glisse une tuile pour la déplacer · ✎ modifier · ★ favori',
   },
   'avail.editItem': { en: 'Edit {item}', id: 'Ubah {item}', fr: 'Modifier {item}' },
   'avail.newItem': { en: 'New item', id: 'Produk baru', fr: 'Nouvel article' },
-  'avail.moveEarlier': { en: 'Move tile earlier', id: 'Geser ubin ke depan', fr: 'Avancer la tuile' },
-  'avail.moveLater': { en: 'Move tile later', id: 'Geser ubin ke belakang', fr: 'Reculer la tuile' },
+  'avail.moveEarlier': { en: 'Move tile earlier', id: 'Geser kotak ke depan', fr: 'Avancer la tuile' },
+  'avail.moveLater': { en: 'Move tile later', id: 'Geser kotak ke belakang', fr: 'Reculer la tuile' },
   'avail.favorite': { en: 'Favourite', id: 'Favorit', fr: 'Favori' },
   'avail.favorites': { en: 'Favourites', id: 'Favorit', fr: 'Favoris' },
   'avail.done': { en: 'Done', id: 'Selesai', fr: 'Terminé' },

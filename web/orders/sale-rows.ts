@@ -1,6 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/engine/model.ts'
+import { effectivePayments } from '../../shared/sale/records.ts'
 import type { ReceiptRow, RefundLine, RefundRow } from '../../shared/sale/rows.ts'
 import { DAY_MS } from '../app/page-memory.ts'
 
@@ -41,10 +42,10 @@ export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string,
 const PAYMENT_KINDS = ['cash', 'card', 'qris', 'transfer', 'ewallet', 'account'] as const
 export type PaymentKind = (typeof PAYMENT_KINDS)[number] | 'refund' | 'other'
 
-/** The picture of how it was paid. */
+/** The picture of how it was paid, as last put right. */
 export function paymentKind(state: State, sale: ReceiptRow): PaymentKind {
   if (sale.type === 'REFUND') return 'refund'
-  const [only, second] = sale.payments ?? []
+  const [only, second] = effectivePayments(state, sale)
   const type = only && !second ? findById(state.paymentMethods, only.methodId)?.type : undefined
   return PAYMENT_KINDS.find((kind) => kind === type) ?? 'other'
 }

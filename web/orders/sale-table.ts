@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import { effectivePayments } from '../../shared/sale/records.ts'
 import type { ReceiptRow } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -60,7 +61,7 @@ export function createSaleTable(client: SaleTableClient) {
   function row(sale: ReceiptRow, grouped: boolean): Markup {
     const { state } = client
     const customer = findById(state.customers, sale.customerId)?.name ?? sale.customerId
-    const methods = (sale.payments ?? []).map(
+    const methods = effectivePayments(state, sale).map(
       ({ methodId }) => findById(state.paymentMethods, methodId)?.name || methodId || '—',
     )
     const kind: PaymentKind = paymentKind(state, sale)

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { State } from '../../shared/engine/model.ts'
-import type { ReceiptRow } from '../../shared/sale/rows.ts'
+import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/rows.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { createPageMemory } from '../app/page-memory.ts'
@@ -73,6 +73,12 @@ describe('the sales list', () => {
     expect(all).toContain(`Wednesday, 31 December 2025${money(10_000)}`)
     expect(all).toContain('#A1-3Refunded')
     expect(all).toContain('gone')
+  })
+
+  test('a sale whose payment was put right shows how it was really paid', () => {
+    const correction = { saleId: '1', to: [{ methodId: 'qris' }] } as PaymentCorrection
+    const { ui } = pages({ sales: sales.slice(0, 1), paymentCorrections: [correction] })
+    expect(text(ui.renderSales())).toMatch(/Walk-in customer ?QRIS/)
   })
 
   test.each([

@@ -117,9 +117,10 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   function cards(tickets: readonly Ticket[]): Markup {
     const groups = ticketsByKey(tickets, true)
     const drawn = [...groups.values()].map((group) => {
+      if (group.length === 1) return group.map(card)
       const name = group[0]?.name || t('pos.savedTicket')
       const count = t('tickets.groupCount', { count: group.length })
-      return html`${group.length > 1 && html`<h2 class="ticket-group">${name} · ${count}</h2>`}${group.map(card)}`
+      return html`<section class="ticket-group"><h2>${name} · ${count}</h2>${group.map(card)}</section>`
     })
     return html`<div class="ticket-cards">${drawn}</div>`
   }

@@ -43,6 +43,13 @@ test('nothing is sold beyond the stock, unless the shop allows it', () => {
   expect(lenient.basket.stockMinus(lenient.page.basket[0] as never)).toBe(true)
 })
 
+test('what is weighed can take the last of the stock', () => {
+  const till = fakeTill({ items: [item('rice', 100, { trackStock: true, stockByStore: { main: 1.128 } })] })
+  till.page.basket.push({ itemId: 'rice', quantity: 0.128 })
+  till.basket.actions.increase?.({ dataset: { id: '0' } } as never)
+  expect(quantities(till)).toEqual([['rice', 1.128]])
+})
+
 test.each([
   ['only a size to choose', { variants: [{ id: 's', name: 'S', price: 1 }] }, 'thing'],
   ['sold by weight', { soldByWeight: true }, [null, 'thing']],

@@ -171,11 +171,12 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   function increase(index: number): void {
     const line = page.basket[index]
     if (!line) return
-    if (line.quantity + 1 > limits.stockRoom(line.itemId, line.variantId, index)) {
+    const quantity = roundQuantity(line.quantity + 1)
+    if (quantity > limits.stockRoom(line.itemId, line.variantId, index)) {
       limits.refuseStock(basketItem(line.itemId), line.variantId)
       return
     }
-    line.quantity = roundQuantity(line.quantity + 1)
+    line.quantity = quantity
     page.touchedLine = index
     client.render()
   }

@@ -1,7 +1,8 @@
 import type { ActionTable, Client } from '../app/client.ts'
 import { PAGE_SIZE } from '../app/page-memory.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { dataAttr, iconButton } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
 import { ALL_ITEMS } from './tile-catalogue.ts'
 
 /** Pixels by which a row may miss its end without anybody seeing it. */
@@ -15,18 +16,21 @@ export function createCategoryRow(client: Pick<Client, 'state' | 'page' | 't' | 
   const { t, page } = client
   let measured = { key: '', more: false }
   let frame = 0
+  let shown: Element | null = null
   document?.defaultView?.addEventListener('resize', () => {
     measured.key = ''
   })
 
-  function categoryRow(favorites: Content): Markup {
+  function categoryRow(favorites?: Markup | false): Markup {
     const chip = (id: string, name: string) => {
       const on = id === page.category
       return html`<button type="button" class="chip${on && ' active'}" aria-pressed="${String(on)}" ${dataAttr('category', id)}>${name}</button>`
     }
     const names = client.state.categories.map(({ id, name }) => chip(id, name))
     const more = iconButton('chevron', t('pos.moreCategories'), 'categories-more')
-    return html`<div class="category-row"><div class="chips categories" role="group" aria-label="${t('common.category')}">${favorites}${chip(ALL_ITEMS, t('pos.allItems'))}${names}</div>${more}</div>`
+    const group = { class: 'chips categories', role: 'group', 'aria-label': t('common.category') }
+    const chips = live('div', group, favorites, chip(ALL_ITEMS, t('pos.allItems')), names)
+    return live('div', { class: 'category-row' }, chips, more)
   }
 
   /** Of what the row's width hangs on, without asking for any width. */
@@ -35,10 +39,17 @@ export function createCategoryRow(client: Pick<Client, 'state' | 'page' | 't' | 
     return [page.category, row.textContent, ...names].join('|')
   }
 
+  /** A row drawn anew starts at its beginning. */
+  function showChosen(row: HTMLElement): void {
+    row.querySelector('.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }
+
   /** Shows the "more" button where the row is wider than its place. Measured between frames, and once for each look. */
   function markCategoryOverflow(): void {
     const row = document?.querySelector<HTMLElement>('.categories')
     if (!row) return
+    if (row !== shown) requestAnimationFrame(() => showChosen(row))
+    shown = row
     const key = categoryOverflowKey(row)
     const mark = () => row.parentElement?.classList.toggle('has-more', measured.more)
     if (key === measured.key) {

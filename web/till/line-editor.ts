@@ -1,5 +1,6 @@
 import { modifierProblems } from '../../shared/catalogue/modifiers.ts'
 import type { EngineError } from '../../shared/core/errors.ts'
+import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
@@ -88,7 +89,9 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   function quantityField(item: Item, quantity: number): Markup {
     const label = t(item.soldByWeight ? 'line.quantityWeight' : 'common.quantity')
     const least = item.soldByWeight ? 0.001 : 1
-    const own = attributes({ value: quantity, min: least, step: least, 'aria-label': label, required: true })
+    // A barcode scanned into this field is no quantity: one line that can't be priced takes the total from the basket.
+    const limits = { min: least, max: MAX_QUANTITY, step: least, required: true }
+    const own = attributes({ value: quantity, 'aria-label': label, ...limits })
     const button = (step: number) =>
       html`<button type="button" data-step="${step}" aria-label="${t(step < 0 ? 'pos.decrease' : 'pos.increase')}">${uiIcon(step < 0 ? 'minus' : 'plus')}</button>`
     return html`<span class="stepper line-quantity-field">${button(-1)}<input type="number" name="quantity" inputmode="${item.soldByWeight ? 'decimal' : 'numeric'}" ${own}>${button(1)}</span>`
@@ -130,6 +133,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       field('price', t('line.freePrice'), line.price ?? (item.price || ''), 'number', {
         full: true,
         min: 0,
+        max: MAX_MONEY,
         step: 1,
         required: true,
       })

@@ -104,7 +104,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
   function priceIn({ price }: Surroundings, item: Item): Content {
     const listed = price(item)
     if (!listed || listed.hidden) return priceLabel(item)
-    return html`<s>${money(listed.catalogPrice)}</s>${money(listed.price)}`
+    return html`<s>${money(listed.catalogPrice)}</s> ${money(listed.price)}`
   }
 
   const tilePriceHtml = (item: Item): Content => priceIn(surroundings(), item)

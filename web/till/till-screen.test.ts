@@ -17,7 +17,7 @@ test('a tile shows what the basket holds of it, what it costs here and what is l
     items: [item('tea', 15_000), item('cake', 20_000, { trackStock: true, stockByStore: { main: 2 } })],
     priceLists: [{ id: 'sunday', name: 'Sunday', active: true, entries: [{ itemId: 'tea', price: 12_000 }] }] as never,
   })
-  expect(tile(till, 'tea')).toContain('<s>Rp 15.000</s>Rp 12.000')
+  expect(tile(till, 'tea')).toContain('<s>Rp 15.000</s> Rp 12.000')
   till.tap('tea', 'tea')
   expect(tile(till, 'tea')).toContain('<span class="item-count">2</span>')
   expect(tile(till, 'cake')).toContain('<span class="item-note low">2 in stock</span>')

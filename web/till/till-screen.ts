@@ -28,10 +28,10 @@ export interface AvailabilityControls {
   tile(item: Item, drawn: readonly string[]): TileFacts | null
   installHold(): void
   editButton(): Content
-  /** Each of these two is one element, or nothing. */
+  /** Each of these is one element, or nothing. */
   editBanner(): Markup | false
   newTile(): Markup | false
-  favoriteTab(): Content
+  favoriteTab(): Markup | false
 }
 
 export interface PosDeps extends Pick<PaneDeps, 'offers' | 'orderTypeControl' | 'menuChip'> {
@@ -69,15 +69,16 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function searchField(): Markup {
     const placeholder = t('pos.searchPlaceholder')
-    const own = attributes({ id: 'search', value: page.search, placeholder, 'aria-label': placeholder })
+    const own = attributes({ id: 'search', placeholder, 'aria-label': placeholder })
     return html`<label class="search">${uiIcon('search')}<input type="search" ${own} data-scan-capture autocomplete="off" enterkeyhint="search"></label>`
   }
 
   function head(): Markup {
     const count = countText()
-    return html`<div class="till-head"><div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability?.editButton()}${
+    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability?.editButton()}${
       deps.offers('scan') && ghost(t('pos.scan'), 'scan', { icon: 'scan' })
-    }</div>${categories.categoryRow(availability?.favoriteTab())}</div>`
+    }</div>`
+    return live('div', { class: 'till-head' }, line, categories.categoryRow(availability?.favoriteTab()))
   }
 
   function nothingFound(): Markup {
@@ -129,6 +130,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   function afterRender(): void {
     availability?.installHold()
     document?.querySelector('.layout')?.classList.toggle('till-focus', preferences.tillFocus())
+    showSearch()
     categories.markCategoryOverflow()
     prepareWhenIdle()
     if (!document || swipeInstalled) return
@@ -149,35 +151,32 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   // ---------- the search field ----------
 
-  /** The field is redrawn with the page: whoever types, or scans the next code, must not notice. */
-  function keepTyping(work: () => void): void {
-    const field = () => document?.querySelector<HTMLInputElement>('#search')
-    const caret = field()?.selectionStart ?? null
-    work()
-    field()?.focus()
-    field()?.setSelectionRange(caret, caret)
+  /** Its text is no part of the markup: the field then stays while somebody types, or scans the next code. */
+  function showSearch(): void {
+    const field = document?.querySelector<HTMLInputElement>('#search')
+    if (field && field.value !== page.search) field.value = page.search
   }
 
   function onSearch(field: HTMLInputElement): void {
     page.search = field.value
     page.listLimit = PAGE_SIZE
     clearTimeout(searching)
-    searching = setTimeout(() => keepTyping(client.render), SEARCH_PAUSE)
+    searching = setTimeout(client.render, SEARCH_PAUSE)
   }
 
   /** Enter on a whole barcode or SKU adds what it names; true when it did. */
   function onSearchEnter(field: HTMLInputElement): boolean {
     if (page.view !== 'pos' || deps.needsShift()) return false
     const typed = field.value
-    const before = page.search
     page.search = ''
     if (!basket.addByCode(typed)) {
-      page.search = before
+      page.search = typed
+      // The next code scanned replaces the one that nothing has.
+      field.select()
       return false
     }
     clearTimeout(searching)
-    field.value = ''
-    if (!document?.querySelector('.modal')) keepTyping(client.render)
+    client.render()
     deps.scheduleCart()
     return true
   }

@@ -40,24 +40,24 @@ function elementOf(markup: Markup, page: Document): Element {
   return template.content.firstElementChild as Element
 }
 
-/** Somebody who works with the keys goes on where they were. */
-function keepFocus(from: Element, to: Element): void {
-  const focused = from.ownerDocument.activeElement as HTMLElement | null
+/** Whoever works with the keys goes on where they were: no letter, and no digit of a scanned code, gets lost. */
+function keepFocus(root: Element): () => void {
+  const focused = root.ownerDocument.activeElement as HTMLInputElement | null
   // A tap needs no focus, and giving it would lay out the page at once.
-  if (!focused || !from.contains(focused) || !focused.matches(':focus-visible')) return
-  const { action, id = '' } = focused.dataset
-  const buttons = [to, ...to.querySelectorAll('[data-action]')] as HTMLElement[]
-  from.replaceWith(to)
-  buttons
-    .find(({ dataset }) => action && dataset.action === action && dataset.id === id)
-    ?.focus({ preventScroll: true })
+  if (!focused || !root.contains(focused) || !focused.matches(':focus-visible')) return () => {}
+  const { id, selectionStart, selectionEnd } = focused
+  const { action, id: row } = focused.dataset
+  const isSame = (one: HTMLElement) => (id ? one.id === id : one.dataset.action === action && one.dataset.id === row)
+
+  return () => {
+    if (focused.isConnected || !(id || action)) return
+    const next = [...root.querySelectorAll<HTMLInputElement>(id ? '[id]' : '[data-action]')].find(isSame)
+    next?.focus({ preventScroll: true })
+    if (typeof selectionStart === 'number') next?.setSelectionRange(selectionStart, selectionEnd)
+  }
 }
 
-function replace(element: Element, next: Markup): void {
-  const made = elementOf(next, element.ownerDocument)
-  keepFocus(element, made)
-  if (element.isConnected) element.replaceWith(made)
-}
+const replace = (element: Element, next: Markup): void => element.replaceWith(elementOf(next, element.ownerDocument))
 
 function setAttributes(element: Element, before: Attributes, after: Attributes): void {
   if (before instanceof Markup || after instanceof Markup) return
@@ -112,7 +112,7 @@ const PLACE = html`<i></i>`
 export function createPageDrawer(root: () => Element) {
   let last: { frame: string; page: LiveMarkup; element: Element } | null = null
 
-  return function draw(frame: (content: Content) => Markup, page: Markup): void {
+  function bringUpToDate(frame: (content: Content) => Markup, page: Markup): void {
     const around = page instanceof LiveMarkup ? frame(PLACE).text : ''
     if (page instanceof LiveMarkup && last?.frame === around && last.element.isConnected) {
       update(last.element, last.page, page)
@@ -122,5 +122,11 @@ export function createPageDrawer(root: () => Element) {
     fill(root(), frame(page))
     const element = page instanceof LiveMarkup ? root().querySelector('[data-live]') : null
     last = element && { frame: around, page: page as LiveMarkup, element }
+  }
+
+  return function draw(frame: (content: Content) => Markup, page: Markup): void {
+    const refocus = keepFocus(root())
+    bringUpToDate(frame, page)
+    refocus()
   }
 }

@@ -4,7 +4,7 @@ import { currencySymbol, groupDigits, syncMoneyField } from './money-field.ts'
 
 test.each([
   ['35000', 'id', '35.000'],
-  ['35000', 'fr', '35\u202f000'],
+  ['35000', 'fr', '35\u00a0000'],
   ['-2500.75', 'id', '-2.500,75'],
   ['.5', 'id', '0,5'],
   ['12.', 'id', '12,'],

@@ -1,4 +1,4 @@
-import { getLanguage, localeOf } from '../i18n.ts'
+import { getLanguage, localeOf, readableDigits } from '../i18n.ts'
 
 /** Their amounts have no decimals, so a phone shows its plain number keys. */
 const WHOLE_CURRENCIES = new Set(['IDR', 'JPY', 'KRW', 'VND', 'CLP', 'ISK', 'UGX', 'XAF', 'XOF'])
@@ -33,7 +33,7 @@ export function groupDigits(value: unknown, language: string = getLanguage()): s
   if (!whole && !point) return text
   const format = new Intl.NumberFormat(localeOf(language))
   const comma = format.formatToParts(1.1).find((part) => part.type === 'decimal')?.value ?? '.'
-  return minus + format.format(BigInt(whole)) + (point ? comma + decimals : '')
+  return minus + readableDigits(format.format(BigInt(whole))) + (point ? comma + decimals : '')
 }
 
 /** Redraws the grouped digits that lie over a money input; the input itself keeps the plain number. */
@@ -49,6 +49,12 @@ export function syncMoneyField(input: HTMLInputElement): void {
 const isLive = (target: unknown): target is HTMLInputElement =>
   target instanceof Element && target.classList.contains('tf-live-input')
 
+/** Who types "200.000" as it is read means that, and not the 200 that a number field makes of it. */
+function dropSeparator(event: InputEvent): void {
+  const { target, data } = event
+  if (isLive(target) && target.inputMode === 'numeric' && (data === '.' || data === ',')) event.preventDefault()
+}
+
 const installed = new WeakSet<Document>()
 
 /** Keeps every money field's grouped digits in step with its value, whether a person or the code writes it. */
@@ -56,6 +62,7 @@ export function installKit(page: Document | undefined = globalThis.document): vo
   if (!page || installed.has(page)) return
   installed.add(page)
   page.addEventListener('input', ({ target }) => isLive(target) && syncMoneyField(target), true)
+  page.addEventListener('beforeinput', dropSeparator, true)
 
   const inputs = page.defaultView?.HTMLInputElement.prototype
   const value = inputs && Object.getOwnPropertyDescriptor(inputs, 'value')
