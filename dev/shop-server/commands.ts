@@ -92,9 +92,10 @@ function accept(shop: Shop, command: ClientCommand, principal: Principal): Refus
     keepRefusal(shop, command, verdict.refusal)
     return verdict.refusal
   }
-  keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+  // First: were the server to stop in between, another till could take the numbers of this sale.
   const prefix = prefixIn(command)
   if (prefix) claimPrefix(shop, prefix, command.deviceId)
+  keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
   return null
 }
 

@@ -54,12 +54,20 @@ export function fileJournal(path: string): Journal {
   const whole = bytes.lastIndexOf('\n') + 1
   if (whole < bytes.length) ftruncateSync(file, whole)
   const lines = bytes.subarray(0, whole).toString().split('\n').filter(Boolean)
+  let size = whole
   process.once('exit', () => closeSync(file))
   return {
     rows: lines.map((line) => JSON.parse(line)),
     append(row) {
       const line = Buffer.from(`${JSON.stringify(row)}\n`)
-      for (let written = 0; written < line.length; ) written += writeSync(file, line, written)
+      try {
+        for (let written = 0; written < line.length; ) written += writeSync(file, line, written)
+      } catch (error) {
+        // The disk is full: half a line would spoil the next one, and with it the whole journal.
+        ftruncateSync(file, size)
+        throw error
+      }
+      size += line.length
     },
     flush: () => fsyncSync(file),
   }

@@ -66,8 +66,9 @@ export function createShopServer(options: ShopOptions) {
     if (principal.kind === 'device') return shop.devices.get(principal.deviceId ?? '')?.active ? principal : null
     if (principal.kind !== 'staff') return principal
     if (expiresAt <= shop.now()) refuse(401, 'SESSION_EXPIRED', 'Your session expired. Sign in again.')
-    const active = findById(shop.state.staff, principal.staffId)?.active ?? true
-    return active ? principal : refuse(401, 'SESSION_REVOKED', 'Your access changed. Sign in again.')
+    const member = findById(shop.state.staff, principal.staffId)
+    if (!member || member.active === false) refuse(401, 'SESSION_REVOKED', 'Your access changed. Sign in again.')
+    return principal
   }
 
   function admitted(who: readonly Who[], token: string): Principal {

@@ -61,6 +61,9 @@ export interface RejectedRow extends MoneyFacts {
   resolution?: MoneyResolution
 }
 
+/** What a refused command had taken, kept while it is sent again: a second refusal must not lose sight of the money. */
+export type SentAgain = Pick<RejectedRow, 'id' | 'sale' | 'part' | 'resolution'>
+
 export interface Conflict {
   id: string
   error: string
@@ -91,6 +94,7 @@ export interface Envelope {
   state: State
   outbox: ClientCommand[]
   rejected?: RejectedRow[]
+  sentAgain?: SentAgain[]
   conflicts?: Conflict[]
   principal?: Principal
   deviceId: string
@@ -100,6 +104,8 @@ export interface Envelope {
   pullTag?: string | null
   lastSync?: string
   receiptPrefix?: string
+  /** Receipt numbers that the server took since the last pull: their sales may not be in the state yet. */
+  sentNumbers?: string[]
   /** Offline PIN grants, sealed, by member. */
   grants?: Record<string, unknown>
   currentStaff?: string

@@ -27,13 +27,13 @@ export function receiptPrefix(
 const rankIn = (number: string) => Number(number.slice(number.lastIndexOf('-') + 1)) || 0
 const prefixIn = (number: string) => number.slice(0, Math.max(0, number.lastIndexOf('-')))
 
-function saleNumber({ type, data }: ClientCommand): string | null {
+export function saleNumber({ type, data }: ClientCommand): string | null {
   return type === 'sale.complete' && typeof data.number === 'string' ? data.number : null
 }
 
-/** One more than the highest number known here: of a sale made, queued or refused, or held by the server. */
+/** One more than the highest number known here: of a sale made, queued, sent or refused, or held by the server. */
 export function nextReceiptNumber(envelope: Envelope, prefix: string): string {
-  const { state, outbox = [], rejected = [] } = envelope
+  const { state, outbox = [], rejected = [], sentNumbers = [] } = envelope
   const held = state.history?.receiptNumbers as Record<string, unknown> | undefined
   let highest = Number(held?.[prefix]) || 0
   const count = (number: unknown) => {
@@ -43,6 +43,7 @@ export function nextReceiptNumber(envelope: Envelope, prefix: string): string {
   for (const sale of state.sales ?? []) if ('number' in sale) count(sale.number)
   for (const command of outbox) count(command.data?.number)
   for (const row of rejected) count(row.command?.data?.number)
+  for (const number of sentNumbers) count(number)
   return `${prefix}-${highest + 1}`
 }
 

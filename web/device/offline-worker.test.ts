@@ -85,3 +85,9 @@ test('a photo stays visible offline until the server or a sign-out takes it away
   offline()
   expect(await ask(PHOTO)).toBe('ours')
 })
+
+test('a full disk keeps nobody from a photo', async () => {
+  const { ask, caches } = await worker()
+  Object.assign(caches, { open: async () => ({ put: async () => Promise.reject(new Error('QuotaExceededError')) }) })
+  expect(await ask(PHOTO)).toBe('fresh')
+})

@@ -41,13 +41,17 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
     await Promise.all(old.map((name) => caches.delete(name)))
   }
 
+  /** A full disk keeps nobody from the answer itself. */
+  const store = (cache: Cache, key: RequestInfo, response: Response): Promise<void> =>
+    cache.put(key, response.clone()).catch(() => undefined)
+
   /** Files of a release never change, so a slow network never delays the start. */
   async function fromShell(request: Request, key: string): Promise<Response> {
     const cache = await caches.open(shellCache)
     const stored = await cache.match(key)
     if (stored) return stored
     const response = await fetch(request)
-    if (response.ok && response.type === 'basic' && !response.redirected) await cache.put(key, response.clone())
+    if (response.ok && response.type === 'basic' && !response.redirected) await store(cache, key, response)
     return response
   }
 
@@ -80,7 +84,7 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
     }
     const cache = response.ok || GONE.includes(response.status) ? await caches.open(MEDIA_CACHE) : null
     // A clearing meanwhile means another party: the photo of the one before must not come back.
-    if (response.ok && epoch === mediaEpoch) await cache?.put(request.url, response.clone())
+    if (cache && response.ok && epoch === mediaEpoch) await store(cache, request.url, response)
     if (GONE.includes(response.status)) await cache?.delete(request.url)
     return response
   }

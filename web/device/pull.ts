@@ -62,8 +62,9 @@ export function rebuilt(
   const started = answer.catalogVersion ?? envelope.catalogVersion
   const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)
   const rejected = stillRefused(envelope, pulled)
+  const { sentNumbers: _held, ...kept } = envelope
   return {
-    ...envelope,
+    ...kept,
     state,
     lastSync: at,
     conflicts,

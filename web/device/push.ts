@@ -39,6 +39,23 @@ export function judgedBody(error: unknown): unknown {
   return isPlainObject(body) && Array.isArray(body.rejected) ? body : undefined
 }
 
+/**
+ * The refusals that still hold: another window may have numbered or signed a command anew while the answer was under
+ * way, and the server has not judged it as it stands now.
+ */
+export function holding(
+  { rejected }: PushAnswer,
+  sent: readonly ClientCommand[],
+  outbox: readonly ClientCommand[],
+): Refusal[] {
+  const textOf = (commands: readonly ClientCommand[], id: string) =>
+    JSON.stringify(commands.find((command) => command.id === id))
+  return rejected.filter(({ id }) => {
+    const queued = textOf(outbox, id)
+    return queued === undefined || queued === textOf(sent, id)
+  })
+}
+
 /** The prefix that the server gives this till, with the one that a refused sale was wrongly numbered with. */
 export function prefixToAdopt({ rejected }: PushAnswer, sent: readonly ClientCommand[]): [string, string] | null {
   for (const { id, code, receiptPrefix = '' } of rejected) {

@@ -1,6 +1,8 @@
+import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { ClientCommand } from '../../shared/engine/command.ts'
 import type { State } from '../../shared/engine/model.ts'
-import type { Envelope, MoneyFacts, RejectedRow } from './envelope.ts'
+import type { Envelope, MoneyFacts, RejectedRow, SentAgain } from './envelope.ts'
+import { saleNumber } from './numbering.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
@@ -17,7 +19,7 @@ export interface Refusal {
   receiptPrefix?: string
 }
 
-export type Describe = (state: State, command: ClientCommand) => MoneyFacts | null
+export type Describe = (state: State, command: ClientCommand, snapshot?: CatalogSnapshot) => MoneyFacts | null
 
 const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string>) =>
   (ids ?? []).filter((id) => !gone.has(id))
@@ -26,16 +28,21 @@ const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string
 export function settled(envelope: Envelope, ids: Iterable<string>): Envelope {
   const gone = new Set(ids)
   if (!gone.size) return envelope
+  const numbers = envelope.outbox.flatMap((command) => (gone.has(command.id) ? (saleNumber(command) ?? []) : []))
   return {
     ...envelope,
     outbox: envelope.outbox.filter((command) => !gone.has(command.id)),
+    ...(numbers.length && { sentNumbers: [...(envelope.sentNumbers ?? []), ...numbers] }),
     ...(envelope.serverApplied && { serverApplied: withoutIds(envelope.serverApplied, gone) }),
+    ...(envelope.sentAgain && { sentAgain: envelope.sentAgain.filter((row) => !gone.has(row.id)) }),
   }
 }
 
-function factsOf(describe: Describe, state: State, command: ClientCommand): MoneyFacts {
+function factsOf(describe: Describe, envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'id'> {
+  const known = envelope.sentAgain?.find((row) => row.id === command.id)
+  if (known) return known
   try {
-    return describe(state, command) ?? {}
+    return describe(envelope.state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? '']) ?? {}
   } catch {
     return {}
   }
@@ -52,7 +59,7 @@ export function quarantine(
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
     if (!command || DOCUMENT_COMMANDS.includes(command.type)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
-    const facts = factsOf(describe, envelope.state, command)
+    const facts = factsOf(describe, envelope, command)
     return [{ id, code, message: message ?? error ?? '', status: status ?? null, at, command, ...facts }]
   })
   const moved = new Set(rows.map((row) => row.id))
@@ -78,8 +85,11 @@ export function requeued(
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
   const command = { ...row.command, ...patch }
+  const { sale, part, resolution } = row
+  const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
   return {
     ...envelope,
+    ...((sale || part) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
     state: apply(envelope.state, command),
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
     rejected: (envelope.rejected ?? []).filter((entry) => entry.id !== id),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
 import type { RejectedRow } from './envelope.ts'
-import { pendingRefusals, resolveMoney } from './refused-money.ts'
+import { cashShare, pendingRefusals, resolveMoney } from './refused-money.ts'
 
 const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
   id,
@@ -28,4 +28,16 @@ test('refused money counts for its shift and shop until somebody settles it', ()
   const settled = resolveMoney(rows, 'a', 'returned', 'ana', '')
   expect(pendingRefusals(settled, { storeId: 'annex' }).count).toBe(0)
   expect(() => resolveMoney(rows, 'a', 'kept' as never, null, '')).toThrow(RangeError)
+})
+
+test('a refused sale has no share in the cash that its ticket took before', () => {
+  const cash = { methodId: 'cash', name: 'Cash', type: 'cash', amount: 10_000 } as const
+  expect(
+    cashShare({
+      payments: [
+        { ...cash, ticketPaymentId: 'p1' },
+        { ...cash, rounding: -100 },
+      ],
+    }),
+  ).toBe(9_900)
 })

@@ -1,7 +1,10 @@
+import { type CatalogSnapshot, stateWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/engine/command.ts'
 import type { State } from '../../shared/engine/model.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { MoneyFacts, MoneyResolution, PartFacts, RejectedRow } from './envelope.ts'
@@ -13,9 +16,9 @@ export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 const number = (value: unknown) => Number(value) || 0
 const text = (...values: unknown[]) => values.find((value): value is string => typeof value === 'string') ?? null
 
-/** The cash of a sale as the drawer counts it. */
-export function cashShare(sale: { payments?: readonly Pick<PaymentRow, 'type' | 'amount' | 'rounding'>[] }): number {
-  const cash = (sale.payments ?? []).filter((row) => row.type === 'cash')
+/** The cash of a sale as the drawer counts it: a part paid earlier on its ticket was counted then. */
+export function cashShare(sale: { payments?: readonly PaymentRow[] }): number {
+  const cash = (sale.payments ?? []).filter((row) => row.type === 'cash' && !heldPart(row))
   return sum(cash, (row) => row.amount + (row.rounding ?? 0))
 }
 
@@ -41,14 +44,19 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   }
 }
 
-/** What a refused command had taken, read before the pull makes its sale disappear from the till. */
-export function saleFacts(state: State, command: ClientCommand): MoneyFacts | null {
+/**
+ * What a refused command had taken. Its sale may have left the till already, with the state that the server gave: it is
+ * then priced again, on the catalogue it was rung up with.
+ */
+export function saleFacts(state: State, command: ClientCommand, snapshot?: CatalogSnapshot): MoneyFacts | null {
   const part = partFacts(state, command)
   if (part) return { part }
-  const sale = command.type === 'sale.complete' ? findById(state.sales, command.data.id ?? command.id) : undefined
-  if (sale?.type !== 'SALE') return null
-  const { storeId, shiftId } = sale
-  return { sale: { total: number(sale.total), cash: cashShare(sale), storeId: text(storeId), shiftId: text(shiftId) } }
+  if (command.type !== 'sale.complete') return null
+  const { data, at } = command
+  const made = findById(state.sales, data.id ?? command.id)
+  const sale = made?.type === 'SALE' ? made : calculateSale(stateWithCatalog(state, snapshot), data, { at })
+  const [storeId, shiftId] = [text(sale.storeId), text(made?.shiftId, data.shiftId)]
+  return { sale: { total: number(sale.total), cash: cashShare(sale), storeId, shiftId } }
 }
 
 export interface TakenMoney {

@@ -12,6 +12,7 @@ import { command } from '../../shared/testing/shop.ts'
 import type { Envelope } from './envelope.ts'
 import { createMemoryStorage } from './memory-storage.ts'
 import { receiptPrefix } from './numbering.ts'
+import type { Transform } from './storage.ts'
 import { createSync, type SyncEngine } from './sync.ts'
 import { createTransport } from './transport.ts'
 
@@ -52,7 +53,9 @@ async function simulate(seed: number, steps: number) {
     clock += 100
     return clock
   }
-  const iso = () => new Date(now()).toISOString()
+  /** The tills' clocks jump; the server's doesn't. */
+  let jump = 0
+  const iso = () => new Date(now() + jump).toISOString()
 
   // ----- the server, which can die between any two rows of its journal -----
   const rows = memoryJournal()
@@ -68,7 +71,7 @@ async function simulate(seed: number, steps: number) {
   let server = start()
   const ownerKey = server.newOwnerKey()
 
-  // ----- the network, where each request waits for its turn and may be lost, doubled or left without its answer -----
+  // ----- the network: each request waits for its turn, and may be lost, repeated, also late, or get no answer -----
   const waiting: Array<() => void> = []
   let broken = true
   const flaky = (fetch: typeof globalThis.fetch): typeof globalThis.fetch => {
@@ -80,6 +83,7 @@ async function simulate(seed: number, steps: number) {
       const answer = await fetch(...request)
       if (fate === 1 || rowsLeft < 0) throw new TypeError('Failed to fetch')
       await turn()
+      if (fate === 3) waiting.push(() => void fetch(...request))
       return fate === 2 ? fetch(...request) : answer
     }
   }
@@ -95,7 +99,16 @@ async function simulate(seed: number, steps: number) {
       storage: {
         load: () => whileOpen(till.storage.load()),
         save: (next) => (page.alive ? till.storage.save(next) : never),
-        update: (...change) => (page.alive ? till.storage.update(...change) : never),
+        update: (writeId, transform, options) => {
+          if (!page.alive) return never
+          const full = broken && draw.below(12) === 0
+          const change: Transform = (stored) => {
+            const next = transform(stored)
+            if (full) throw new Error('The disk is full')
+            return next
+          }
+          return till.storage.update(writeId, change, options)
+        },
         stamp: () => whileOpen(till.storage.stamp()),
       },
       request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
@@ -171,11 +184,16 @@ async function simulate(seed: number, steps: number) {
     )
   }
 
+  async function sendAgain({ engine, envelope }: Page): Promise<void> {
+    const { id = '' } = envelope?.rejected?.[draw.below(envelope.rejected.length)] ?? {}
+    await engine.requeue(id).catch(() => undefined)
+  }
+
   const tills: Till[] = []
   for (const entry of Object.entries(TILLS)) tills.push(await enrol(entry))
   const pages: Page[] = []
-  // The first till has two windows.
-  for (const till of [...tills, tills[0]!]) pages.push(openPage(till, await till.storage.load()))
+  // Two tills have two windows.
+  for (const till of [...tills, ...tills.slice(0, 2)]) pages.push(openPage(till, await till.storage.load()))
 
   for (let step = 0; step < steps; step++) {
     const event = draw.below(100)
@@ -183,7 +201,9 @@ async function simulate(seed: number, steps: number) {
     const page = pages[at]!
     if (event < 35) await work(page)
     else if (event < 50) void page.engine.sync(false)
-    else if (event < 95) waiting.splice(draw.below(waiting.length), 1)[0]?.()
+    else if (event < 52) await sendAgain(page)
+    else if (event < 94) waiting.splice(draw.below(waiting.length), 1)[0]?.()
+    else if (event < 95) jump = (draw.below(5) - 2) * 3_600_000
     else if (event < 97) {
       page.alive = false
       pages[at] = openPage(page.till, await page.till.storage.load())

@@ -33,6 +33,9 @@ export interface StorageDeps {
   databases?: IDBFactory
 }
 
+/** A browser's own words for a full disk say nothing to a cashier. */
+const saveFailed = (cause: unknown) => new Error(t('storage.saveFailed'), { cause })
+
 /** The device's durable store: one record, in the browser's database or in the Android app. */
 export function createStorage({ bridge = createBridge(), databases }: StorageDeps = {}): Required<EnvelopeStorage> {
   let connection: Promise<IDBDatabase> | null = null
@@ -78,9 +81,17 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     }
   }
 
+  async function begin(): Promise<IDBTransaction> {
+    try {
+      return (await open()).transaction(WORKSPACE, 'readwrite', { durability: 'strict' })
+    } catch (cause) {
+      throw saveFailed(cause)
+    }
+  }
+
   /** One transaction that `work` runs in; it resolves once the disk has everything, and a failure writes nothing. */
   async function write(work: (rows: IDBObjectStore, attempt: (step: () => void) => void) => void): Promise<void> {
-    const transaction = (await open()).transaction(WORKSPACE, 'readwrite', { durability: 'strict' })
+    const transaction = await begin()
     let failure: unknown
     const attempt = (step: () => void) => {
       try {
@@ -91,10 +102,9 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
       }
     }
     await new Promise<void>((resolve, reject) => {
-      const fail = () => reject(failure ?? transaction.error ?? new Error(t('storage.saveAborted')))
+      const aborted = () => (transaction.error ? saveFailed(transaction.error) : new Error(t('storage.saveAborted')))
       transaction.oncomplete = () => resolve()
-      transaction.onerror = fail
-      transaction.onabort = fail
+      transaction.onabort = () => reject(failure ?? aborted())
       attempt(() => work(transaction.objectStore(WORKSPACE), attempt))
     })
   }
@@ -110,8 +120,16 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     rows.put(next?.writeId ?? null, 'stamp')
   }
 
+  /** What can't be read is no empty device: a sign-in would write over the sales in it. */
+  function loadFromApp(): Envelope | null {
+    const stored = bridge.bridgeCall('load') || null
+    const { state, error } = isPlainObject(stored) ? stored : {}
+    if (stored !== null && !state) throw new Error(String(error || t('boot.storageTitle')))
+    return stored as Envelope | null
+  }
+
   async function load(): Promise<Envelope | null> {
-    if (bridge.native()) return (bridge.bridgeCall('load') ?? null) as Envelope | null
+    if (bridge.native()) return loadFromApp()
     held = (await read(findStored)) ?? null
     return held
   }

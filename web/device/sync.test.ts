@@ -6,7 +6,8 @@ import type { State } from '../../shared/engine/model.ts'
 import { command, item, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from './envelope.ts'
 import { createMemoryStorage } from './memory-storage.ts'
-import { markExported } from './quarantine.ts'
+import { nextReceiptNumber } from './numbering.ts'
+import { markExported, settled } from './quarantine.ts'
 import { saleFacts } from './refused-money.ts'
 import type { EnvelopeStorage } from './storage.ts'
 import { createSync, pendingCount, SYNC_BATCH_BYTES, type SyncDeps, syncBatch, utf8Size } from './sync.ts'
@@ -180,6 +181,55 @@ test('an answer from before another window’s push never takes that window’s 
   })
   await one.sync(false)
   expect(numbers(one.screen.envelope?.state)).toEqual(['A-1'])
+})
+
+test('a refusal of what another window has changed since is not taken: the command as it stands goes next', async () => {
+  const sold = coffee('s1')
+  const judged: unknown[] = []
+  const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
+    '/api/commands': async (body) => {
+      const [sent] = (body as { commands: ClientCommand[] }).commands
+      judged.push(sent?.grant)
+      if (sent?.grant) return { accepted: [sold.id] }
+      await till.persist((envelope) => ({ ...envelope, outbox: [{ ...sold, grant: 'fresh' }] }))
+      return { rejected: [{ id: sold.id, code: 'STAFF_GRANT_EXPIRED' }] }
+    },
+  })
+  await till.sync(false)
+  expect(judged).toEqual([undefined, 'fresh'])
+})
+
+test('a refused sale sent again in vain keeps its money, and its number once the server takes it', async () => {
+  const sold = coffee('s1', { number: 'A-7' })
+  const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
+    '/api/commands': () => ({ rejected: [{ id: sold.id, code: 'NO_STOCK' }] }),
+    // The item is gone, so the sale can't be made here, nor be priced again.
+    '/api/bootstrap': () => ({ state: shop({ items: [item('tea', 15_000)] }) }),
+  })
+  const money = { total: 25_000, cash: 25_000 }
+  await till.sync(false)
+  expect(till.screen.envelope?.rejected).toMatchObject([{ sale: money }])
+  await till.requeue(sold.id)
+  await till.sync(false)
+  expect(till.screen.envelope?.rejected).toMatchObject([{ sale: money }])
+
+  await till.requeue(sold.id)
+  const { outbox, state } = till.screen.envelope as Envelope
+  expect([outbox.length, state.sales.length]).toEqual([1, 0])
+  await till.persist((envelope) => settled(envelope, [sold.id]))
+  expect(nextReceiptNumber(till.screen.envelope as Envelope, 'A')).toBe('A-8')
+})
+
+test('what is sold in a demo never reaches the server of the workspace before it', async () => {
+  const sold = coffee('s1')
+  const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
+    '/api/commands': async () => {
+      await till.persist(workspace({ deviceId: 'demo', demo: true, outbox: [coffee('played')] }))
+      return { accepted: [sold.id] }
+    },
+  })
+  await till.sync(false)
+  expect(till.asked).toHaveLength(1)
 })
 
 test('a batch holds 100 commands and what one request carries, but always the first', () => {

@@ -5,7 +5,7 @@ import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
 import type { Envelope } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix } from './numbering.ts'
 import { type PullRules, pullMark, readPull, rebuilt } from './pull.ts'
-import { judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
+import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
 import {
   type Describe,
   DOCUMENT_COMMANDS,
@@ -170,13 +170,17 @@ export function createSync(deps: SyncDeps) {
   async function push(): Promise<void> {
     for (let round = 0; round < PUSH_ROUNDS; round++) {
       const envelope = getEnvelope()
-      if (!envelope?.outbox.length) return
+      // A demo may have taken the workspace's place while an answer was under way.
+      if (!envelope?.outbox.length || envelope.demo) return
       const batch = syncBatch(envelope.outbox, envelope.deviceId)
       const answer = await send(batch, envelope.deviceId)
       const { accepted, rejected, errors, error } = answer
       if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
       const at = now()
-      await persist((latest) => quarantine({ ...settled(latest, accepted), lastSync: at }, rejected, { describe, at }))
+      await persist((latest) => {
+        const refused = holding(answer, batch, latest.outbox)
+        return quarantine({ ...settled(latest, accepted), lastSync: at }, refused, { describe, at })
+      })
       const prefixes = prefixToAdopt(answer, batch)
       if (prefixes) await adoptPrefix(prefixes[0], [prefixes[1]], true)
       if (errors.length) throw new Error(failures(answer))
@@ -186,7 +190,7 @@ export function createSync(deps: SyncDeps) {
   /** One pull; false when another window pushed or signed in meanwhile, so that the answer is of the past. */
   async function pullOnce(): Promise<boolean> {
     const asked = getEnvelope()
-    if (!asked) return true
+    if (!asked || asked.demo) return true
     const { pullTag } = asked
     const mark = pullMark(asked)
     const body = await request('GET', '/api/bootstrap', undefined, pullTag ? { ifNoneMatch: pullTag } : {})

@@ -54,15 +54,18 @@ test('an answer that never comes counts as offline, not as a refusal', async () 
   expect((await failure(offline.request('GET', '/api/bootstrap')))?.status).toBeUndefined()
 })
 
-test('the app keeps the workspace, and a refused write is an error', async () => {
+test('the app keeps the workspace, and a refused read or write is an error', async () => {
   const app = createAndroid({ events: new EventTarget() })
   const storage = createStorage({ bridge: createBridge(app) })
-  const workspace = { version: 1, outbox: [], deviceId: 'android-1' } as never
+  const workspace = { version: 1, state: {}, outbox: [], deviceId: 'android-1' } as never
   expect([await storage.load(), await storage.stamp()]).toEqual([null, undefined])
   await storage.update(undefined, () => workspace)
   expect(await storage.load()).toEqual(workspace)
   app.refusals.set('save', { code: 'FULL', error: 'The disk is full' })
   await expect(storage.save(null)).rejects.toThrow('The disk is full')
+  // Taken for an empty device, it would be written over by the next sign-in.
+  app.refusals.set('load', { code: 'DAMAGED', error: 'The file is damaged' })
+  await expect(storage.load()).rejects.toThrow('The file is damaged')
 })
 
 test('a basket is written again only when it changed', () => {

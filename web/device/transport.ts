@@ -84,7 +84,8 @@ export function createTransport(deps: TransportDeps = {}) {
       events.addEventListener('tobrena-response', listen)
       try {
         const answer = bridge.bridgeCall('requestAsync', id, method, path, text)
-        if (isPlainObject(answer) && answer.ok === false) end(() => reject(new Error(String(answer.error))))
+        if (isPlainObject(answer) && answer.ok === false)
+          end(() => reject(new Error(String(answer.error || t('storage.timeout')))))
       } catch (error) {
         end(() => reject(error))
       }
@@ -126,8 +127,10 @@ export function createTransport(deps: TransportDeps = {}) {
       if (response.ok) return content
       throw refusal(response.status, content)
     } catch (error) {
-      if (!timeout.signal.aborted) throw error
-      throw Object.assign(new Error(t('storage.timeout')), { code: 'NETWORK_TIMEOUT' })
+      if ((error as ServerError).status !== undefined) throw error
+      // A browser's own words for a lost network say nothing to a cashier.
+      const silence = new Error(t('storage.timeout'), { cause: error })
+      throw Object.assign(silence, timeout.signal.aborted && { code: 'NETWORK_TIMEOUT' })
     } finally {
       clearTimeout(timer)
     }

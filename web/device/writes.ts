@@ -3,7 +3,7 @@ import type { Envelope } from './envelope.ts'
 import type { EnvelopeStorage, Stored } from './storage.ts'
 
 /** What a write gives: a whole workspace (`null` signs out), or the change to make to the latest one. */
-export type NextEnvelope = Envelope | null | ((envelope: Envelope) => Envelope)
+export type NextEnvelope = Envelope | null | ((envelope: Envelope) => Envelope | null)
 
 export type WindowChannel = Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>
 
@@ -32,7 +32,16 @@ export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelo
   if (!next?.state || !stored?.state || next.demo || stored.demo) return next
   if (!next.deviceId || next.deviceId !== stored.deviceId) return next
   const rejected = unionById(stored.rejected, next.rejected)
-  return { ...next, outbox: unionById(stored.outbox, next.outbox), ...(rejected.length && { rejected }) }
+  const { serverApplied, sentAgain } = stored
+  return {
+    ...(serverApplied && { serverApplied }),
+    ...(sentAgain && { sentAgain }),
+    ...next,
+    // A waiting sale keeps the prices it was rung up with.
+    catalogSnapshots: { ...stored.catalogSnapshots, ...next.catalogSnapshots },
+    outbox: unionById(stored.outbox, next.outbox),
+    ...(rejected.length && { rejected }),
+  }
 }
 
 /** Drops the frozen catalogues that no queued sale, open basket or new basket needs. */
@@ -47,7 +56,7 @@ export function pruneCatalogSnapshots(
   return kept.length === held.length ? envelope : { ...envelope, catalogSnapshots: Object.fromEntries(kept) }
 }
 
-const sameWorkspace = (one: Envelope, other: Envelope) =>
+export const sameWorkspace = (one: Envelope, other: Envelope) =>
   one.deviceId === other.deviceId && Boolean(one.demo) === Boolean(other.demo)
 
 /** The only writer of the workspace in this window: one write at a time, each on the latest stored copy. */

@@ -1,4 +1,6 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/engine/model.ts'
+import { createState } from '../../shared/engine/state.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -17,6 +19,13 @@ function isQueued(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
 }
 
+/** Pages rely on every list: one that the file lacks starts empty, or the workspace would never open again. */
+function wholeState(state: PlainObject): State {
+  const fresh = createState()
+  const missing = Object.entries(fresh).filter(([name, rows]) => isList(rows) && !isList(state[name]))
+  return { ...fresh, ...state, ...Object.fromEntries(missing) } as State
+}
+
 /** A backup that a workspace can be restored from, or the text that says why it is none. */
 export function readBackup(text: string): Envelope {
   let value: unknown
@@ -29,7 +38,7 @@ export function readBackup(text: string): Envelope {
   const whole =
     isPlainObject(state) && [state.items, state.sales, state.stores].every(isList) && isPlainObject(state.settings)
   if (!whole || !isList(outbox) || !outbox.every(isQueued)) throw new Error(t('backup.invalid'))
-  return value as unknown as Envelope
+  return { ...(value as unknown as Envelope), state: wholeState(state) }
 }
 
 export interface BackupDeps {

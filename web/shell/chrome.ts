@@ -22,6 +22,7 @@ interface Family {
   id: string
   pages: string[]
   label: string
+  short: string
 }
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
@@ -33,6 +34,11 @@ export function roleName(state: State, id: string): string {
 }
 
 const current = (on: boolean) => on && html`aria-current="page"`
+/** A name, and the shorter one seen in its place where there is little room. */
+const names = (full: string, short: string): Content =>
+  short === full
+    ? full
+    : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
 export function createChrome(client: ChromeClient, identity: Identity) {
@@ -42,7 +48,8 @@ export function createChrome(client: ChromeClient, identity: Identity) {
       const [first] = pages
       if (!first) return []
       const label = pages.length > 1 ? t(`nav.family.${id}` as TextKey) : t(`nav.${first}` as TextKey)
-      return [{ id, pages, label }]
+      const short = pages.length > 1 ? label : t(`nav.short.${first}` as TextKey)
+      return [{ id, pages, label, short }]
     })
   }
 
@@ -52,10 +59,10 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     return family === 'tickets' ? client.state.tickets.length : 0
   }
 
-  function familyButton({ id, pages, label }: Family): Markup {
+  function familyButton({ id, pages, label, short }: Family): Markup {
     const on = pages.includes(client.page.view)
     const picture = id as IconName
-    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', pages[0] ?? '')} data-family="${id}" data-pages="${pages.join(' ')}" ${current(on)}>${icon(picture)}<span>${label}</span>${badge(familyCount(id))}</button>`
+    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', pages[0] ?? '')} data-family="${id}" data-pages="${pages.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${badge(familyCount(id))}</button>`
   }
 
   function operator() {
@@ -63,8 +70,15 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     return { name: member?.name || t('common.operator'), role: roleName(client.state, identity.roleId()) }
   }
 
-  function sidebar(sync: SyncState, storeName: string, link: Content): Markup {
+  /** An account acts as its own member only: there nobody takes over with a PIN. */
+  function sidebarOperator(): Markup {
     const { name, role } = operator()
+    const who = (more: Content) => html`${avatar(name)}<span>${name}<small>${role}${more}</small></span>`
+    if (identity.byAccount()) return html`<div class="sidebar-operator">${who('')}</div>`
+    return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${who(` · ${t('shell.change')}`)}</button>`
+  }
+
+  function sidebar(sync: SyncState, storeName: string, link: Content): Markup {
     const device = client.envelope?.principal?.kind === 'device' && !sync.demo
     let group = ''
     const entries = families().map((family) => {
@@ -80,7 +94,7 @@ export function createChrome(client: ChromeClient, identity: Identity) {
       <div class="sidebar-bottom drawer-head">
         <span class="drawer-store">${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}</span>
         ${syncStatusLine(sync)}
-        <button type="button" class="sidebar-operator" data-action="switch-staff">${avatar(name)}<span>${name}<small>${role} · ${t('shell.change')}</small></span></button>
+        ${sidebarOperator()}
         ${device && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
       </div>
     </aside>`
@@ -91,7 +105,7 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     const title = page?.title ? t(page.title) : 'Tobrena'
     const short = page?.short ? t(page.short) : title
     if (short === title) return html`<h1>${title}</h1>`
-    return html`<h1 aria-label="${title}" title="${title}"><span class="title-full">${title}</span><span class="title-short" aria-hidden="true">${short}</span></h1>`
+    return html`<h1 aria-label="${title}" title="${title}">${names(title, short)}</h1>`
   }
 
   function menuItem(picture: IconName, text: string, action: string): Markup {
@@ -101,11 +115,14 @@ export function createChrome(client: ChromeClient, identity: Identity) {
   function operatorPill(device: boolean): Markup {
     const { name, role } = operator()
     const open = client.page.operatorMenu
+    const change = identity.byAccount()
+      ? menuItem('lock', t('consoleLogin.password.menu'), 'own-password')
+      : menuItem('switch-user', t('lock.switchTitle'), 'switch-staff')
     return html`<div class="operator">
       <button type="button" class="operator-pill" data-action="operator-menu" aria-haspopup="menu" aria-expanded="${String(open)}" aria-label="${t('shell.operatorMenu', { name })}">${avatar(name)}<span class="operator-name">${name}</span>${uiIcon('expand', 'operator-caret')}</button>
       <div class="operator-menu" role="menu" ${!open && html`hidden`}>
         <div class="operator-menu-head" aria-hidden="true">${avatar(name)}<span>${name}<small>${role}</small></span></div>
-        ${menuItem('switch-user', t('lock.switchTitle'), 'switch-staff')}
+        ${change}
         ${device && menuItem('lock', t('shell.lock'), 'lock-device')}
         ${!device && menuItem('logout', t('consoleLogin.signOut'), 'logout')}
       </div>

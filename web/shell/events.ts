@@ -126,7 +126,9 @@ export function installEvents(deps: EventDeps): void {
   page.addEventListener('keydown', (event) => {
     if (event.isComposing) return
     if (event.key === 'Escape') {
-      if (sheets.modalOpen() && !memory.busy) void dispatch('close-modal', page.body)
+      // As the sheet's own way out does, which may lead one step back only.
+      const leave = page.querySelector<HTMLElement>('#modal-root .modal-head [data-action]') ?? page.body
+      if (sheets.modalOpen() && !memory.busy) void dispatch(leave.dataset.action ?? 'close-modal', leave)
       closeOperatorMenu()
     }
     if (event.key !== 'Enter') return

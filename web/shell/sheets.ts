@@ -21,7 +21,18 @@ export interface Sheets {
 export function createSheets(page: Document, onClose: () => void = () => {}): Sheets {
   let handler: SubmitHandler | null = null
   let name = ''
+  /** Where the keys, or a scanner, were at work before a sheet came over it. */
+  let opener: HTMLElement | null = null
   const layer = () => page.getElementById('modal-root') as HTMLElement
+
+  /** The keyboard stays in the sheet, and goes back to its place afterwards. */
+  function cover(on: boolean): void {
+    if (on) opener = page.activeElement?.matches(':focus-visible') ? (page.activeElement as HTMLElement) : null
+    page.getElementById('app')?.toggleAttribute('inert', on)
+    if (on) return
+    opener?.focus({ preventScroll: true })
+    opener = null
+  }
 
   function takeFocus(autofocus: SheetOptions['autofocus']): void {
     const modal = layer().querySelector<HTMLElement>('.modal')
@@ -37,6 +48,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     handler = submit
     name = options.name ?? ''
     const replaces = layer().hasChildNodes()
+    if (!replaces) cover(true)
     const barAction = kind !== 'dialog' && !cta && footer !== false
     const classes = [
       'modal',
@@ -75,6 +87,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     handler = null
     name = ''
     layer().replaceChildren()
+    cover(false)
     onClose()
   }
 

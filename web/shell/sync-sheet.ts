@@ -5,9 +5,8 @@ import type { RejectedRow } from '../device/envelope.ts'
 import { moneyBox } from '../device/refusal-list.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
-import { formatDate, t, tIf } from '../i18n.ts'
+import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, stat, statusLine } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
@@ -66,7 +65,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     const units = sum(lines, (line) => Number(line.quantity) || 0)
     const facts = [
       command.data.number !== undefined && `#${command.data.number}`,
-      units !== 0 && t('common.items', { count: units }),
+      units !== 0 && t('common.items', { count: formatNumber(units) }),
       sale && client.money(sale.total),
     ].filter(Boolean)
     const author = authorOf(row)
@@ -111,10 +110,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
       listRow({ title: commandLabel(type), subtitle: id }),
     )
     const rows = [...clashes, ...waiting]
-    const figures = [
-      stat(t('syncStatus.pending'), pendingCount(outbox)),
-      stat(t('settings.sync.last'), time(lastSync)),
-    ]
+    const figures = [stat(t('syncStatus.pending'), pendingCount(outbox)), stat(t('settings.sync.last'), time(lastSync))]
     const read = sheetBody()?.scrollTop ?? 0
     client.showModal(
       t('syncStatus.title'),
@@ -159,7 +155,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
       async (form) => {
         const pin = form.elements.namedItem('pin') as HTMLInputElement
         try {
-          const grant = await verifyStaffPin(author.id, String(formValues(form).pin))
+          const grant = await verifyStaffPin(author.id, pin.value)
           if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
           await sendAgain(id, grant.grant)
         } catch (error) {

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { FakeElement } from '../ui/fake-page.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { type BackDeps, createBackButton } from './back-button.ts'
+
+function press(sheet: Markup | null, now: Partial<BackDeps['memory']> & { closed?: boolean } = {}) {
+  const page = new FakeElement('body', html`<div id="modal-root">${sheet}</div>`)
+  const acts: string[] = []
+  const back = createBackButton({
+    page,
+    memory: { view: 'pos', ...now },
+    sheets: { modalOpen: () => sheet !== null },
+    closed: () => now.closed === true,
+    fallbackView: () => 'pos',
+    act: (action: string, id = '') => acts.push(`${action} ${id}`.trim()),
+  } as unknown as BackDeps)
+  return { page, acts, back, stays: back() }
+}
+
+const body = html`<div class="modal-body"></div>`
+const review = html`<form id="modal-form"><div data-close-step="review"></div></form>`
+
+test.each([
+  ['a running command', body, { busy: true }, true, []],
+  ['a sheet on the lock screen', body, { closed: true }, true, ['close-modal']],
+  ['the QR code over a payment', html`${body}<div id="qris-screen"></div>`, {}, true, ['qris-back']],
+  ['the review of a shift', review, {}, true, ['close-shift-edit']],
+  ['the lock screen', null, { closed: true, view: 'sales' }, false, []],
+  ['the open basket before the menu', null, { basketExpanded: true, navOpen: true }, true, ['collapse-basket']],
+  ['the menu', null, { navOpen: true, view: 'sales' }, true, ['toggle-nav']],
+  ['another page', null, { view: 'sales' }, true, ['navigate pos']],
+  ['the till itself', null, {}, false, []],
+])('back on %s', (_, sheet, now, stays, acts) => {
+  expect(press(sheet, now)).toMatchObject({ stays, acts })
+})
+
+test('a payment is left with a second press only', () => {
+  const { page, acts, back } = press(html`<div class="modal-body"><div id="payment-rows"></div></div>`)
+  expect(acts).toEqual([])
+  expect(page.querySelector('.back-confirm')).not.toBeNull()
+  back()
+  expect(acts).toEqual(['close-modal'])
+})

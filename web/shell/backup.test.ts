@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { command, shop } from '../../shared/testing/shop.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Envelope, RejectedRow } from '../device/envelope.ts'
+import type { NextEnvelope } from '../device/writes.ts'
+import { createBackup, MAX_BACKUP_BYTES, readBackup } from './backup.ts'
+
+const workspace = (more: Partial<Envelope> = {}): Envelope => ({
+  version: 1,
+  state: shop(),
+  outbox: [],
+  deviceId: 'till',
+  ...more,
+})
+
+/** A device whose user picks this file, and what it saved last. */
+function device(envelope: Envelope, file: Partial<File> = {}) {
+  const saved = { name: '' }
+  const page = {
+    createElement: () => ({
+      files: [file],
+      addEventListener(event: string, listen: () => void) {
+        if (event === 'change') this.click = listen
+      },
+      click() {},
+      set download(name: string) {
+        saved.name = name
+      },
+    }),
+  } as unknown as Document
+  let submit: SubmitHandler | null = null
+  const client = {
+    envelope,
+    async persist(next: NextEnvelope) {
+      client.envelope = (typeof next === 'function' ? next(client.envelope) : next) as Envelope
+    },
+    showModal(_title: string, _body: unknown, handler: SubmitHandler) {
+      submit = handler
+    },
+    toast() {},
+    closeModal() {},
+    render() {},
+    now: () => '2026-03-02T17:00:00.000Z',
+  }
+  const backup = createBackup(client as unknown as Client, { page, resetBasket() {} })
+  return { ...backup, client, saved, confirm: () => submit?.({} as HTMLFormElement) }
+}
+
+const fileOf = (content: object): Partial<File> => ({ size: 1, text: async () => JSON.stringify(content) })
+
+test('a backup frees the refusals that it holds, and is named after the day in the shop', async () => {
+  const row = (id: string) => ({ id, code: 'X', command: command('shift.open') }) as RejectedRow
+  const till = device(workspace({ rejected: [row('held')] }))
+  await till.exportBackup()
+  expect(till.client.envelope.rejected?.map(({ exported }) => exported)).toEqual([true])
+  expect(till.saved.name).toBe('tobrena-backup-2026-03-03.json')
+})
+
+const { items, sales, stores, settings } = shop()
+test.each([
+  ['no JSON', '{', 'not a valid JSON'],
+  ['a list that is none', { state: { items: {}, sales, stores, settings }, outbox: [] }, 'structure is invalid'],
+  ['a command without data', { state: shop(), outbox: [{ id: 'a', type: 'b' }] }, 'structure is invalid'],
+])('a file with %s is refused', (_name, content, refused) => {
+  const text = typeof content === 'string' ? content : JSON.stringify(content)
+  expect(() => readBackup(text)).toThrow(refused)
+})
+
+test('a backup opens in the demo only, also one that lacks whole lists', async () => {
+  const bare = { state: { items, sales, stores, settings }, outbox: [], deviceId: 'other' }
+  await expect(device(workspace(), fileOf(bare)).importBackup()).rejects.toThrow('must be restored on the server')
+  await expect(device(workspace(), fileOf({ ...bare, demo: true })).importBackup()).rejects.toThrow('demo backup')
+  const large = { ...fileOf(bare), size: MAX_BACKUP_BYTES + 1 }
+  await expect(device(workspace({ demo: true }), large).importBackup()).rejects.toThrow('larger than 30 MB')
+
+  const demo = device(workspace({ demo: true }), fileOf(bare))
+  await demo.importBackup()
+  await demo.confirm()
+  expect(demo.client.envelope).toMatchObject({ demo: true, deviceId: 'till', state: { items, staff: [], shifts: [] } })
+})

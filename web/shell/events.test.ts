@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest'
+import { FakeElement } from '../ui/fake-page.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { createActionRegistry } from './actions.ts'
+import { type EventDeps, installEvents } from './events.ts'
+
+function pageOf(markup: Markup) {
+  const page = new FakeElement('body', markup)
+  const did: string[] = []
+  const note = (name: string) => () => void did.push(name)
+  const registry = createActionRegistry()
+  registry.register('core', {
+    receipt: note('receipt'),
+    'delete-ticket': note('delete-ticket'),
+    'close-modal': note('close-modal'),
+    fails: () => Promise.reject(new Error('Refused')),
+  })
+  const submit = vi.fn()
+  const memory = { busy: false, operatorMenu: false }
+  installEvents({
+    page,
+    memory,
+    registry,
+    sheets: { submitHandler: () => submit, modalOpen: () => true },
+    forms: {},
+    input: [],
+    change: [],
+    focus: [],
+    enter: [],
+    toast: note('toast'),
+    errorText: (error: Error) => error.message,
+    showError: note('error'),
+    changed: note('changed'),
+  } as unknown as EventDeps)
+  const tap = (selector: string) => page.querySelector(selector)?.click()
+  return { page, did, memory, submit, tap }
+}
+
+const button = (action: string) => html`<button data-action="${action}"></button>`
+const row = (...cells: Markup[]) => html`<tbody><tr><td class="name"><a></a><i></i></td>${cells}</tr></tbody>`
+const work = (...actions: string[]) => html`<td data-cell="action">${actions.map(button)}</td>`
+
+test.each([
+  ['opens what its button opens', row(work('receipt')), 'i', ['receipt', 'changed']],
+  ['leaves the rest to a link in it', row(work('receipt')), 'a', []],
+  ['never deletes', row(work('delete-ticket')), 'i', []],
+  ['does not choose between two', row(work('receipt', 'fails')), 'i', []],
+  [
+    'prefers the button of the action cell',
+    row(html`<td>${button('fails')}</td>`, work('receipt')),
+    'i',
+    ['receipt', 'changed'],
+  ],
+])('a tap on a row %s', async (_, table, target, done) => {
+  const { did, tap } = pageOf(table)
+  tap(target)
+  await vi.waitFor(() => expect(did).toEqual(done))
+})
+
+test('a failed action is told, and saves nothing', async () => {
+  const { did, tap } = pageOf(button('fails'))
+  tap('button')
+  await vi.waitFor(() => expect(did).toEqual(['error']))
+})
+
+test('a tap beside a sheet closes it, but not a full page, nor while a command runs', () => {
+  const { did, tap, memory } = pageOf(
+    html`<div class="modal-backdrop is-sheet"></div><div class="modal-backdrop is-page"></div>`,
+  )
+  tap('.is-page')
+  memory.busy = true
+  tap('.is-sheet')
+  expect(did).toEqual([])
+  memory.busy = false
+  tap('.is-sheet')
+  expect(did).toEqual(['close-modal'])
+})
+
+test('a sheet that is refused says why, stays, and can be sent again', async () => {
+  const { page, did, submit } = pageOf(
+    html`<form id="modal-form"><p id="modal-error"></p><button type="submit"></button></form>`,
+  )
+  const [form, error, send] = ['form', 'p', 'button'].map((tag) => page.querySelector(tag) as FakeElement)
+  submit.mockImplementation(() => {
+    expect(send?.disabled).toBe(true)
+    throw new Error('Not enough stock')
+  })
+  expect(form?.fire('submit').defaultPrevented).toBe(true)
+  await vi.waitFor(() => expect(send?.disabled).toBe(false))
+  expect(error).toMatchObject({ hidden: false, textContent: 'Not enough stock' })
+  expect(did).toEqual(['changed'])
+})

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { createPageMemory } from '../app/page-memory.ts'
+import { createShellActions } from './shell-actions.ts'
+
+function shellOf(...pages: string[]) {
+  const page = createPageMemory('2026-03-02')
+  let renders = 0
+  const client = {
+    page,
+    render: () => void renders++,
+    closeModal: () => undefined,
+    canView: (view: string) => pages.includes(view),
+  }
+  return { page, renders: () => renders, ...createShellActions(client, { page: {} as Document }) }
+}
+
+test('another page starts afresh: without the search, the tab and the length of the last one', () => {
+  const { page, navigate } = shellOf('sales')
+  const fresh = { ...page, view: 'sales' }
+  Object.assign(page, { search: 'tea', tab: 'open', listLimit: 360, navOpen: true })
+  navigate('sales')
+  expect(page).toEqual(fresh)
+})
+
+test('a page that the role may not open changes nothing', () => {
+  const { page, navigate, renders } = shellOf('pos')
+  expect(() => navigate('settings')).toThrow('Your role does not allow this access.')
+  expect([page.view, renders()]).toEqual(['pos', 0])
+})
+
+test('a long list grows by a page at a time', () => {
+  const { page, actions } = shellOf()
+  const button = { dataset: {} } as HTMLElement
+  for (let tap = 0; tap < 2; tap++) actions['show-more']?.(button)
+  expect(page.listLimit).toBe(360)
+})

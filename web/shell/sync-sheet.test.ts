@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import { command, shop } from '../../shared/testing/shop.ts'
+import type { Client, StaffGrant, SubmitHandler } from '../app/client.ts'
+import type { Envelope, RejectedRow } from '../device/envelope.ts'
+import type { Markup } from '../ui/html.ts'
+import { createSyncSheet } from './sync-sheet.ts'
+
+const NOW = '2026-03-02T04:00:00.000Z'
+const sale = { total: 50_000, cash: 50_000, storeId: 'main', shiftId: null }
+const refusal = (code: string, more: Partial<RejectedRow> = {}): RejectedRow => ({
+  id: 'r1',
+  code,
+  message: 'In the words of the server',
+  status: 409,
+  at: NOW,
+  command: command(
+    'sale.complete',
+    { number: 'K7-3', lines: [{ quantity: 0.1 }, { quantity: 0.2 }] },
+    { actor: 'ana' },
+  ),
+  sale,
+  ...more,
+})
+
+/** The sheet over a workspace, with what it shows and what it sends again. */
+function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = null) {
+  const sent: unknown[] = []
+  const shown = { body: '', submit: null as SubmitHandler | null }
+  const client = {
+    envelope: { version: 1, state: shop(), outbox: [], deviceId: 'till', ...more } as Envelope,
+    get state() {
+      return client.envelope.state
+    },
+    page: { lastError: '' },
+    money: (amount: number) => `Rp ${amount}`,
+    errorText: (error: Error) => error.message,
+    now: () => NOW,
+    actor: () => 'ana',
+    sync: async () => undefined,
+    async persist(change: (envelope: Envelope) => Envelope) {
+      client.envelope = change(client.envelope)
+    },
+    showModal(_title: string, body: Markup, submit: SubmitHandler | null) {
+      Object.assign(shown, { body: body.text, submit })
+    },
+  }
+  const sheet = createSyncSheet(client as unknown as Client, {
+    page: { querySelector: () => null } as unknown as Document,
+    syncer: { requeue: async (...args) => void sent.push(args), keep: async () => undefined },
+    verifyStaffPin: async () => grant as StaffGrant | null,
+  })
+  return { ...sheet, client, shown, sent }
+}
+
+const actionsIn = (markup: string) => [...markup.matchAll(/data-action="([^"]+)"/g)].map(([, action]) => action)
+
+test.each([
+  ['a refusal for its content', refusal('X'), ['sync-keep', 'sync-retry']],
+  ['one that was kept', refusal('X', { kept: true }), ['sync-retry']],
+  ['one for its signature', refusal('STAFF_GRANT_EXPIRED'), ['sync-resign', 'sync-retry']],
+  [
+    'one whose author has left',
+    refusal('STAFF_GRANT_EXPIRED', { command: command('shift.open', {}, { actor: 'gone' }) }),
+    ['sync-keep', 'sync-retry'],
+  ],
+])('%s offers what helps', (_name, row, expected) => {
+  const markup = sheetOver({}).rejectedRow(row).text
+  expect(actionsIn(markup).filter((action) => action !== 'sync-money-resolve')).toEqual(expected)
+})
+
+test('the sheet shows what waits; the demo sends nothing and says so', () => {
+  const outbox = Array.from({ length: 12 }, (_, index) => command('shift.open', {}, { id: `waits-${index}` }))
+  const workspace = { outbox: [...outbox, command('print.reprint')], rejected: [refusal('X')] }
+  const real = sheetOver(workspace)
+  real.syncStatus()
+  expect(real.shown.body.match(/waits-\d+/g)).toHaveLength(9)
+  expect(real.shown.body).toContain('#K7-3 · 0,3 items · Rp 50000')
+  expect(actionsIn(real.shown.body).slice(-2)).toEqual(['sync', 'export-backup'])
+
+  const demo = sheetOver({ ...workspace, demo: true })
+  demo.syncStatus()
+  expect(actionsIn(demo.shown.body)).toEqual(['export-backup'])
+})
+
+test('a refusal is signed again only with a grant that still holds', async () => {
+  const pin = { value: '4711' }
+  const form = { elements: { namedItem: () => pin } } as unknown as HTMLFormElement
+  const rejected = [refusal('STAFF_GRANT_EXPIRED')]
+  const sign = async (expiresAt: number) => {
+    const sheet = sheetOver({ rejected }, { grant: 'fresh', expiresAt })
+    sheet.resignRejected('r1')
+    await sheet.shown.submit?.(form)
+    return sheet.sent
+  }
+  await expect(sign(Date.parse(NOW))).rejects.toThrow('Sign in online again')
+  expect(pin.value).toBe('')
+  expect(await sign(Date.parse(NOW) + 1)).toEqual([['r1', { grant: 'fresh' }]])
+})
