@@ -91,9 +91,13 @@ export function benchEngine(): void {
     ['a refund', () => command('sale.refund', { saleId: `sale${refunds++}`, lines, reason: 'Cold' })],
   ]
   for (const [name, record] of commands) {
-    const [inYear, inWeek] = [working(year, record), working(week, record)]
-    figure(`${name} with 50,000 sales, in copies of the live state`, (inYear / copy).toFixed(2), 'at most 1.5')
-    figure(`${name} with 50,000 sales, in those with 500`, (inYear / inWeek).toFixed(2), 'about 1')
+    for (const [shop, sales] of [
+      [year, '50,000'],
+      [week, '500'],
+    ] as const) {
+      const time = (working(shop, record) / copy).toFixed(2)
+      figure(`${name} with ${sales} sales, in copies of the live state`, time, 'at most 1.5')
+    }
   }
 
   const price = (state: State) => timeOf(() => calculateSale(state, basket(20)))

@@ -1,7 +1,10 @@
 import { fail } from '../core/errors.ts'
+import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertEnum, assertId, findById, type PlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
+import type { Category } from '../schemas/catalogue.ts'
+import type { Item } from '../schemas/items.ts'
 import { validateFavorites } from '../schemas/stores.ts'
 
 export const LAYOUT_COMMANDS = ['catalog.reorder'] as const
@@ -44,7 +47,8 @@ function reorderRows(state: State, input: PlainObject, target: 'categories' | 'i
     waiting.delete(id)
     return row
   })
-  for (const [index, row] of listed.entries()) row.sortOrder = (index + 1) * ORDER_STEP
+  const rows: Array<Item | Category> = state[target]
+  for (const [index, row] of listed.entries()) editRow<Item | Category>(rows, row).sortOrder = (index + 1) * ORDER_STEP
 }
 
 /** The order of categories and tiles on the till, and each store's favourites; the last layout applied wins. */

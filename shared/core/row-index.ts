@@ -1,3 +1,5 @@
+import { clone } from './json.ts'
+
 /** Finding rows by what one of their members holds, in a list of years, without reading the list each time. */
 
 interface Index {
@@ -51,6 +53,13 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   copy.length = rows.length
   const members = indexes.get(rows)
   if (members) indexes.set(copy, new Map(members))
+  return copy
+}
+
+/** The row to write to: a copy in the place of the one that earlier states still hold. */
+export function editRow<T extends object>(rows: Array<Readonly<T>>, row: Readonly<T>): T {
+  const copy = clone(row) as T
+  rows[rows.indexOf(row)] = copy
   return copy
 }
 

@@ -74,11 +74,13 @@ test('applies a command once, to a copy, and leaves its trace', () => {
   expect(refusal(() => applyCommand(after, record))).toBe('COMMAND_EXISTS: Command already applied')
 })
 
-test('shares the history between states and copies the rest', () => {
+test('shares between states what a command leaves as it was', () => {
   const before = run(shop(), change())
-  const after = run(before, change())
+  const after = run(before, command('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items' }))
   expect(after.audit[0]).toBe(before.audit[0])
-  expect(after.items[0]).not.toBe(before.items[0])
+  expect(after.items[1]).toBe(before.items[1])
+  expect([before, after].map(({ items }) => items[0]?.price)).toEqual([25_000, 1])
+  expect(after.stores[0]).not.toBe(before.stores[0])
 })
 
 test('knows every command, also those that this version refuses', () => {

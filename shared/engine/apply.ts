@@ -64,7 +64,10 @@ function auditRow(command: Command, entry: CommandEntry): AuditRow {
 export function freezeApproval(before: State, after: State, command: Command & { approval: Approval }): void {
   const frozen = () => entityApproval(command.approval, command.at)
   for (const collection of ['sales', 'voids'] as const) {
-    for (const row of (after[collection] ?? []).slice(before[collection]?.length ?? 0)) row.approval = frozen()
+    for (const row of (after[collection] ?? []).slice(before[collection]?.length ?? 0)) {
+      // The command has just made it, so no other state holds it.
+      Object.assign(row, { approval: frozen() })
+    }
   }
   const shift = command.type === 'shift.close' ? findById(after.shifts, command.data.id) : undefined
   if (shift) shift.approval = frozen()

@@ -70,15 +70,16 @@ export interface HistoryWindow extends PlainObject {
 
 /**
  * Everything a business is. A collection marked optional is absent until its first row is written. A state may hold
- * more than is named here (what plugins keep): the engine copies it and leaves it alone.
+ * more than is named here (what plugins keep): the engine copies it and leaves it alone. Rows marked read-only are
+ * shared between the states before and after a command.
  */
 export type State = {
   version: number
   settings: Settings
   stores: Store[]
   categories: Category[]
-  items: Item[]
-  customers: Customer[]
+  items: Array<Readonly<Item>>
+  customers: Array<Readonly<Customer>>
   staff: Staff[]
   suppliers: Supplier[]
   taxes: Tax[]
@@ -87,16 +88,16 @@ export type State = {
   modifierGroups: ModifierGroup[]
   paymentMethods: PaymentMethod[]
   reasons: Reason[]
-  voids: VoidRow[]
+  voids: Array<Readonly<VoidRow>>
   tickets: Ticket[]
-  sales: ReceiptRow[]
+  sales: Array<Readonly<ReceiptRow>>
   shifts: Shift[]
-  cashMovements: CashMovement[]
-  stockMovements: StockMovement[]
+  cashMovements: Array<Readonly<CashMovement>>
+  stockMovements: Array<Readonly<StockMovement>>
   documents: OpaqueRow[]
   tasks: OpaqueRow[]
-  audit: AuditRow[]
-  kitchenOrders: KitchenOrder[]
+  audit: Array<Readonly<AuditRow>>
+  kitchenOrders: Array<Readonly<KitchenOrder>>
   receiptRequests: OpaqueRow[]
   staffDocuments: OpaqueRow[]
   staffTransfers: OpaqueRow[]
@@ -115,7 +116,7 @@ export type State = {
   tips?: TipRow[]
   paymentProofs?: OpaqueRow[]
   saleCustomers?: OpaqueRow[]
-  drawerOpenings?: DrawerOpening[]
+  drawerOpenings?: Array<Readonly<DrawerOpening>>
   /** Average unit costs by item, store and slot. */
   stockCosts?: Record<string, Record<string, Record<string, number>>>
   valueReceipts?: OpaqueRow[]

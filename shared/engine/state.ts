@@ -55,8 +55,16 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
   return demo ? demoWorkspace(state, labels) : state
 }
 
-/** These grow with the years as well. A command adds rows or puts a new one in the place of an old, never edits one. */
-const GROWING_COLLECTIONS = [...HISTORY_COLLECTIONS, 'voids', 'cashMovements', 'drawerOpenings', 'kitchenOrders']
+/** Long lists as well, whose rows a command replaces and never edits: `editRow` gives it the one to write to. */
+const LONG_COLLECTIONS = [
+  ...HISTORY_COLLECTIONS,
+  'items',
+  'customers',
+  'voids',
+  'cashMovements',
+  'drawerOpenings',
+  'kitchenOrders',
+]
 
 function copyState(state: State, shared: readonly string[]): State {
   if (!isPlainObject(state)) return clone(state)
@@ -72,7 +80,7 @@ export function cloneState(state: State): State {
   return copyState(state, HISTORY_COLLECTIONS)
 }
 
-/** The copy that one command works on: it costs as much after years of receipts and kitchen slips as on the first day. */
+/** The copy that one command works on: thousands of items and years of receipts hardly make it slower. */
 export function workingCopy(state: State): State {
-  return copyState(state, GROWING_COLLECTIONS)
+  return copyState(state, LONG_COLLECTIONS)
 }

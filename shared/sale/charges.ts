@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
+import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
@@ -139,8 +140,7 @@ export function chargesPreset(state: State, command: Command): void {
   for (const item of state.items) {
     // Money sold as value is no turnover yet: it is taxed when it is spent.
     if (item.kind === 'value' || serviceExempt(state, item) || item.taxIds?.includes(tax.id)) continue
-    item.taxIds = [...(item.taxIds ?? []), tax.id]
-    item.updatedAt = at
+    Object.assign(editRow(state.items, item), { taxIds: [...(item.taxIds ?? []), tax.id], updatedAt: at })
   }
   for (const category of state.categories) {
     if (category.taxClass) continue

@@ -2,7 +2,7 @@ import { recordSaleAvailability } from '../catalogue/availability.ts'
 import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
-import { rowById, rowsWith } from '../core/row-index.ts'
+import { editRow, rowById, rowsWith } from '../core/row-index.ts'
 import { assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import { pluginActive, runHooks } from '../engine/hooks.ts'
@@ -71,8 +71,9 @@ function priceSale(state: State, data: SalePayload, at: string): PricedBasket {
 
 /** Points, visits and spending of the customer; value sold, tips and surcharges never count. */
 function rewardCustomer(state: State, basket: PricedBasket, at: string): void {
-  const customer = findById(state.customers, basket.customerId)
-  if (!customer) return
+  const known = findById(state.customers, basket.customerId)
+  if (!known) return
+  const customer = editRow(state.customers, known)
   customer.points = (customer.points ?? 0) - basket.redeemedPoints + basket.loyaltyEarned
   customer.visits = (customer.visits ?? 0) + 1
   customer.totalSpent = (customer.totalSpent ?? 0) + basket.total

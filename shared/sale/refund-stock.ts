@@ -1,4 +1,5 @@
 import { componentStockChanges } from '../catalogue/recipes.ts'
+import { editRow } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import { runHooks } from '../engine/hooks.ts'
@@ -61,9 +62,15 @@ function countingIngredients(state: State, changes: readonly StockChange[], appl
     (item) =>
       item.trackStock === false && changes.some(({ type, itemId }) => type === INGREDIENT && itemId === item.id),
   )
-  for (const item of uncounted) item.trackStock = true
+  const count = (trackStock: boolean) => {
+    for (const { id } of uncounted) {
+      const item = findById(state.items, id)
+      if (item) editRow(state.items, item).trackStock = trackStock
+    }
+  }
+  count(true)
   apply()
-  for (const item of uncounted) item.trackStock = false
+  count(false)
 }
 
 /** Puts the goods of a refund back on the shelf, but for the lines whose goods are lost. */

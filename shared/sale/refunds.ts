@@ -1,7 +1,7 @@
 import { creditVoidAvailability } from '../catalogue/availability.ts'
 import { EngineError, fail } from '../core/errors.ts'
 import { prorate, sum } from '../core/money.ts'
-import { rowById } from '../core/row-index.ts'
+import { editRow, rowById } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import {
   allowKeys,
@@ -169,8 +169,9 @@ function settleCustomer(
   if (!sale.customerId) return { loyaltyReversed: 0, redeemedPointsRestored: 0 }
   const loyaltyReversed = share(sale.loyaltyEarned, 'total', 'loyaltyReversed')
   const redeemedPointsRestored = share(sale.redeemedPoints, 'subtotal', 'redeemedPointsRestored')
-  const customer = findById(state.customers, sale.customerId)
-  if (customer) {
+  const known = findById(state.customers, sale.customerId)
+  if (known) {
+    const customer = editRow(state.customers, known)
     customer.points = Math.max(0, (customer.points ?? 0) - loyaltyReversed) + redeemedPointsRestored
     customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
   }

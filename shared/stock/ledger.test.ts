@@ -105,8 +105,9 @@ test('takes a stock number older than the stores as that of the main store', () 
   const [old] = state.items as [Item]
   expect([stockOf(old), stockOf(old, 'depot')]).toEqual([7, 0])
   applyStockChanges(state, [change(2, { storeId: 'depot' })], command('x'))
-  expect(old).toMatchObject({ stockByStore: { main: 7, depot: 2 } })
-  expect(old).not.toHaveProperty('stock')
+  expect(state.items[0]).toMatchObject({ stockByStore: { main: 7, depot: 2 } })
+  expect(state.items[0]).not.toHaveProperty('stock')
+  expect(old.stock).toBe(7)
 })
 
 test('lets stock fall below zero where the shop allows it', () => {

@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { editRow } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import {
   assertId,
@@ -132,7 +133,9 @@ function planChanges(state: State, changes: readonly StockChange[]): PlannedChan
   })
 }
 
-function writeSlot(item: Item, storeId: string, variantId: string | null, quantity: number): void {
+function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: string | null, quantity: number): void {
+  // An earlier change of the same list may have put another row in its place.
+  const item = editRow(items, findById(items, id) as Item)
   const stock = item.stockByStore ?? {}
   if (typeof item.stock === 'number' && !hasOwn(stock, 'main')) stock.main = item.stock
   delete item.stock
@@ -153,7 +156,7 @@ export function applyStockChanges(
   const valuations = planned.map((change) => valuation(state, change))
   return planned.map((change, index): StockMovement => {
     const { item, storeId, variantId, before, after, quantity, type, reason } = change
-    writeSlot(item, storeId, variantId, after)
+    writeSlot(state, item, storeId, variantId, after)
     const movement: StockMovement = {
       id: `${command.id}:sm${state.stockMovements.length + 1}`,
       type,
