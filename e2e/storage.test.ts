@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { Envelope } from '../web/device/envelope.ts'
+import type { CartSnapshot, Envelope } from '../web/device/envelope.ts'
 import { useBrowser } from './browser.ts'
 import type { StoredTill } from './storage.page.ts'
 
@@ -33,7 +33,19 @@ test('two windows of one till lose no sale, also when they sell at the same mome
   const other = await openWindow(await context.newPage())
   await Promise.all([one.evaluate(() => till.sell('a', 20)), other.evaluate(() => till.sell('b', 20))])
 
-  // The basket alone is written without the state, and both are there after a reload.
+  // The basket alone is written without the state and its frozen catalogue, and all are there after a reload.
+  const same = await one.evaluate(async () => {
+    const catalogues = [{ version: 'a' }, { version: 'b' }, null] as unknown as CartSnapshot['basketCatalog'][]
+    const compared: boolean[] = []
+    for (const basketCatalog of catalogues.flatMap((catalogue) => [catalogue, catalogue])) {
+      const cart = { basket: [{ id: String(compared.length), itemId: 'tea', quantity: 1 }], basketCatalog }
+      await till.engine.persist((envelope) => ({ ...envelope, cart: cart as CartSnapshot }))
+      const stored = await till.storage.load()
+      compared.push(JSON.stringify(stored?.cart) === JSON.stringify(cart))
+    }
+    return compared
+  })
+  expect(same).toEqual(Array(6).fill(true))
   await one.evaluate(() => till.engine.persist((envelope) => ({ ...envelope, currentStaff: 'ana' })))
   await openWindow(one)
   const [held, stored] = await one.evaluate(async () => {

@@ -236,7 +236,7 @@ async function simulate(seed: number, steps: number) {
 /** Refusals that only a fault of this system can cause. */
 const FAULTS = ['RECEIPT_NUMBER_TAKEN', 'RECEIPT_PREFIX_TAKEN', 'COMMAND_CONFLICT', 'COMMAND_EXISTS', 'INTERNAL_ERROR']
 
-test.each([1, 2, 3])(
+test.each([11, 12, 21])(
   'whatever fails, each change counts once or waits in quarantine with its reason (%i)',
   async (seed) => {
     const { server, pages, sent } = await simulate(seed, 320)

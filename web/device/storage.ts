@@ -9,9 +9,11 @@ const WORKSPACE = 'workspace'
 /** Most of a workspace is its state and frozen catalogues, megabytes that a tap on the basket leaves as they are. */
 type Changes = Omit<Envelope, 'state' | 'catalogSnapshots'>
 
-function changesOf({ state: _state, catalogSnapshots: _catalogues, ...changes }: Envelope): Changes {
-  return changes
+function changesOf({ state: _state, catalogSnapshots: _catalogues, cart, ...changes }: Envelope): Changes {
+  return { ...changes, ...(cart && { cart: { ...cart, basketCatalog: null } }) }
 }
+
+const basketCatalog = (envelope: Envelope | null | undefined) => envelope?.cart?.basketCatalog ?? null
 
 /** What was stored: `null` after a sign-out, `undefined` when nothing is there or the caller's copy is the latest. */
 export type Stored = Envelope | null | undefined
@@ -73,11 +75,19 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
   function findStored(rows: IDBObjectStore, found: (stored: Stored) => void): void {
     const envelope = rows.get('envelope')
     const changes = rows.get('changes')
-    changes.onsuccess = () => {
+    const catalog = rows.get('catalog')
+    catalog.onsuccess = () => {
       const whole: Stored = envelope.result
       if (!whole || !changes.result) return found(whole)
       const { state, catalogSnapshots } = whole
-      found({ ...changes.result, state, ...(catalogSnapshots && { catalogSnapshots }) })
+      const { cart, ...changed }: Changes = changes.result
+      const frozen = catalog.result === undefined ? basketCatalog(whole) : catalog.result
+      found({
+        ...changed,
+        ...(cart && { cart: { ...cart, basketCatalog: frozen } }),
+        state,
+        ...(catalogSnapshots && { catalogSnapshots }),
+      })
     }
   }
 
@@ -113,9 +123,11 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     const known = writeId !== undefined && held?.writeId === writeId ? held : null
     if (next && known?.state === next.state && known.catalogSnapshots === next.catalogSnapshots) {
       rows.put(changesOf(next), 'changes')
+      if (basketCatalog(known) !== basketCatalog(next)) rows.put(basketCatalog(next), 'catalog')
     } else {
       rows.put(next, 'envelope')
       rows.delete('changes')
+      rows.delete('catalog')
     }
     rows.put(next?.writeId ?? null, 'stamp')
   }

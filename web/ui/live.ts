@@ -27,8 +27,11 @@ export class LiveMarkup extends Markup {
 
 type Piece = Markup | false | null | undefined | '' | readonly Piece[]
 
+/** Whether it writes anything; a live piece is always an element, and its text isn't made for the question. */
+const isElement = (piece: Markup) => piece instanceof LiveMarkup || piece.text !== ''
+
 const flat = (pieces: readonly Piece[]): Markup[] =>
-  pieces.flatMap((piece) => (piece instanceof Markup ? (piece.text ? [piece] : []) : piece ? flat(piece) : []))
+  pieces.flatMap((piece) => (piece instanceof Markup ? (isElement(piece) ? [piece] : []) : piece ? flat(piece) : []))
 
 /** An element whose children are compared one by one; each of them must be one element. */
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
