@@ -162,6 +162,19 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     return html`<nav class="subnav" aria-label="${family.label}" data-subnav="${family.id}"><div class="subnav-tabs tabs">${tabs}</div></nav>`
   }
 
+  /** Papers of the staff that wait for whoever may judge them. */
+  function reviewCount(): number {
+    if (!['owner', 'manager'].includes(identity.role())) return 0
+    const { activeStore } = client.page
+    return client.state.staffDocuments.filter((row) => row.storeId === activeStore && row.status === 'submitted').length
+  }
+
+  function reviewBadge(): Markup | false {
+    const count = reviewCount()
+    const label = t('nav.reviewBadge', { count })
+    return count > 0 && html`<b class="badge-count" data-review-count="${count}" aria-label="${label}">${count}</b>`
+  }
+
   function tabBar(): Markup | false {
     const { view, navOpen } = client.page
     if (view === 'pos') return false
@@ -173,7 +186,7 @@ export function createChrome(client: ChromeClient, identity: Identity) {
       if (!label || !identity.canView(opens)) return []
       const on = opens === view
       const action = key === 'review' ? 'tab-review' : 'tab-nav'
-      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(key as IconName)}${t(label)}</button>`
+      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(key as IconName)}${t(label)}${key === 'review' && reviewBadge()}</button>`
     })
     return html`<nav class="tab-bar" aria-label="${t('nav.tabBar')}">${entries}<button type="button" class="tab-button" data-action="tab-more" aria-expanded="${String(navOpen)}">${icon('more')}${t('nav.more')}</button></nav>`
   }

@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest'
+import { command } from '../../shared/testing/shop.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { setLanguage } from '../i18n.ts'
+import { plainText } from '../ui/html.ts'
+import { createRejectionsPanel } from './rejections-panel.ts'
+
+setLanguage('en')
+
+const refused = { id: 'r1', code: 'UNKNOWN_ITEM', message: 'gone', status: 409, at: '2026-03-02T04:00:00.000Z' }
+const sale = { total: 50_000, cash: 20_000, storeId: 'main', shiftId: null }
+const rejected = [
+  { ...refused, sale, command: command('sale.complete', { number: 'A-7' }, { deviceId: 'till-12345' }) },
+]
+
+function panelOf(envelope: Partial<Envelope>, request = vi.fn()) {
+  const client = { envelope, page: { activeStore: 'main' }, request, render: vi.fn() }
+  const texts = { errorText: (error: Error) => error.message, money: (amount: number) => `Rp ${amount}` }
+  const draw = createRejectionsPanel({ ...client, ...texts } as never, () => true)
+  return { ...client, text: () => plainText(draw()) }
+}
+
+test('a till lists its own refusals, and the demo none', () => {
+  const till = { principal: { kind: 'device' }, rejected } as Partial<Envelope>
+  const text = panelOf(till).text()
+  for (const part of ['#A-7 · Sale', 'gone', 'till-123', 'Rp 50000', 'of which Rp 20000 in cash', 'Pending']) {
+    expect(text).toContain(part)
+  }
+  expect(panelOf({ ...till, demo: true }).text()).toContain('No refused operation.')
+})
+
+test("the owner reads those of every till from the server, once for each sync, or why they can't be read", async () => {
+  const request = vi.fn().mockRejectedValueOnce(new Error('no answer')).mockResolvedValue({ rows: [] })
+  const envelope: Partial<Envelope> = { principal: { kind: 'owner' }, rejected, lastSync: 'one' }
+  const panel = panelOf(envelope, request)
+  expect(panel.text()).toContain('Loading')
+  await vi.waitFor(() => expect(panel.render).toHaveBeenCalled())
+  expect(panel.text()).toContain('unavailable: no answer')
+  expect(request.mock.calls).toEqual([['GET', '/api/rejections?storeId=main']])
+  envelope.lastSync = 'two'
+  panel.text()
+  await vi.waitFor(() => expect(panel.text()).toContain('No refused operation.'))
+})

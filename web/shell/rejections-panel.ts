@@ -1,0 +1,47 @@
+import type { Client } from '../app/client.ts'
+import { createRejectionList, localRow, type RefusalRow } from '../device/refusal-list.ts'
+import { formatDate, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow, statusLine } from '../ui/kit.ts'
+import { tag } from '../ui/states.ts'
+import { commandLabel } from './sync-sheet.ts'
+
+type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'errorText' | 'money'>
+
+/** What the server refused: an owner sees it of every till of the shop, any other device its own. */
+export function createRejectionsPanel(client: PanelClient, online: () => boolean) {
+  const rejectionList = createRejectionList(client)
+
+  function refusalRow(row: RefusalRow): Markup {
+    const { commandId, type, code, message, number, amount, cash } = row
+    const refusal = Object.assign(new Error(message), { code, detail: message, status: row.status ?? true })
+    const device = row.deviceName || row.deviceId.slice(0, 8) || '—'
+    return listRow({
+      className: 'refusal-row',
+      title: `${number && `#${number} · `}${commandLabel(type)}`,
+      subtitle: html`<span class="refusal-reason">${client.errorText(refusal)}</span><br>${formatDate(row.at || row.rejectedAt)} · ${device}`,
+      trailing: html`<span class="amount">${amount === null ? '—' : client.money(amount)}</span>${
+        !!cash && html`<small>${t('syncStatus.consoleCash', { amount: client.money(cash) })}</small>`
+      }${row.accepted ? tag(t('syncStatus.consoleAccepted')) : tag(t('syncStatus.consolePending'), 'orange')}`,
+      attrs: { 'data-refusal': commandId, 'data-code': code },
+    })
+  }
+
+  function body(rows: readonly RefusalRow[] | null, error: string): Markup {
+    if (rows?.length) return listGroup(rows.map(refusalRow), 'refusal-list')
+    if (rows) return html`<p class="muted">${t('syncStatus.consoleEmpty')}</p>`
+    if (error) return statusLine(t('syncStatus.consoleFailed', { error }), 'error')
+    return html`<p class="muted">${t('syncStatus.consoleLoading')}</p>`
+  }
+
+  return function rejectionsPanel(): Markup {
+    const { demo, principal, lastSync = '', rejected = [], deviceId } = client.envelope ?? {}
+    const { activeStore } = client.page
+    const server = !demo && principal?.kind === 'owner' && online()
+    const { rows, error } = server
+      ? rejectionList(`${activeStore}|${lastSync}`, `/api/rejections?storeId=${encodeURIComponent(activeStore)}`)
+      : { rows: demo ? [] : rejected.map((row) => localRow(row, deviceId)), error: '' }
+    const help = t(server ? 'syncStatus.consoleHelp' : 'syncStatus.consoleLocal')
+    return html`<section class="rejections-panel" data-rejections="${server ? 'server' : 'local'}"><h3>${t('syncStatus.consoleTitle')}</h3><p class="muted">${help}</p>${body(rows, error)}</section>`
+  }
+}
