@@ -35,20 +35,14 @@ const FRAMES: Record<string, Frame> = {
 }
 
 const asked = new URLSearchParams(location.search)
-const frame = FRAMES[asked.get('show') ?? 'kit']
+const shown = asked.get('show')
+const frame = FRAMES[shown ?? 'kit']
 setLanguage(asked.get('lang') ?? 'en')
 installKit()
 
 const put = (id: string, markup: Markup | undefined) => fill(document.getElementById(id) as Element, markup ?? html``)
-const names = Object.keys(FRAMES).map((name) => html`<a class="chip" href="?show=${name}">${name}</a>`)
-put('app', frame?.page() ?? html`<nav class="chips">${names}</nav>`)
+const links = Object.keys(FRAMES).map((name) => html`<a class="chip" href="?show=${name}">${name}</a>`)
+const list = html`<nav class="chips" style="padding:1rem;margin:0">${links}</nav>`
+put('app', html`${!(shown && frame) && list}${frame?.page()}`)
 put('modal-root', frame?.sheet?.())
 put('toasts', frame?.notices?.())
-if (!asked.has('show'))
-  document
-    .getElementById('app')
-    ?.prepend(
-      document
-        .createRange()
-        .createContextualFragment(`<nav class="chips" style="padding:1rem;margin:0">${names.join('')}</nav>`),
-    )

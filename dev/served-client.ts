@@ -2,6 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
+import { fileJournal } from './shop-server/journal.ts'
+import { createShopServer } from './shop-server/server.ts'
 
 export interface ServedClient {
   url: string
@@ -12,19 +14,13 @@ export interface ServedClient {
 /** Builds the client and serves it as a shop would have it, with an empty shop that is gone afterwards. */
 export async function serveClient(): Promise<ServedClient> {
   const folder = mkdtempSync(join(tmpdir(), 'till-'))
-  process.env.SHOP_JOURNAL = join(folder, 'shop.jsonl')
-  const log = console.log
-  let ownerKey = ''
-  console.log = (text: unknown) => {
-    ownerKey ||= /once: (\S+)/.exec(String(text))?.[1] ?? ''
-  }
-  await build({ logLevel: 'error', build: { outDir: join(folder, 'dist') } })
-  const server = await preview({
-    logLevel: 'error',
-    build: { outDir: join(folder, 'dist') },
-    preview: { port: 0, host: 'localhost' },
-  })
-  console.log = log
+  const journal = join(folder, 'shop.jsonl')
+  // The server that `preview` starts reads this journal, and with it the key that was made here.
+  const ownerKey = createShopServer({ journal: fileJournal(journal) }).newOwnerKey()
+  process.env.SHOP_JOURNAL = journal
+  const outDir = join(folder, 'dist')
+  await build({ logLevel: 'error', build: { outDir } })
+  const server = await preview({ logLevel: 'error', build: { outDir }, preview: { port: 0, host: 'localhost' } })
   const address = server.httpServer.address()
   const port = typeof address === 'object' ? address?.port : undefined
   return {

@@ -1,11 +1,11 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { afterAll, beforeAll, inject, onTestFailed } from 'vitest'
+import { launchChromium } from '../dev/chromium.ts'
 
 /** A real browser on the built client. */
 
-const CHROMIUM = process.env.CHROMIUM ?? '/usr/bin/chromium'
 /** A step that takes longer has failed, and names itself. */
 const PATIENCE = 10_000
 
@@ -20,7 +20,7 @@ export interface Device {
 export function useBrowser(): (options?: BrowserContextOptions) => Promise<Device> {
   let browser: Browser
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: CHROMIUM, args: ['--no-sandbox'] })
+    browser = await launchChromium()
   })
   afterAll(() => browser.close())
 

@@ -1,9 +1,8 @@
-import { allPass, tool } from './tools.mjs'
+import { allPass, codeChecks, ensureInstalled, tool } from './tools.mjs'
 
-/** Types, lint, format, import cycles, and the tests of what changed: seconds, before every commit. */
+/** What the code itself says, and the tests of what changed: seconds, before every commit. */
+ensureInstalled()
 await allPass(
-  tool('typescript', '-p', 'shared'),
-  tool('typescript', '-p', '.'),
-  tool('@biomejs/biome', 'check', '--error-on-warnings'),
+  ...codeChecks(),
   tool('vitest', 'run', '--changed', '--project=rules', '--passWithNoTests', '--reporter=dot'),
 )

@@ -26,13 +26,20 @@ export function tool(name, ...args) {
     child.stdout.on('data', (data) => output.push(data))
     child.stderr.on('data', (data) => output.push(data))
     child.on('close', (status) => {
-      const text = Buffer.concat(output).toString()
-      if (status !== 0 || !args.includes('--silent')) process.stdout.write(text)
+      process.stdout.write(Buffer.concat(output))
       resolve(status === 0)
     })
   })
 }
 
+/** Types, lint, format and import cycles. */
+export const codeChecks = () => [
+  tool('typescript', '-p', 'shared'),
+  tool('typescript', '-p', '.'),
+  tool('@biomejs/biome', 'check', '--error-on-warnings'),
+]
+
+/** Ends with a failure unless every run passed. */
 export async function allPass(...runs) {
   const passed = await Promise.all(runs)
   if (passed.includes(false)) process.exit(1)

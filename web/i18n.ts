@@ -1,4 +1,5 @@
 import type { Text } from '../shared/core/texts.ts'
+import { DEFAULT_TIME_ZONE } from '../shared/core/time.ts'
 import { DICTIONARIES, type TextKey } from './locales/index.ts'
 
 export type Language = keyof typeof DICTIONARIES
@@ -17,7 +18,7 @@ export const LANGUAGE_NAMES: Readonly<Record<Language, string>> = {
 /** English is read here by people in Indonesia: amounts look the same as on the price tags. */
 export const LOCALES: Readonly<Record<Language, string>> = { id: 'id-ID', en: 'en-ID', fr: 'fr-FR' }
 
-export const TIME_ZONE = 'Asia/Makassar'
+export const TIME_ZONE = DEFAULT_TIME_ZONE
 
 const FALLBACK: Language = 'en'
 const STORE_KEY = 'tobrena-language'
@@ -86,7 +87,7 @@ export const localeOf = (language: string = active): string => LOCALES[isLanguag
 
 export const languageOptions = () => LANGUAGES.map((id) => ({ id, name: LANGUAGE_NAMES[id] }))
 
-/** Kept for the life of the page: a till writes hundreds of amounts at every tap. */
+/** Kept for the life of the page: a till writes hundreds of amounts at a tap, and making a formatter takes long. */
 function kept<Value>(cache: Map<string, Value>, name: string, make: () => Value): Value {
   const known = cache.get(name)
   if (known) return known
@@ -97,6 +98,7 @@ function kept<Value>(cache: Map<string, Value>, name: string, make: () => Value)
 
 const pluralRules = new Map<string, Intl.PluralRules>()
 const numberFormats = new Map<string, Intl.NumberFormat>()
+const dateFormats = new Map<string, Intl.DateTimeFormat>()
 
 /** A count that comes grouped in threes ("1.000") is a large one, not the number 1. */
 const GROUPED = /^\d{1,3}(\.\d{3})+$/
@@ -161,20 +163,22 @@ export function formatMoney(value: Amount, { currency, lang = active }: MoneyOpt
   return readableDigits(numberFormat(lang, currency || 'IDR').format(Number(value || 0)))
 }
 
+/** An amount that may go either way, always with its sign. */
+export function signedMoney(amount: number, money: (amount: number) => string): string {
+  if (!amount) return money(0)
+  return (amount > 0 ? '+' : '−') + money(Math.abs(amount))
+}
+
 export function formatNumber(value: Amount, language: string = active): string {
   return readableDigits(numberFormat(language, '').format(Number(value || 0)))
 }
 
 const SHORT_DATE: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' }
 
-const dateFormats = new Map<string, Intl.DateTimeFormat>()
-
-/** Making a formatter takes longer than drawing a row of a list, so each is kept. */
 function dateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const key = `${language} ${options === SHORT_DATE ? '' : JSON.stringify(options)}`
-  const kept = dateFormats.get(key) ?? new Intl.DateTimeFormat(localeOf(language), { timeZone: TIME_ZONE, ...options })
-  dateFormats.set(key, kept)
-  return kept
+  const make = () => new Intl.DateTimeFormat(localeOf(language), { timeZone: TIME_ZONE, ...options })
+  return kept(dateFormats, key, make)
 }
 
 /** An ISO instant or milliseconds, in the shop's time zone. What is no instant shows a dash, never a broken page. */

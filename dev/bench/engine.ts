@@ -5,7 +5,7 @@ import type { State } from '../../shared/engine/model.ts'
 import { collectionNames } from '../../shared/engine/registry.ts'
 import { createState } from '../../shared/engine/state.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
-import type { ReceiptRow } from '../../shared/sale/rows.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { command, item } from '../../shared/testing/shop.ts'
 import { figure, median } from './figures.ts'
 

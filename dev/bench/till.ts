@@ -1,5 +1,6 @@
-import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
+import type { BrowserContext, CDPSession, Page } from 'playwright-core'
 import type { ClientCommand } from '../../shared/engine/command.ts'
+import { launchChromium } from '../chromium.ts'
 import { type ServedClient, serveClient } from '../served-client.ts'
 import { figure, median } from './figures.ts'
 
@@ -90,10 +91,7 @@ async function openingTime(context: BrowserContext, url: string): Promise<number
 
 export async function benchTill(): Promise<void> {
   const client = await serveClient()
-  const browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
-    args: ['--no-sandbox'],
-  })
+  const browser = await launchChromium()
   try {
     await fillShop(client)
     // A tablet: no mouse, and so nothing that hovers.

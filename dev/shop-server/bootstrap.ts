@@ -8,7 +8,7 @@ import { withReferences } from './media.ts'
 import type { Shop } from './shop.ts'
 
 /** The state as one party may see it. */
-export function viewFor(shop: Shop, { kind, deviceId, storeId }: Principal): State {
+function viewFor(shop: Shop, { kind, deviceId, storeId }: Principal): State {
   if (kind !== 'device' || !deviceId) return shop.state
   const view = runHooks('projection.device', shop.state, shop.state, { storeId: storeId ?? null })
   return profileProjection(view, shop.devices.get(deviceId)?.profile)

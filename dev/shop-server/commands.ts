@@ -5,6 +5,7 @@ import type { State } from '../../shared/engine/model.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { Principal } from '../../web/device/envelope.ts'
+import { salePrefix } from '../../web/device/numbering.ts'
 import type { Refusal } from '../../web/device/quarantine.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
@@ -20,11 +21,8 @@ function withoutGrants({ grant: _grant, approval, ...command }: ClientCommand): 
   return { ...command, approval: kept }
 }
 
-const prefixIn = ({ type, data }: ClientCommand) =>
-  type === 'sale.complete' && typeof data.number === 'string' ? data.number.replace(/-[^-]*$/, '') : ''
-
 function assertPrefix(shop: Shop, command: ClientCommand): void {
-  const owner = shop.prefixes.get(prefixIn(command)) ?? command.deviceId
+  const owner = shop.prefixes.get(salePrefix(command)) ?? command.deviceId
   if (owner !== command.deviceId) refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
 }
 
@@ -93,7 +91,7 @@ function accept(shop: Shop, command: ClientCommand, principal: Principal): Refus
     return verdict.refusal
   }
   // First: were the server to stop in between, another till could take the numbers of this sale.
-  const prefix = prefixIn(command)
+  const prefix = salePrefix(command)
   if (prefix) claimPrefix(shop, prefix, command.deviceId)
   keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
   return null

@@ -1,12 +1,11 @@
-import { randomInt } from 'node:crypto'
 import { assertId, findById, type PlainObject } from '../../shared/core/validate.ts'
+import { enrollCode } from '../../web/access/enroll-code.ts'
 import { receiptPrefix } from '../../web/device/numbering.ts'
 import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
 import type { Device } from './records.ts'
-import { issue } from './secrets.ts'
+import { issue, typedCode } from './secrets.ts'
 import { keep, type Shop } from './shop.ts'
 
-const CODE_SIGNS = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
 const CODE_LENGTH = 10
 const CODE_MS = 10 * 60_000
 const STALE_MS = 3 * 86_400_000
@@ -44,14 +43,14 @@ export function deviceRoutes(shop: Shop): Routes {
   }
 
   function makeCode({ body }: Call) {
-    const code = Array.from({ length: CODE_LENGTH }, () => CODE_SIGNS[randomInt(CODE_SIGNS.length)]).join('')
+    const code = typedCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
     codes.set(code, { storeId: storeId(body.storeId), expiresAt, used: false })
     return { code, expiresAt: new Date(expiresAt).toISOString() }
   }
 
   function storeOfCode(typed: string, deviceId: string): string {
-    const code = guarded('code', () => codes.get(typed.toUpperCase().replace(/[\s-]/g, '')) ?? null)
+    const code = guarded('code', () => codes.get(enrollCode(typed)) ?? null)
     if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
     if (code.used) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')

@@ -1,9 +1,8 @@
-import { randomInt, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
-import { issue } from './secrets.ts'
+import { issue, typedCode } from './secrets.ts'
 import { keep, type Shop } from './shop.ts'
 
-const CODE_SIGNS = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
 const CODE_LENGTH = 6
 const CODE_MS = 10 * 60_000
 /** A till publishes every 15 seconds; a display asks again as soon as it was answered. */
@@ -56,7 +55,7 @@ export function displayRoutes(shop: Shop): Routes {
   const summary = (stage: Stage) => ({ displays: stage.displays.size > 0, pending: isPending(stage) })
 
   function pair(call: Call) {
-    const code = Array.from({ length: CODE_LENGTH }, () => CODE_SIGNS[randomInt(CODE_SIGNS.length)]).join('')
+    const code = typedCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
     tillOf(call).pairing = { code, expiresAt }
     return { code, expiresAt: new Date(expiresAt).toISOString() }

@@ -1,6 +1,13 @@
-import { createHash, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
+import { createHash, randomBytes, randomInt, randomUUID, timingSafeEqual } from 'node:crypto'
 import type { Secret } from './records.ts'
 import { keep, type Shop } from './shop.ts'
+
+/** Without 0, 1, I, L and O, which look alike. */
+const CODE_SIGNS = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
+
+/** A code that a person reads here and types there. */
+export const typedCode = (length: number): string =>
+  Array.from({ length }, () => CODE_SIGNS[randomInt(CODE_SIGNS.length)]).join('')
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest()
 

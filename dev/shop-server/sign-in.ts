@@ -10,6 +10,8 @@ import { keep, type Shop } from './shop.ts'
 
 export const SESSION_COOKIE = 'tobrena-session'
 const ACCOUNT_MS = 30 * 86_400_000
+/** A browser signed in with a key stays so; the key itself can be taken away. */
+const KEY_MS = 365 * 86_400_000
 /** A till may stay offline this long after a member's last sign-in online. */
 const GRANT_MS = 7 * 86_400_000
 const SHORTEST_PASSWORD = 10
@@ -41,7 +43,7 @@ export function signInRoutes(shop: Shop): Routes {
     const expiresAt = shop.now() + ACCOUNT_MS
     const account = principal.kind === 'staff'
     const token = issue(shop, { kind: 'session', principal, ...(account && { expiresAt }) })
-    return cookie(token, (account ? ACCOUNT_MS : 365 * 86_400_000) / 1000)
+    return cookie(token, (account ? ACCOUNT_MS : KEY_MS) / 1000)
   }
 
   function closeSession({ token }: Call) {
@@ -62,8 +64,9 @@ export function signInRoutes(shop: Shop): Routes {
     )
     if (!member) return refuse(403, 'INVALID_PIN', 'Wrong PIN.')
     const storeId = shop.devices.get(deviceId)?.storeId ?? null
-    if (!staffInStore(state, member, storeId))
+    if (!staffInStore(state, member, storeId)) {
       refuse(403, 'STAFF_STORE_DENIED', 'Not assigned to the shop of this till')
+    }
     const version = rightsVersion(state, member)
     const facts = {
       id: randomUUID(),

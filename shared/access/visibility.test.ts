@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ReceiptRow } from '../sale/rows.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { billCopyRefused, receiptAddressAllowed, typedPrice } from './predicates.ts'
 import { saleVisible, ticketVisible } from './visibility.ts'

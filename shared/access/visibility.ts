@@ -1,6 +1,6 @@
 import type { Shift } from '../cash/rows.ts'
 import { findById } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/rows.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { State } from '../engine/model.ts'
-import type { PaymentRow, SaleRow } from '../sale/rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { PaymentRow } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { accountBalance } from './balances.ts'

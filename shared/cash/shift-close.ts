@@ -32,7 +32,7 @@ export function closeDenominations(value: unknown): DenominationCount[] {
     assertMoney(row.value * row.count, at)
     return row
   })
-  assertMoney(countedCash(rows), path)
+  assertMoney(gridTotal(rows), path)
   assertUnique(
     rows.map((row) => row.value),
     path,
@@ -41,7 +41,7 @@ export function closeDenominations(value: unknown): DenominationCount[] {
   return rows.filter((row) => row.count > 0).sort((one, other) => other.value - one.value)
 }
 
-const countedCash = (rows: readonly DenominationCount[]) => sum(rows, (row) => row.value * row.count)
+export const gridTotal = (rows: readonly DenominationCount[]): number => sum(rows, (row) => row.value * row.count)
 
 /** What the slips of the other methods show, beside what they should. */
 export function closeCounts(state: State, shift: Shift, value: unknown): MethodCount[] {
@@ -70,17 +70,17 @@ export function closeCounts(state: State, shift: Shift, value: unknown): MethodC
 
 function actualCashOf(value: unknown, grid: DenominationCount[] | null): number {
   if (value === undefined || value === null) {
-    return grid ? countedCash(grid) : fail('INVALID_MONEY', 'data.actualCash is required')
+    return grid ? gridTotal(grid) : fail('INVALID_MONEY', 'data.actualCash is required')
   }
   const actual = assertMoney(value, 'data.actualCash')
-  if (grid && countedCash(grid) !== actual) {
-    fail('DENOMINATIONS_MISMATCH', `the counted notes and coins make ${countedCash(grid)}, not ${actual}`)
+  if (grid && gridTotal(grid) !== actual) {
+    fail('DENOMINATIONS_MISMATCH', `the counted notes and coins make ${gridTotal(grid)}, not ${actual}`)
   }
   return actual
 }
 
-/** Each difference counts alone: too much cash doesn't make up for a slip that is short. */
-export function assertNeedsNoReason(
+/** All that a close without a reason may have. Each counts alone: too much cash doesn't make up for a short slip. */
+export function assertSmallDifferences(
   state: State,
   shift: Shift,
   cashDifference: number,
@@ -109,7 +109,7 @@ export function closeShift(state: State, command: Command): Shift {
     data.differenceReason == null
       ? ''
       : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
-  if (!reason) assertNeedsNoReason(state, shift, difference, slips)
+  if (!reason) assertSmallDifferences(state, shift, difference, slips)
   return Object.assign(shift, {
     expectedCash,
     actualCash,

@@ -2,8 +2,8 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { AuditRow, AvailabilityRow, PortionCount, State } from '../engine/model.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
-import type { SaleRow } from '../sale/rows.ts'
 import {
   availabilityRow,
   type CountedRow,

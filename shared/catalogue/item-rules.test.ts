@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { State } from '../engine/model.ts'
-import type { SaleRow } from '../sale/rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { Item } from '../schemas/items.ts'
 import { saved } from '../testing/entities.ts'
 import { item, refusal, shop } from '../testing/shop.ts'

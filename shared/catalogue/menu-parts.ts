@@ -1,6 +1,7 @@
 import { allocate, roundMoney } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
-import type { FrozenModifier, MenuPart, RefundLine, SaleLine } from '../sale/rows.ts'
+import type { RefundLine } from '../sale/receipt-rows.ts'
+import type { FrozenModifier, MenuPart, SaleLine } from '../sale/rows.ts'
 
 /** One pick of a sold menu as reports count it: in its own category, at its share of the line. */
 export interface MenuPartShare {

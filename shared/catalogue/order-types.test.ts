@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import type { PaymentRow, PricedBasket, SaleRow } from '../sale/rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { PaymentRow, PricedBasket } from '../sale/rows.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import { DEFAULT_ORDER_TYPES } from '../schemas/order-types.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'

@@ -65,12 +65,10 @@ export interface TotalRow {
   reasonId?: string | null
 }
 
-const CHARGE_KEYS = { service: 'service', pb1: 'pb1', tax: 'tax' } as const
-
 function chargeRow(row: TaxRow): TotalRow[] {
   const { kind, taxId, amount, name, rate, label, included } = row
   if (kind === 'tax' && !taxId) return amount ? [{ key: 'taxes', amount }] : []
-  return [{ key: CHARGE_KEYS[kind], amount, name, rate, ...(label && { label }), ...(included && { included }) }]
+  return [{ key: kind, amount, name, rate, ...(label && { label }), ...(included && { included }) }]
 }
 
 function totalRows(state: State | null, source: ReceiptSource): TotalRow[] {
@@ -130,8 +128,7 @@ export function saleBody(
   settings: Partial<Settings>,
   state: State | null,
 ) {
-  const { total = 0, surcharge = 0, rounding = 0, change = 0 } = source
-  const due = (source as { due?: number }).due ?? 0
+  const { total = 0, surcharge = 0, rounding = 0, change = 0, due = 0 } = source
   return {
     refs: {
       saleId: source.id ?? null,

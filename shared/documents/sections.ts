@@ -1,7 +1,7 @@
 import { findById } from '../core/validate.ts'
 import { runHooks } from '../engine/hooks.ts'
 import type { State } from '../engine/model.ts'
-import type { SaleRow } from '../sale/rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
 import { saleTipTotal } from '../sale/tips.ts'
 import { UI_LANGUAGES, type UiLanguage } from '../schemas/languages.ts'
 

@@ -1,4 +1,5 @@
-import type { EffectiveSale, PaymentRow, RefundRow, SaleLine } from '../sale/rows.ts'
+import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
+import type { PaymentRow, SaleLine } from '../sale/rows.ts'
 
 /** What documents read of a receipt: a sale as it reads now, a refund, or a basket that is priced but not yet paid. */
 
@@ -16,6 +17,8 @@ export interface ReceiptSource extends SaleFields, RefundFields {
   receiptNumber?: string
   createdAt?: string
   ticketId?: string | null
+  /** What a basket still owes. */
+  due?: number
   openedBy?: string
 }
 

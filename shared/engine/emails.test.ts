@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { command, refusal, run, shop } from '../testing/shop.ts'
+import { isAddress } from './emails.ts'
 import type { State } from './model.ts'
 
 const state = { ...shop({ customers: [{ id: 'budi', name: 'Budi' }] }), sales: [{ id: 's1' }] } as State
@@ -29,4 +30,15 @@ it.each([
   ['statement.email', { accountId: 'cust:budi', from: 'soon', recipient: 'budi@example.com' }, 'INVALID_PERIOD'],
 ])('%s refuses %o', (type, data, code) => {
   expect(refusal(() => run(state, command(type, data)))).toContain(code)
+})
+
+it.each([
+  ['a@b.c', false],
+  ['aa@b.c', true],
+  ['budi@example', false],
+  ['budi wayan@example.com', false],
+  ['a@b.com,c@d.com', false],
+  ['budi@home@example.com', false],
+])('address %s is accepted: %s', (address, accepted) => {
+  expect(isAddress(address)).toBe(accepted)
 })

@@ -8,10 +8,15 @@ import type { OpaqueRow, State } from './model.ts'
 /** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
 
 const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/
+const LENGTH = { min: 6, max: 254 }
+
+/** One bare address: no name around it, and no list. */
+export const isAddress = (text: string): boolean =>
+  text.length >= LENGTH.min && text.length <= LENGTH.max && ADDRESS.test(text)
 
 function oneAddress(value: unknown, path: string): string {
-  const address = assertString(value, path, { min: 6, max: 254 })
-  if (!ADDRESS.test(address)) fail('INVALID_EMAIL', 'A single valid email address is required')
+  const address = assertString(value, path, LENGTH)
+  if (!isAddress(address)) fail('INVALID_EMAIL', 'A single valid email address is required')
   return address
 }
 

@@ -1,7 +1,7 @@
 import { ENTITY_COMMANDS } from '../access/command-lists.ts'
 import type { Shift } from '../cash/rows.ts'
 import { isPlainObject, roundQuantity } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/rows.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { StockMovement } from '../stock/rows.ts'
 import type { Ticket, TicketPayment } from '../tickets/rows.ts'
 import type { Command } from './command.ts'

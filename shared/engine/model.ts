@@ -1,6 +1,6 @@
 import type { CashMovement, DrawerOpening, Shift } from '../cash/rows.ts'
 import type { PlainObject } from '../core/validate.ts'
-import type { PaymentCorrection, ReceiptRow, TipRow } from '../sale/rows.ts'
+import type { PaymentCorrection, ReceiptRow, TipRow } from '../sale/receipt-rows.ts'
 import type { Category, CustomerGroup, Discount, Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup } from '../schemas/modifiers.ts'

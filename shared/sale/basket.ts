@@ -31,7 +31,7 @@ import { spread } from './line-totals.ts'
 import { applyOrderCharges } from './order-charges.ts'
 import { summarizeTaxes } from './records.ts'
 import type { BasketLine, DiscountDetail, PricedBasket, SaleLine, SalePayload, SalePreview, ValueLine } from './rows.ts'
-import { saleStore, saleTerms } from './sale-terms.ts'
+import { type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
 import { settlePayments } from './settlement.ts'
 import { applyLineTaxes } from './taxes.ts'
 import { valueDue } from './value-rows.ts'
@@ -203,6 +203,31 @@ function lineTotals(lines: SaleLine[], discount: DiscountDetail | null) {
   }
 }
 
+/** What the lines of one basket are all priced by. */
+function pricingContext(
+  state: State,
+  terms: SaleTerms,
+  entries: readonly unknown[],
+  at: string,
+  valueAt: string,
+): PricingContext {
+  const { store, customer, orderType, ownList, lists } = terms
+  return {
+    state,
+    items: new Map(state.items.map((item) => [item.id, item])),
+    storeId: store.id,
+    at,
+    valueAt,
+    customerId: customer?.id ?? null,
+    orderType,
+    ownList,
+    lists,
+    promotions: runningPromotions(state, { at, storeId: store.id }),
+    quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
+    redeemedLots: new Map(),
+  }
+}
+
 /** Prices a basket: every line, the order's charges, the totals and the points. It reads the state and never writes. */
 export function computeBasket(state: State, payload: unknown, options: BasketOptions = {}): PricedBasket {
   const { path = 'data', allowedKeys = SALE_KEYS, value = false } = options
@@ -217,22 +242,9 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const ext = data.ext == null ? undefined : validateSaleExt(data.ext, `${path}.ext`, {}, { state })
   const externalRef = data.externalRef == null ? '' : assertExternalRef(data.externalRef, `${path}.externalRef`)
   const terms = saleTerms(state, store, data, at, path)
-  const { orderType, customer, customerGroupId, lists, ownList } = terms
+  const { orderType, customer, customerGroupId } = terms
 
-  const context: PricingContext = {
-    state,
-    items: new Map(state.items.map((item) => [item.id, item])),
-    storeId: store.id,
-    at,
-    valueAt: options.at ?? at,
-    customerId: customer?.id ?? null,
-    orderType,
-    ownList,
-    lists,
-    promotions: runningPromotions(state, { at, storeId: store.id }),
-    quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
-    redeemedLots: new Map(),
-  }
+  const context = pricingContext(state, terms, entries, at, options.at ?? at)
   const { goods, values } = priceLines(context, entries, {
     path,
     value,

@@ -1,25 +1,15 @@
 import { describe, expect, it } from 'vitest'
 import type { State } from '../engine/model.ts'
-import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
 import type { TicketPart } from '../tickets/rows.ts'
-import type { SaleRow } from './rows.ts'
+import type { SaleRow } from './receipt-rows.ts'
 
 const coffee = (quantity = 1) => ({ itemId: 'coffee', quantity })
 const cash = (amount: number) => [{ methodId: 'cash', amount }]
 const sell = (data: object, more = {}) => command('sale.complete', { lines: [coffee()], ...data }, more)
 const lastSale = (state: State) => state.sales.at(-1) as SaleRow
 
-const shift = {
-  id: 'morning',
-  storeId: 'main',
-  staffId: 'ana',
-  deviceId: 'till-1',
-  startingCash: 0,
-  status: 'open' as const,
-  openedAt: NOON,
-  actor: 'ana',
-  note: '',
-}
+const shift = openShift('morning')
 
 function part(id: string, amount: number, more: Partial<TicketPart> = {}): TicketPart {
   const method = { methodId: 'cash', name: 'Cash', type: 'cash' }

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import type { State } from '../engine/model.ts'
 import { command, NOON, refusal, run, shop } from '../testing/shop.ts'
+import type { SaleRow } from './receipt-rows.ts'
 import { effectivePayments, effectiveSale } from './records.ts'
-import type { SaleRow } from './rows.ts'
 
 const pay = (methodId: string, amount: number) => ({ methodId, amount })
 const repay = (payments: object[], more = {}, at = NOON) =>

@@ -7,20 +7,19 @@ import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
-import { parseReason } from '../tickets/reasons.ts'
+import { MAX_REASON_TEXT, parseReason } from '../tickets/reasons.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { heldPart } from './held-parts.ts'
+import type { PaymentCorrection, SaleRow } from './receipt-rows.ts'
 import { effectivePayments, effectiveSale } from './records.ts'
 import { refundedSoFar } from './refund-status.ts'
-import type { PaymentCorrection, PaymentRow, SaleRow, Settlement } from './rows.ts'
+import type { PaymentRow, Settlement } from './rows.ts'
 import { MAX_PAYMENTS, settlePayments } from './settlement.ts'
 import { saleTipTotal } from './tips.ts'
 
 export const REPAY_KEYS = ['id', 'saleId', 'payments', 'reason', 'reasonId', 'note']
 
 const MAX_REASON = 300
-/** The reason lists keep shorter labels than a correction may hold. */
-const MAX_LISTED_REASON = 120
 
 /** Equal for the same payments, in whatever order they stand. */
 export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'amount'>>): string {
@@ -61,7 +60,8 @@ function assertStillOpen(state: State, sale: SaleRow, at: string): void {
 function correctionReason(state: State, data: Record<string, unknown>): { reason: string; reasonId: string | null } {
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
   if (!reason) fail('INVALID_STRING', 'data.reason is required')
-  const listed = { reasonId: data.reasonId, reason: reason.slice(0, MAX_LISTED_REASON) }
+  // The lists keep shorter texts than a correction may hold.
+  const listed = { reasonId: data.reasonId, reason: reason.slice(0, MAX_REASON_TEXT) }
   return { reason, reasonId: parseReason(state, listed, 'void', 'data', { note: false })?.reasonId ?? null }
 }
 

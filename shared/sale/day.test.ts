@@ -7,9 +7,10 @@ import type { State } from '../engine/model.ts'
 import { stockOf } from '../stock/ledger.ts'
 import { busyShop, dice, nextCommand, refundRest } from '../testing/random-day.ts'
 import { NOON, run } from '../testing/shop.ts'
+import type { ReceiptRow, RefundRow, SaleRow } from './receipt-rows.ts'
 import { effectiveSale } from './records.ts'
 import { refundedSoFar, refundStatus } from './refund-status.ts'
-import type { PaymentInput, PaymentRow, ReceiptRow, RefundRow, SaleRow } from './rows.ts'
+import type { PaymentInput, PaymentRow } from './rows.ts'
 
 /**
  * Whole days of mixed trade, drawn from seeds. Whatever was sold, given back, put right or tipped, everything adds up to

@@ -55,8 +55,8 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
 }
 
 /**
- * Pays a priced basket: punch cards pay their lines, then counts what was already paid on the ticket, then the payments
- * of the command settle the rest. The rows come back in the order in which the sale stores them.
+ * Pays a priced basket: punch cards pay their lines, what was already paid on the ticket counts, and the payments of the
+ * command settle the rest. The rows come back in the order in which the sale stores them.
  */
 export function payBasket(state: State, command: Command, basket: PricedBasket, batch: boolean): Settlement {
   const data = command.data as unknown as SalePayload

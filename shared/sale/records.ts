@@ -2,7 +2,8 @@ import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { State } from '../engine/model.ts'
 import { customerOverride } from '../payments/proofs.ts'
-import type { EffectiveSale, PaymentCorrection, PaymentRow, ReceiptRow, RefundRow, SaleRow, TaxDetail } from './rows.ts'
+import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundRow, SaleRow } from './receipt-rows.ts'
+import type { PaymentRow, TaxDetail } from './rows.ts'
 
 /** Reading a stored receipt: its row never changes, and what happened to it since stands in rows of its own. */
 

@@ -13,16 +13,9 @@ import {
 } from '../core/validate.ts'
 import type { State } from '../engine/model.ts'
 import { valueRefundLines } from '../value/value-lines.ts'
+import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
 import { refundedQuantity, refundsOfLine } from './refund-status.ts'
-import type {
-  EffectiveSale,
-  FrozenComponent,
-  RefundLine,
-  RefundRow,
-  RefundValueLine,
-  SaleLine,
-  ValueLine,
-} from './rows.ts'
+import type { FrozenComponent, SaleLine, ValueLine } from './rows.ts'
 
 export const REFUND_LINE_KEYS = ['lineId', 'itemId', 'quantity', 'restock']
 

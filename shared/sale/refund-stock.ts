@@ -7,7 +7,8 @@ import type { State } from '../engine/model.ts'
 import { costRefundChanges, type RefundedCost } from '../stock/costing.ts'
 import { applyStockChanges, itemHasVariants, pooledAt } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
-import type { FrozenComponent, RefundLine, RefundRow } from './rows.ts'
+import type { RefundLine, RefundRow } from './receipt-rows.ts'
+import type { FrozenComponent } from './rows.ts'
 
 const INGREDIENT = 'refund_component'
 

@@ -1,9 +1,10 @@
 import { describe, expect, it } from 'vitest'
 import type { State } from '../engine/model.ts'
-import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
+import type { RefundRow, SaleRow } from './receipt-rows.ts'
 import { refundStatus } from './refund-status.ts'
 import { refundPreview } from './refunds.ts'
-import type { BasketLine, RefundRow, SaleRow } from './rows.ts'
+import type { BasketLine } from './rows.ts'
 
 const cash = (amount: number) => [{ methodId: 'cash', amount }]
 const sell = (lines: BasketLine[], data = {}, more = {}) =>
@@ -17,17 +18,7 @@ const stockOf = (state: State, id: string) => state.items.find((row) => row.id =
 const tracked = (id: string, quantity: number, more = {}) =>
   item(id, 1_000, { trackStock: true, stockByStore: { main: quantity }, ...more })
 
-const shift = {
-  id: 'morning',
-  storeId: 'main',
-  staffId: 'ana',
-  deviceId: 'till-1',
-  startingCash: 0,
-  status: 'open' as const,
-  openedAt: NOON,
-  actor: 'ana',
-  note: '',
-}
+const shift = openShift('morning')
 
 /** Coffee with service, tax and a recipe that no cup divides evenly. */
 function cafe(more: Partial<State> = {}): State {

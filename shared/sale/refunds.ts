@@ -21,6 +21,7 @@ import type { State } from '../engine/model.ts'
 import { parseReason } from '../tickets/reasons.ts'
 import { returnDeposits, returnPrepaid } from '../value/payments.ts'
 import { assertSaleIdFree } from './complete.ts'
+import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
 import { effectiveSale, summarizeTaxes } from './records.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
 import {
@@ -33,7 +34,7 @@ import {
 } from './refund-payments.ts'
 import { refundedSoFar } from './refund-status.ts'
 import { restock } from './refund-stock.ts'
-import type { EffectiveSale, PaymentRow, RefundLine, RefundRow, RefundValueLine } from './rows.ts'
+import type { PaymentRow } from './rows.ts'
 import { resolveShift } from './shift.ts'
 import { refundTip } from './tips.ts'
 
@@ -224,17 +225,42 @@ function issueCards(state: State, refund: RefundRow): void {
   }
 }
 
+/** What the command asks for, beside the sale that it names. */
+function refundRequest(state: State, data: PlainObject, commandId: string) {
+  const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
+  const { reason, reasonId } = refundReason(state, data, voided)
+  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 })
+  const entries = assertArray(data.lines, 'data.lines', { min: 1 })
+  const id = assertSaleIdFree(state, data.id == null ? commandId : assertId(data.id, 'data.id'), 'data.id')
+  return { id, voided, reason, reasonId, note, entries }
+}
+
+/** The money that goes back, and with it the fees and the rounding that its payments had brought. */
+function returnMoney(
+  state: State,
+  command: Command,
+  sale: EffectiveSale,
+  { lines, total, valueTotal }: RefundedLines,
+  { id, voided }: { id: string; voided: boolean },
+): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> {
+  const payments = refundPayments(state, sale, command.data.payments, total + valueTotal)
+  returnValueMoney(sale, payments, valueTotal)
+  returnDeposits(state, sale, payments)
+  returnPrepaid(state, sale, payments, id, command.at)
+  const refund = { original: sale, lines, total, payments }
+  runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
+  const surcharge = refundSurcharges(state, sale, payments)
+  const rounding = refundRoundings(state, sale, payments)
+  return { payments, ...(surcharge && { surcharge }), ...(rounding && { rounding }) }
+}
+
 /** `sale.refund`: gives back part or all of a sale. A void is a refund of the whole, through the shift that took it. */
 export function refundSale(state: State, command: Command): RefundRow {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const { at, actor, deviceId } = command
   const sale = refundableSale(state, data.saleId)
   const { storeId, storeName } = sale
-  const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
-  const { reason, reasonId } = refundReason(state, data, voided)
-  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 })
-  const entries = assertArray(data.lines, 'data.lines', { min: 1 })
-  const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
+  const { id, voided, reason, reasonId, note, entries } = refundRequest(state, data, command.id)
 
   const refunds = refundedSoFar(state, sale.id)
   if (voided) assertUntouched(sale, refunds)
@@ -243,15 +269,9 @@ export function refundSale(state: State, command: Command): RefundRow {
   if (voided) assertVoidable(state, sale, goods, at)
   const shift = resolveShift(state, (voided && sale.shiftId) || data.shiftId, storeId, deviceId)
 
-  const payments = refundPayments(state, sale, data.payments, total + valueTotal)
-  returnValueMoney(sale, payments, valueTotal)
-  returnDeposits(state, sale, payments)
-  returnPrepaid(state, sale, payments, id, at)
-  runHooks('refund.validate', state, { original: sale, lines, total, payments }, { storeId, command, voided })
-  const surcharge = refundSurcharges(state, sale, payments)
-  const rounding = refundRoundings(state, sale, payments)
+  const money = returnMoney(state, command, sale, goods, { id, voided })
   const full = sum(refunds, (refund) => refund.total) + total >= sale.total
-  const tip = refundTip(state, sale, payments, data, { voided, full })
+  const tip = refundTip(state, sale, money.payments, data, { voided, full })
 
   restock(state, { id, originalSaleId: sale.id, storeId, lines }, command)
   const figures = refundFigures(sale, lines)
@@ -273,9 +293,7 @@ export function refundSale(state: State, command: Command): RefundRow {
     total,
     costTotal: sum(lines, (line) => line.costTotal),
     ...(valueLines.length && { valueLines, valueTotal }),
-    payments,
-    ...(surcharge && { surcharge }),
-    ...(rounding && { rounding }),
+    ...money,
     ...tip,
     ...points,
     reason,

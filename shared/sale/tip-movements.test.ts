@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { CashMovement } from '../cash/rows.ts'
 import { shop } from '../testing/shop.ts'
-import type { PaymentRow, ReceiptRow, TipRow } from './rows.ts'
+import type { ReceiptRow, TipRow } from './receipt-rows.ts'
+import type { PaymentRow } from './rows.ts'
 import { shiftTips, tipCash, tipMethodAmount, tipRows } from './tip-movements.ts'
 
 const paid = (type: string, tip?: number) => ({ methodId: type, name: '', type, amount: 1, tip }) as PaymentRow

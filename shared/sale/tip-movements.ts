@@ -1,7 +1,8 @@
 import { allocate, sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { State } from '../engine/model.ts'
-import type { ReceiptRow, TipRow, TipShare } from './rows.ts'
+import type { ReceiptRow, TipRow } from './receipt-rows.ts'
+import type { TipShare } from './rows.ts'
 
 /** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
 

@@ -4,7 +4,8 @@ import type { State } from '../engine/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { settleTip } from './payment-tips.ts'
-import type { PaymentInput, PaymentRow, PricedBasket, RefundRow, SalePayload, SaleRow } from './rows.ts'
+import type { RefundRow, SaleRow } from './receipt-rows.ts'
+import type { PaymentInput, PaymentRow, PricedBasket, SalePayload } from './rows.ts'
 import { parseTipStaff, refundTip, saleTip, saleTipStaff, saleTipTotal, tipSuggestions } from './tips.ts'
 
 const row = (methodId: string, amount: number, more: Partial<PaymentRow> = {}): PaymentRow => ({

@@ -8,8 +8,9 @@ import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
+import type { EffectiveSale, SaleRow, TipRow } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
-import type { EffectiveSale, PaymentRow, PricedBasket, SalePayload, SaleRow, TipRow, TipShare } from './rows.ts'
+import type { PaymentRow, PricedBasket, SalePayload, TipShare } from './rows.ts'
 import { resolveShift } from './shift.ts'
 
 /** A tip is money on top of a receipt: in no total, no tax and no points, and the sale row is never edited for it. */

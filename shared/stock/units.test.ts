@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { State } from '../engine/model.ts'
-import type { SaleRow } from '../sale/rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
 import { findUnit, type ItemUnit } from '../schemas/units.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'

@@ -1,3 +1,4 @@
+import type { Shift } from '../cash/rows.ts'
 import { applyCommand } from '../engine/apply.ts'
 import type { ClientCommand, Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
@@ -42,6 +43,12 @@ export function shop(more: Partial<State> = {}): State {
     items: [item('coffee', 25_000), item('tea', 15_000)],
     ...Object.fromEntries(Object.entries(more).filter(([name]) => name !== 'settings')),
   }
+}
+
+/** The open shift of one member, on the first till. */
+export function openShift(id: string, more: Partial<Shift> = {}): Shift {
+  const who = { storeId: 'main', staffId: 'ana', deviceId: 'till-1', actor: 'ana' }
+  return { id, ...who, startingCash: 0, status: 'open', openedAt: NOON, note: '', ...more }
 }
 
 /** Applies commands one after the other, each to a frozen state. */

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { State } from '../engine/model.ts'
-import type { SaleRow } from '../sale/rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { ticketDue } from './payments.ts'

@@ -1,7 +1,15 @@
 import { fail } from '../core/errors.ts'
 import { percentOf } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { allowKeys, assertBoolean, assertId, assertMoney, assertString, findById } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertBoolean,
+  assertId,
+  assertMoney,
+  assertString,
+  findById,
+  type PlainObject,
+} from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import { paymentProvider, runHooks } from '../engine/hooks.ts'
 import type { State } from '../engine/model.ts'
@@ -109,6 +117,18 @@ function trail(state: State, command: Command, storeId: string) {
   return { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? actor, actor, deviceId, at }
 }
 
+/** What the till noted of a part: its reference, that somebody saw the money, its proof, and who paid. */
+function partNotes(method: PaymentMethod, data: PlainObject) {
+  const { reference, verified } = data
+  const given = reference !== undefined && {
+    reference: assertString(reference, 'data.reference', { max: MAX_REFERENCE }),
+  }
+  const confirmed = verified !== undefined && assertBoolean(verified, 'data.verified')
+  const proof = paymentProof(method, data, 'data')
+  const payer = data.payer == null ? '' : assertString(data.payer, 'data.payer', { max: MAX_PAYER }).trim()
+  return { ...given, ...(confirmed && { verified: true as const }), ...proof, ...(payer && { payer }) }
+}
+
 function append<T extends TicketPayment>(state: State, row: T): T {
   state.ticketPayments ??= []
   state.ticketPayments.push(row)
@@ -132,13 +152,7 @@ function payTicket(state: State, command: Command): TicketPart {
   const lineShares = data.lineShares === undefined ? null : partShares(state, ticket, data.lineShares)
   const taken = trail(state, command, storeId)
   const rate = surchargeRate(method)
-  const { reference, verified } = data
-  const given = reference !== undefined && {
-    reference: assertString(reference, 'data.reference', { max: MAX_REFERENCE }),
-  }
-  const confirmed = verified !== undefined && assertBoolean(verified, 'data.verified')
-  const proof = paymentProof(method, data, 'data')
-  const payer = data.payer == null ? '' : assertString(data.payer, 'data.payer', { max: MAX_PAYER }).trim()
+  const notes = partNotes(method, data)
   const row = {
     id,
     kind: 'payment' as const,
@@ -151,10 +165,7 @@ function payTicket(state: State, command: Command): TicketPart {
     ...(rounding !== 0 && { rounding }),
     ...cash,
     ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
-    ...given,
-    ...(confirmed && { verified: true as const }),
-    ...proof,
-    ...(payer && { payer }),
+    ...notes,
     ...(lineShares && { lineShares }),
   }
   runHooks('payment.validate', state, row, {

@@ -15,8 +15,8 @@ export interface ReasonOptions {
   note?: boolean
 }
 
-const MAX_REASON = 120
-const MAX_NOTE = 300
+export const MAX_REASON_TEXT = 120
+export const MAX_REASON_NOTE = 300
 
 export function stateReasons(state: State): readonly Reason[] {
   return Array.isArray(state.reasons) ? state.reasons : DEFAULT_REASONS
@@ -47,14 +47,14 @@ export function parseReason(
   if (text === undefined || text === null || text === '') {
     fail('REASON_REQUIRED', `${path}.reason: a ${type} reason is required`)
   }
-  const reason = assertString(text, `${path}.reason`, { min: 1, max: MAX_REASON })
+  const reason = assertString(text, `${path}.reason`, { min: 1, max: MAX_REASON_TEXT })
   const reasonId = data.reasonId == null ? null : assertId(data.reasonId, `${path}.reasonId`)
   const row = findById(stateReasons(state), reasonId)
   if (row && row.type !== type) {
     fail('INVALID_REASON', `${path}.reasonId "${reasonId}" is a ${row.type} reason, not ${type}`)
   }
   if (data.note === undefined || data.note === null || data.note === '') return { reasonId, reason }
-  return { reasonId, reason, note: assertString(data.note, `${path}.note`, { max: MAX_NOTE }) }
+  return { reasonId, reason, note: assertString(data.note, `${path}.note`, { max: MAX_REASON_NOTE }) }
 }
 
 /** A manual discount names its reason; points excuse the ticket discount that they pay through. */

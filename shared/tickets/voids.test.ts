@@ -1,17 +1,13 @@
 import { expect, test } from 'vitest'
 import type { State } from '../engine/model.ts'
 import type { BasketLine } from '../sale/rows.ts'
-import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { kitchenVoids } from './voids.ts'
 
 const voidReason = { reasonId: 'void-entry-error', reason: 'Entry error' }
 const line = (itemId: string, quantity: number, more: Partial<BasketLine> = {}) => ({ itemId, quantity, ...more })
 const save = (lines: BasketLine[], more = {}) => command('ticket.save', { id: 't1', name: 'Table 4', lines, ...more })
 const send = (stationId = 'kitchen') => command('kitchen.send', { ticketId: 't1', stationId })
-const openShift = (id: string, deviceId: string, actor = 'ana') => {
-  const base = { storeId: 'main', staffId: 'ana', startingCash: 0, status: 'open' as const, openedAt: NOON, note: '' }
-  return { ...base, id, deviceId, actor }
-}
 
 const set = (id: string, price: number, dishes: string[]) =>
   item(id, price, {
@@ -108,10 +104,14 @@ test('a deleted ticket names a reason and all its lines, sent or not', () => {
 })
 
 test.each<[string, State['shifts'], string | null]>([
-  ['the only open shift', [openShift('a', 'till-9')], 'a'],
-  ['the one this operator opened on this till', [openShift('a', 'till-1'), openShift('b', 'till-1', 'owner')], 'b'],
-  ['the first of this till', [openShift('a', 'till-9'), openShift('b', 'till-1')], 'b'],
-  ['none when two others are open', [openShift('a', 'till-8'), openShift('b', 'till-9')], null],
+  ['the only open shift', [openShift('a', { deviceId: 'till-9' })], 'a'],
+  ['the one this operator opened on this till', [openShift('a'), openShift('b', { actor: 'owner' })], 'b'],
+  ['the first of this till', [openShift('a', { deviceId: 'till-9' }), openShift('b')], 'b'],
+  [
+    'none when two others are open',
+    [openShift('a', { deviceId: 'till-8' }), openShift('b', { deviceId: 'till-9' })],
+    null,
+  ],
 ])('a void belongs to %s', (_name, shifts, shiftId) => {
   const open = run({ ...cafe(), shifts }, save([line('coffee', 1)]))
   expect(run(open, command('ticket.delete', { id: 't1', voidReason })).voids[0]?.shiftId).toBe(shiftId)

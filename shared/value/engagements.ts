@@ -3,7 +3,8 @@ import { clone } from '../core/json.ts'
 import { findById } from '../core/validate.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
-import type { BasketLine, SaleLine, SaleRow } from '../sale/rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { BasketLine, SaleLine } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>

@@ -3,6 +3,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { Principal } from '../device/envelope.ts'
 import type { ServerError } from '../device/transport.ts'
 import { type TextKey, t } from '../i18n.ts'
+import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -152,13 +153,13 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       return
     }
     client.closeModal()
-    const failed = await finish(answer.principal).then(
-      () => null,
-      (error: unknown) => ({ error }),
-    )
+    try {
+      await finish(answer.principal)
+    } catch (error) {
+      client.showError(error)
+    }
     // Two-step verification is on by now, whether or not the workspace opened: the codes show this once.
     if (answer.recoveryCodes?.length) showRecoveryCodes(answer.recoveryCodes)
-    if (failed) client.showError(failed.error)
   }
 
   async function secondStep({ twoFactor, challenge }: Challenge): Promise<void> {
@@ -185,10 +186,9 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   }
 
   async function signIn(form: HTMLFormElement): Promise<void> {
-    const refused = form.querySelector<HTMLElement>('#account-login-error')
     const button = form.querySelector<HTMLButtonElement>('[type="submit"]')
     const password = form.querySelector<HTMLInputElement>('[name="accountPassword"]')
-    if (refused) refused.hidden = true
+    clearRefusal(form)
     if (button) button.disabled = true
     try {
       const { account, accountPassword } = formValues(form)
@@ -203,9 +203,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     } catch (error) {
       if (password && codeOf(error) !== 'ACCOUNT_INPUT') password.value = ''
       if (button) button.disabled = false
-      if (!refused) return
-      refused.textContent = client.errorText(error)
-      refused.hidden = false
+      showRefusal(form, error, client)
     }
   }
 
@@ -269,5 +267,3 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     actions,
   }
 }
-
-export type ConsoleLogin = ReturnType<typeof createConsoleLogin>

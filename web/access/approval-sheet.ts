@@ -7,6 +7,7 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 import { roleName } from '../shell/chrome.ts'
+import { clearRefusal, showInForm } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -32,6 +33,25 @@ export interface ApprovalDeps extends Pick<StaffGrants, 'verifyStaffPin' | 'hasS
 
 const LAYER = 'approval-root'
 const AMOUNTS: readonly string[] = ['comp', 'void', 'cash.difference']
+
+/** The page under the sheet hears nothing of what happens here, but for the pad's own keys. */
+function listen(layer: HTMLElement, submit: () => void, cancel: () => void): void {
+  layer.addEventListener('submit', (event) => {
+    event.preventDefault()
+    event.stopPropagation()
+    submit()
+  })
+  layer.addEventListener('keydown', (event) => {
+    event.stopPropagation()
+    if (event.key === 'Escape') cancel()
+  })
+  layer.addEventListener('click', (event) => {
+    const target = event.target as Element
+    if (!target.matches('.modal-backdrop') && !target.closest('[data-approval-close]')) return
+    event.stopPropagation()
+    cancel()
+  })
+}
 
 export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   const { page } = deps
@@ -60,7 +80,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     offline: !deps.online(),
   })
 
-  const approved = (staffId: string) => client.toast(t('approval.approved', { name: nameOf(staffId) }))
+  const tellApproved = (staffId: string) => client.toast(t('approval.approved', { name: nameOf(staffId) }))
 
   /** Proves the manager; what only they can mend is said in their words. */
   async function prove(staffId: string, pin: string): Promise<StaffGrant | null> {
@@ -113,7 +133,6 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     fill(layer, sheet(needs))
     page.body.append(layer)
     const form = layer.querySelector('form') as HTMLFormElement
-    const refused = layer.querySelector('.modal-error') as HTMLElement
     const confirm = layer.querySelector('[data-pin-confirm]') as HTMLButtonElement
     form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
 
@@ -129,41 +148,26 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
       }
 
       async function submit(): Promise<void> {
+        if (confirm.disabled) return
         const { staffId, pin } = formValues(form)
-        refused.hidden = true
+        clearRefusal(form)
         confirm.disabled = true
         try {
           const grant = await prove(String(staffId ?? ''), String(pin ?? ''))
           // Closed while the PIN was checked: the command was refused already.
           if (!layer.isConnected) return
           end()
-          approved(String(staffId))
+          tellApproved(String(staffId))
           resolve(approval(String(staffId), needs, grant ? { grant: grant.grant } : {}))
         } catch (error) {
           confirm.disabled = false
           retryPin(form, error)
-          refused.textContent = client.errorText(error)
-          refused.hidden = false
+          showInForm(form, client.errorText(error))
         }
       }
 
       cancelOpen = cancel
-      // The page under the sheet hears nothing of what happens here, but for the pad's own keys.
-      layer.addEventListener('submit', (event) => {
-        event.preventDefault()
-        event.stopPropagation()
-        if (!confirm.disabled) void submit()
-      })
-      layer.addEventListener('keydown', (event) => {
-        event.stopPropagation()
-        if (event.key === 'Escape') cancel()
-      })
-      layer.addEventListener('click', (event) => {
-        const target = event.target as Element
-        if (!target.matches('.modal-backdrop') && !target.closest('[data-approval-close]')) return
-        event.stopPropagation()
-        cancel()
-      })
+      listen(layer, submit, cancel)
     })
   }
 
@@ -172,7 +176,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     const actor = client.actor()
     // The business's own key is nobody on the team, and an approval names a person: then one of them types their PIN.
     if (findById(client.state.staff, actor) && roleBase(client.state, client.roleId()) === 'owner') {
-      approved(actor)
+      tellApproved(actor)
       return approval(actor, needs, { self: true })
     }
     if (!approvers().length) throw failure('approval.noApprover', { code: 'APPROVAL_INVALID' })

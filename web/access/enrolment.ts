@@ -62,21 +62,18 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   }
 
   function enrollWithCode(apiUrl = '', code = ''): void {
-    const signs = html`autocapitalize="characters" autocorrect="off" spellcheck="false"`
-    const help = t('enrollCode.codeHelp')
+    const codeField = field('code', t('enrollCode.code'), groupedCode(code), 'text', {
+      required: true,
+      full: true,
+      autocomplete: 'off',
+      className: 'code-field',
+      attrs: html`autocapitalize="characters" autocorrect="off" spellcheck="false"`,
+      help: t('enrollCode.codeHelp'),
+    })
+    const nameField = field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
     client.showModal(
       t('enrollCode.enterTitle'),
-      html`${notice(t('enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${[
-        field('code', t('enrollCode.code'), groupedCode(code), 'text', {
-          required: true,
-          full: true,
-          autocomplete: 'off',
-          className: 'code-field',
-          attrs: signs,
-          help,
-        }),
-        field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true }),
-      ]}`,
+      html`${notice(t('enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${nameField}`,
       enrol,
       { submit: t('enrollCode.submit'), cta: true, name: 'enroll-code', autofocus: '[name="code"]' },
     )
@@ -93,9 +90,9 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
 
   /** The window's `tobrena-barcode` event: a setup code only while one is awaited. */
   function enrollScanned(event: Event): void {
-    const text = (event as CustomEvent<{ text?: string } | null>).detail?.text
     if (!scanArmed) return
     scanArmed = false
+    const text = (event as CustomEvent<{ text?: string } | null>).detail?.text
     if (!text) return
     const link = parseEnrollLink(text)
     if (link) enrollWithCode(link.apiUrl ?? '', link.code)

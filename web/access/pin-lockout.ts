@@ -1,5 +1,6 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { type Bridge, createBridge } from '../device/bridge.ts'
+import { preferences } from '../device/preferences.ts'
 import type { TextKey } from '../i18n.ts'
 import { codeOf, failure } from './failure.ts'
 
@@ -66,17 +67,9 @@ function counted(record: LockoutRecord, clock: number, operation: Operation): Lo
 
 const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILABLE' })
 
-function platformStorage(): Storage | undefined {
-  try {
-    return globalThis.localStorage
-  } catch {
-    return undefined
-  }
-}
-
 export function createPinLockout(deps: LockoutDeps = {}) {
   const { now = Date.now, bridge = createBridge() } = deps
-  const storage = 'storage' in deps ? deps.storage : platformStorage()
+  const storage = 'storage' in deps ? deps.storage : preferences()
   const locks = 'locks' in deps ? deps.locks : globalThis.navigator?.locks
   let queue: Promise<unknown> = Promise.resolve()
 

@@ -1,6 +1,7 @@
 import { t } from '../i18n.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import { initialsOf } from '../ui/kit.ts'
 import { codeOf } from './failure.ts'
 
 /** Who is it, and their PIN: the same pad wherever a PIN is asked. */
@@ -28,11 +29,7 @@ export interface PinPadOptions {
 }
 
 /** "S" for staff when there is no name to take letters from. */
-export function initials(name: string | null | undefined): string {
-  const words = (name ?? '').trim().split(/\s+/).filter(Boolean)
-  const letters = words.length > 1 ? words.slice(0, 2).map((word) => [...word][0]) : [...(words[0] ?? 'S')].slice(0, 2)
-  return letters.join('').toUpperCase()
-}
+export const initials = (name: string | null | undefined): string => initialsOf(name?.trim() || 'S')
 
 export function pinDots(typed: number): Markup {
   const places = Math.max(FEWEST_DOTS, Math.min(LONGEST_PIN, typed))

@@ -12,12 +12,9 @@ function focused(root: Element): string | null {
   const control = root.ownerDocument.activeElement as HTMLInputElement | null
   if (!control || !root.contains(control) || !control.closest('form')) return null
   const { pinKey, pinPerson } = control.dataset
-  const attribute = pinKey
-    ? ['data-pin-key', pinKey]
-    : pinPerson
-      ? ['data-pin-person', pinPerson]
-      : ['name', control.name]
-  return attribute[1] ? inForm(control, `[${attribute[0]}="${CSS.escape(attribute[1])}"]`) : null
+  const marks = { 'data-pin-key': pinKey, 'data-pin-person': pinPerson, name: control.name }
+  const [attribute, value] = Object.entries(marks).find(([, mark]) => mark) ?? []
+  return value ? inForm(control, `[${attribute}="${CSS.escape(value)}"]`) : null
 }
 
 const screenOf = (root: Element) => (root.firstElementChild as HTMLElement | null)?.dataset.screen

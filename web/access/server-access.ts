@@ -9,7 +9,7 @@ import type { Markup } from '../ui/html.ts'
 /** Which server this device belongs to, what ties it there, and how its access opens and closes. */
 
 /** Offered by the Android app until it has a server of its own: the address of the hosted service. */
-export const DEFAULT_SERVER = 'https://till.tobrena.example'
+const DEFAULT_SERVER = 'https://till.tobrena.example'
 
 /** Two addresses name the same server when these are equal. */
 export const serverKey = (address: unknown): string =>

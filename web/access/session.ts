@@ -1,4 +1,3 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
 import { DEMO_PIN, demoSeedLabels } from '../../shared/engine/demo.ts'
 import { demoHistory } from '../../shared/engine/demo-history.ts'
 import type { State } from '../../shared/engine/model.ts'
@@ -8,8 +7,9 @@ import type { Identity } from '../app/identity.ts'
 import { enterWorkspace } from '../app/page-memory.ts'
 import type { Envelope, Principal } from '../device/envelope.ts'
 import { clearMediaCache } from '../device/media.ts'
-import { RECEIPT_PREFIX } from '../device/numbering.ts'
+import { type PullAnswer, readPull } from '../device/pull.ts'
 import { t } from '../i18n.ts'
+import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -29,6 +29,7 @@ type SessionClient = Pick<
   | 'closeModal'
   | 'toast'
   | 'errorText'
+  | 'showError'
   | 'homeView'
   | 'uid'
   | 'now'
@@ -54,20 +55,6 @@ export interface Connection {
   signedIn?: Principal
 }
 
-interface Bootstrap {
-  state: State
-  principal?: Principal
-  catalogVersion?: string
-  receiptPrefix?: string
-}
-
-function readBootstrap(answer: unknown): Bootstrap {
-  const body = (isPlainObject(answer) ? answer : {}) as Partial<Bootstrap>
-  const state = body.state ?? (body as unknown as State)
-  if (!Array.isArray(state.items)) throw failure('login.invalidData')
-  return { ...body, state }
-}
-
 export function createSession(client: SessionClient, deps: SessionDeps) {
   const { access, identity } = deps
   const { page } = client
@@ -78,12 +65,14 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     enterWorkspace(page, state, operator)
   }
 
-  async function fetchWorkspace({ token = '', apiUrl, signedIn }: Connection): Promise<Bootstrap> {
+  async function fetchWorkspace({ token = '', apiUrl, signedIn }: Connection): Promise<PullAnswer & { state: State }> {
     const home = access.current()
     try {
       if (!signedIn) await access.open(token, apiUrl)
       await clearMediaCache()
-      return readBootstrap(await client.request('GET', '/api/bootstrap'))
+      const answer = readPull(await client.request('GET', '/api/bootstrap'))
+      if (!answer.state) throw failure('login.invalidData')
+      return { ...answer, state: answer.state }
     } catch (error) {
       // The workspace that stays belongs to its own server: its sales must never go to this one.
       if (client.envelope && access.current() !== home) access.configure({ apiUrl: home })
@@ -93,9 +82,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** Replaces the workspace with the one the server gives; another server or key means other data, never merged. */
   async function connect(connection: Connection): Promise<void> {
-    const answer = await fetchWorkspace(connection)
-    const { state, catalogVersion, receiptPrefix = '' } = answer
-    const principal = answer.principal ?? { kind: 'owner' }
+    const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix } = await fetchWorkspace(connection)
     deps.stopRelay?.()
     await client.persist({
       version: 1,
@@ -104,9 +91,9 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       demo: false,
       deviceId: principal.deviceId || connection.deviceId || client.uid(),
       principal,
-      ...(catalogVersion !== undefined && { catalogVersion }),
+      ...(catalogVersion && { catalogVersion }),
       // A till that sells before its first sync must not number its receipts as another does.
-      ...(RECEIPT_PREFIX.test(receiptPrefix) && { receiptPrefix }),
+      ...(receiptPrefix && { receiptPrefix }),
       lastSync: client.now(),
     })
     enter(state, principal.kind === 'staff' ? principal.staffId : undefined)
@@ -117,9 +104,8 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** The sign-in form with the workspace's own key. */
   async function login(form: HTMLFormElement): Promise<void> {
-    const refused = form.querySelector<HTMLElement>('#login-error')
     const button = form.querySelector<HTMLButtonElement>('[type="submit"]')
-    if (refused) refused.hidden = true
+    clearRefusal(form)
     if (button) button.disabled = true
     try {
       const count = deps.account?.blocked() ? pendingForServer(client.envelope) : 0
@@ -128,10 +114,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       await connect({ token: String(token ?? '').trim(), ...(apiUrl !== undefined && { apiUrl: String(apiUrl) }) })
       deps.account?.reset()
     } catch (error) {
-      if (refused) {
-        refused.textContent = client.errorText(error)
-        refused.hidden = false
-      }
+      showRefusal(form, error, client)
       if (button) button.disabled = false
     }
   }

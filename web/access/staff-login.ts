@@ -2,6 +2,7 @@ import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/chrome.ts'
+import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -12,7 +13,16 @@ import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
 type LoginClient = Pick<
   Client,
-  'envelope' | 'state' | 'page' | 'showModal' | 'closeModal' | 'toast' | 'errorText' | 'render' | 'homeView'
+  | 'envelope'
+  | 'state'
+  | 'page'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'errorText'
+  | 'showError'
+  | 'render'
+  | 'homeView'
 >
 
 export const activeStaff = ({ state }: Pick<Client, 'state'>) => state.staff.filter(({ active }) => active !== false)
@@ -52,21 +62,17 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
 
   /** The lock screen's form. While it is busy, nothing draws over it. */
   async function staffLogin(form: HTMLFormElement): Promise<void> {
-    const refused = form.querySelector<HTMLElement>('#staff-login-error')
-    if (refused) refused.hidden = true
+    clearRefusal(form)
     form.dataset.busy = '1'
     try {
       await proveMember(form)
     } catch (error) {
-      delete form.dataset.busy
-      if (refused) {
-        refused.textContent = client.errorText(error)
-        refused.hidden = false
-      }
+      showRefusal(form, error, client)
       form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
       return
+    } finally {
+      delete form.dataset.busy
     }
-    delete form.dataset.busy
     Object.assign(client.page, { view: client.homeView(), tab: '', search: '' })
     client.render()
   }

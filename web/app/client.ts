@@ -6,9 +6,10 @@ import type { State } from '../../shared/engine/model.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Envelope } from '../device/envelope.ts'
+import type { ServerRequest } from '../device/transport.ts'
 import type { NextEnvelope } from '../device/writes.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
-import type { Content, Markup } from '../ui/html.ts'
+import type { Content } from '../ui/html.ts'
 
 /**
  * What the client hands to its screens and services. Each names the members it needs:
@@ -109,11 +110,6 @@ export type SubmitHandler = (form: HTMLFormElement) => unknown
 export type Action = (element: HTMLElement) => unknown
 export type ActionTable = Readonly<Record<string, Action>>
 
-export interface RequestOptions {
-  /** Tag of the last answer: an unchanged one comes back as `notModified`. */
-  ifNoneMatch?: string | null
-}
-
 export interface Client {
   readonly envelope: Envelope | null
   /** The state of the workspace; asking for it without one is a mistake and throws. */
@@ -138,7 +134,7 @@ export interface Client {
   /** Changes the envelope: a function from the latest stored one, a whole replacement, or `null` to erase it. */
   persist(next: NextEnvelope): Promise<void>
   sync(manual?: boolean): Promise<void>
-  request(method: string, path: string, body?: unknown, options?: RequestOptions): Promise<unknown>
+  request: ServerRequest
   networkDown(): boolean
 
   /** The member who acts, and the role they have in the shop at work. */
@@ -157,10 +153,4 @@ export interface Client {
   uid(): string
   /** Now, as an ISO instant. */
   now(): string
-}
-
-/** A screen draws one page; its actions are registered once, when the client starts. */
-export interface Screen {
-  render(): Markup
-  actions?: ActionTable
 }

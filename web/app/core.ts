@@ -6,16 +6,17 @@ import type { Bridge } from '../device/bridge.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createPhotoSrc } from '../device/media.ts'
 import { receiptPrefix } from '../device/numbering.ts'
+import { randomId } from '../device/random-id.ts'
 import { saleFacts } from '../device/refused-money.ts'
 import type { EnvelopeStorage } from '../device/storage.ts'
 import { createSync } from '../device/sync.ts'
-import type { ServerError, Transport } from '../device/transport.ts'
-import { randomId, sameWorkspace, type WindowChannel } from '../device/writes.ts'
+import type { ServerError, ServerRequest, Transport } from '../device/transport.ts'
+import { sameWorkspace, type WindowChannel } from '../device/writes.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createNotices } from '../shell/notices.ts'
 import type { Host } from '../shell/pages.ts'
 import { createSheets } from '../shell/sheets.ts'
-import type { Client, RequestOptions } from './client.ts'
+import type { Client } from './client.ts'
 import { createDispatcher } from './dispatch.ts'
 import { createErrorText } from './error-text.ts'
 import { createIdentity } from './identity.ts'
@@ -71,13 +72,14 @@ export function createCore(platform: Platform, late: LateParts) {
     maySetUp: () => workspace !== null && identity.canView('settings'),
   })
   const toast = createNotices(platform.page, showError)
+  const photoSrc = createPhotoSrc({ native: bridge.native, apiBase: platform.apiUrl })
 
   function showError(error: unknown): void {
     console.error(error)
     toast(errorText(error), { error: true })
   }
 
-  async function request(method: string, path: string, body?: unknown, options?: RequestOptions): Promise<unknown> {
+  const request: ServerRequest = async (method, path, body, options) => {
     try {
       const answer = await transport.request(method, path, body, platform.apiUrl(), options)
       page.serverUnreachable = false
@@ -186,7 +188,7 @@ export function createCore(platform: Platform, late: LateParts) {
     canView: identity.canView,
     homeView: identity.homeView,
     currentShift: identity.currentShift,
-    mediaSrc: createPhotoSrc({ native: bridge.native, apiBase: platform.apiUrl }) as Client['mediaSrc'],
+    mediaSrc: (url) => photoSrc(url ?? ''),
     uid,
     now,
   }
@@ -199,7 +201,7 @@ export function createCore(platform: Platform, late: LateParts) {
     syncer,
     cart,
     authorizeCommand,
-    /** Takes over the stored workspace at start; `null` after a sign-out. */
+    /** Takes over the workspace that this device stored. */
     open(next: Envelope | null): void {
       workspace = next
     },

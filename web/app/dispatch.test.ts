@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
-import { command, run, shop } from '../../shared/testing/shop.ts'
+import { shop } from '../../shared/testing/shop.ts'
 import type { EnqueueOptions } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { MAX_COMMAND_BYTES } from '../device/sync.ts'
 import { createDispatcher } from './dispatch.ts'
-import { createErrorText } from './error-text.ts'
 import { createIdentity } from './identity.ts'
 import { createPageMemory } from './page-memory.ts'
 
@@ -97,42 +96,4 @@ test('the largest command still goes, one byte more is refused', async () => {
   const room = MAX_COMMAND_BYTES - JSON.stringify(queued[0]?.[0]).length
   await size('x'.repeat(room))
   await expect(size('x'.repeat(room + 1))).rejects.toThrow('too large')
-})
-
-test('errors are shown in words, by who raised them', () => {
-  const maySetUp = { on: false }
-  const text = createErrorText({ state: () => shop(), maySetUp: () => maySetUp.on })
-  const stock = new EngineError('INSUFFICIENT_STOCK', '"Iced "tea"" at main has -1, needs 2')
-  const answer = (status: number, message: string, code?: string) =>
-    Object.assign(new Error(message), { status, ...(code && { code }) })
-  expect(text(stock)).toContain('Iced "tea"')
-  expect(text(answer(409, 'INSUFFICIENT_STOCK', 'INSUFFICIENT_STOCK'))).not.toContain('INSUFFICIENT')
-  expect(text(answer(502, 'HTTP 502'))).toContain('502')
-  expect(text(Object.assign(new Error('Ask a manager.'), { code: 'APPROVAL_REQUIRED' }))).toBe('Ask a manager.')
-  expect(text('odd')).toBe('odd')
-})
-
-test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
-  ['the owner key without a PIN', { principal: { kind: 'owner' } }, 'owner'],
-  ['an account', { principal: { kind: 'staff', staffId: 'owner' } }, 'owner'],
-  ['an enrolled till', device, 'ana'],
-  ['the demo', { demo: true }, 'ana'],
-])('%s acts as the right person', (_session, more, actor) => {
-  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'ana' })
-  const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', ...more }) as Envelope
-  expect(createIdentity({ page, envelope, host: 'app' }).actor()).toBe(actor)
-})
-
-test('a manager sells into the drawer at hand, also when another till opened first', () => {
-  const openAt = (deviceId: string, staffId: string) =>
-    command('shift.open', { id: `at-${deviceId}`, staffId }, { deviceId })
-  const state = run(shop(), openAt('till-1', 'ana'), openAt('till-2', 'owner'))
-  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'owner' })
-  const shiftAt = (deviceId: string) =>
-    createIdentity({ page, envelope: () => ({ version: 1, state, outbox: [], deviceId }), host: 'app' }).currentShift()
-  expect(['till-1', 'till-2', 'office'].map((deviceId) => shiftAt(deviceId)?.id)).toEqual([
-    'at-till-1',
-    'at-till-2',
-    'at-till-1',
-  ])
 })

@@ -3,8 +3,7 @@ import { decide, storeView } from '../../shared/access/decision.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
 import type { Envelope } from '../device/envelope.ts'
-import type { SyncEngine } from '../device/sync.ts'
-import { MAX_COMMAND_BYTES, utf8Size } from '../device/sync.ts'
+import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { CommandOptions, PageMemory } from './client.ts'
 import type { Identity } from './identity.ts'
@@ -67,19 +66,21 @@ export function createDispatcher(deps: DispatchDeps) {
     return page.currentGrant?.staffId === identity.actor() ? page.currentGrant : null
   }
 
-  async function approved(record: ClientCommand, entity: string | undefined, options: CommandOptions): Promise<void> {
+  /** Refuses what the operator may not do; what only passes a ceiling of theirs goes on with a manager's approval. */
+  async function authorize(record: ClientCommand, options: CommandOptions): Promise<void> {
+    const { type, data } = record
+    const { entity } = options
     try {
-      authorizeCommand(record.type, entity, record.data)
+      authorizeCommand(type, entity, data)
     } catch (error) {
       if ((error as Refusal).code !== 'APPROVAL_REQUIRED' || options.as) throw error
       record.approval = await deps.askApproval((error as Refusal).needs)
-      authorizeCommand(record.type, entity, record.data, record.approval)
+      authorizeCommand(type, entity, data, record.approval)
     }
   }
 
-  async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
-    const envelope = deps.envelope()
-    if (!envelope) return refuse('app.pinRequired')
+  /** The command as it is kept, in the name of whoever gives it. */
+  function signed(envelope: Envelope, type: string, data: object, options: CommandOptions): ClientCommand {
     const { entity } = options
     const catalogVersion = page.basketCatalogVersion ?? envelope.catalogVersion
     const record: ClientCommand = {
@@ -96,8 +97,14 @@ export function createDispatcher(deps: DispatchDeps) {
     if (grant && Number(grant.expiresAt) <= Date.parse(deps.now())) refuse('app.grantExpired')
     if (grant?.grant) record.grant = grant.grant
     else if (!envelope.demo && envelope.principal?.kind === 'device') refuse('app.pinRequired')
+    return record
+  }
 
-    await approved(record, entity, options)
+  async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
+    const envelope = deps.envelope()
+    if (!envelope) return refuse('app.pinRequired')
+    const record = signed(envelope, type, data, options)
+    await authorize(record, options)
     if (options.approval) record.approval = options.approval
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')

@@ -1,5 +1,5 @@
 import type { State } from '../../shared/engine/model.ts'
-import { hasKey, type TextKey, t } from '../i18n.ts'
+import { hasKey, t } from '../i18n.ts'
 
 /** What any error of the client may carry, whoever raised it. */
 export interface ClientError extends Error {
@@ -8,6 +8,17 @@ export interface ClientError extends Error {
   /** Only an answer of the server has one; without it, no answer came. */
   status?: number
   body?: unknown
+}
+
+export interface WrittenRefusal {
+  code?: string | undefined
+  detail?: string | undefined
+  status?: number | null
+}
+
+/** A refusal that was written down, as the error it once was: `errorText` then knows its code. */
+export function refusalError(message: string, refusal: WrittenRefusal): Error {
+  return Object.assign(new Error(message), refusal, { name: 'EngineError' })
 }
 
 const STOCK_REFUSAL = /"(.*)"(?: \(([^)]*)\))? at \S+ has (-?[\d.]+), needs ([\d.]+)/
@@ -41,7 +52,7 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
       if (text) return text
     }
     const key = `error.${code}`
-    if (code && (name === 'EngineError' || status) && hasKey(key)) return t(key as TextKey, { detail })
+    if (code && (name === 'EngineError' || status) && hasKey(key)) return t(key, { detail })
     if (status && /^HTTP \d+$/.test(message)) return t('error.http', { status })
     return message
   }

@@ -1,6 +1,7 @@
 import '../ui/styles/index.css'
 import { appRoot } from '../device/app-root.ts'
 import { createBridge } from '../device/bridge.ts'
+import { preferences } from '../device/preferences.ts'
 import { createStorage } from '../device/storage.ts'
 import { createTransport } from '../device/transport.ts'
 import type { Platform } from './core.ts'
@@ -8,18 +9,12 @@ import { createApp } from './wiring.ts'
 
 /** The client in a browser window or in the Android app. */
 
+/** The windows of one device tell each other here what they stored. */
+const WINDOWS = 'tobrena-pos-envelope'
+
 const asked = new URLSearchParams(location.search)
 const bridge = createBridge()
 const native = bridge.native()
-const WINDOWS = 'tobrena-pos-envelope'
-
-function preferences(): Storage | undefined {
-  try {
-    return localStorage
-  } catch {
-    return undefined
-  }
-}
 
 const platform: Platform = {
   page: document,

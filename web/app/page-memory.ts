@@ -1,15 +1,14 @@
 import { zonedDay } from '../../shared/core/time.ts'
 import type { State } from '../../shared/engine/model.ts'
+import { TIME_ZONE } from '../i18n.ts'
+import { PAGE_SIZE } from '../ui/states.ts'
 import type { PageMemory } from './client.ts'
 
-/** Rows a long list draws at once: more make every tap slower on a till. */
-export const PAGE_SIZE = 120
 export const DAY_MS = 86_400_000
-const BUSINESS_ZONE = 'Asia/Makassar'
 
 /** The calendar day of an instant where the business is, whatever the device's own zone. */
 export function dayOf(instant: string): string {
-  return zonedDay(instant, BUSINESS_ZONE)
+  return zonedDay(instant, TIME_ZONE)
 }
 
 const emptyBasket = () => ({

@@ -6,7 +6,7 @@ import type { PageMemory } from './client.ts'
 /** Each write stores the whole workspace, so a burst of taps is written once. */
 const PAUSE = 100
 
-export function cartOf(page: PageMemory): CartSnapshot {
+function cartOf(page: PageMemory): CartSnapshot {
   const { basket, basketDiscount, ticketRevision, ticketLines, currentTicket } = page
   return {
     basket: clone(basket),

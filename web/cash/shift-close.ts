@@ -1,9 +1,9 @@
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
-import { assertNeedsNoReason, closeCounts } from '../../shared/cash/shift-close.ts'
+import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-close.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
-import { formatNumber, t } from '../i18n.ts'
+import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { ticketTotal } from '../orders/ticket-total.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -21,7 +21,7 @@ import {
   slipMethods,
   wholeCount,
 } from './shift-count.ts'
-import { balanceOf, signedDifference } from './shift-facts.ts'
+import { balanceOf } from './shift-facts.ts'
 import { closeReview, type ReviewContext } from './shift-review.ts'
 
 /** The close of a shift: the count, then a review of it, and only then is anything sent. */
@@ -79,7 +79,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     if (!summary) return
     const difference = typed === '' ? 0 : counted - Number(summary.dataset.expected)
     write(summary, 'counted', typed === '' ? NO_FIGURE : money(counted))
-    write(summary, 'difference', typed === '' ? NO_FIGURE : signedDifference(difference, money))
+    write(summary, 'difference', typed === '' ? NO_FIGURE : signedMoney(difference, money))
     summary.dataset.balance = balanceOf(difference)
   }
 
@@ -133,7 +133,38 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     const { state } = client
     const shift = findById(state.shifts, id)
     if (differenceReason || shift?.status !== 'open') return
-    assertNeedsNoReason(state, shift, actualCash - shiftExpected(state, shift), closeCounts(state, shift, counts))
+    assertSmallDifferences(state, shift, actualCash - shiftExpected(state, shift), closeCounts(state, shift, counts))
+  }
+
+  function showReview(
+    form: HTMLFormElement,
+    data: ShiftClose,
+    { slips, tickets }: CountSheet,
+    expected: ReviewContext['expected'],
+  ): void {
+    const review = part(form, 'review')
+    if (!review) return
+    fill(review, closeReview(data, { slips, openTickets: tickets.length, money, ...(expected && { expected }) }))
+    showStep(form, 'review')
+    // Never left on the button that now closes the shift.
+    review.focus()
+  }
+
+  /** Closes the shift; where a reason is missing, its field comes back instead. */
+  async function sendCount(form: HTMLFormElement, data: ShiftClose): Promise<void> {
+    try {
+      askReasonFirst(data)
+      await client.command('shift.close', data)
+    } catch (error) {
+      if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
+        closeEdit(form)
+        form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
+      }
+      throw error
+    }
+    client.closeModal()
+    client.render()
+    await deps.shiftDetail(data.id)
   }
 
   // ---------- the sheet ----------
@@ -228,30 +259,8 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
 
     const submit: SubmitHandler = async (form) => {
       const data = readCount(sheet, formValues(form))
-      if (form.dataset.closeStep !== 'review') {
-        const expected = expectedNow()
-        const review = part(form, 'review')
-        if (!review) return
-        const context = { slips: sheet.slips, openTickets: sheet.tickets.length, money, ...(expected && { expected }) }
-        fill(review, closeReview(data, context))
-        showStep(form, 'review')
-        // Never left on the button that now closes the shift.
-        review.focus()
-        return
-      }
-      try {
-        askReasonFirst(data)
-        await client.command('shift.close', data)
-      } catch (error) {
-        if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
-          closeEdit(form)
-          form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
-        }
-        throw error
-      }
-      client.closeModal()
-      client.render()
-      await deps.shiftDetail(shift.id)
+      if (form.dataset.closeStep === 'review') await sendCount(form, data)
+      else showReview(form, data, sheet, expectedNow())
     }
 
     const expected = expectedNow()

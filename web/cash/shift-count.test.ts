@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import { setLanguage } from '../i18n.ts'
+import { setLanguage, signedMoney } from '../i18n.ts'
 import { type CountSheet, type CountValues, gridValues, openTickets, readCount, slipMethods } from './shift-count.ts'
-import { signedDifference } from './shift-facts.ts'
 
 setLanguage('en')
 
@@ -57,5 +56,5 @@ test('a count that contradicts itself, or forgets the open tickets, goes no furt
 })
 
 test('a difference says which way it goes', () => {
-  expect([5, -5, 0].map((difference) => signedDifference(difference, money))).toEqual(['+Rp 5', '−Rp 5', 'Rp 0'])
+  expect([5, -5, 0].map((difference) => signedMoney(difference, money))).toEqual(['+Rp 5', '−Rp 5', 'Rp 0'])
 })

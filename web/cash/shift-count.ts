@@ -1,6 +1,6 @@
 import { shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { DenominationCount, Shift } from '../../shared/cash/rows.ts'
-import { sum } from '../../shared/core/money.ts'
+import { gridTotal } from '../../shared/cash/shift-close.ts'
 import type { State } from '../../shared/engine/model.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
@@ -51,8 +51,6 @@ export function openTickets(state: State, storeId: string): Ticket[] {
 
 export const wholeCount = (value: unknown): number => Math.max(0, Math.trunc(Number(value) || 0))
 
-export const gridTotal = (rows: readonly DenominationCount[]): number => sum(rows, (row) => row.value * row.count)
-
 /** What the form says, once it agrees with itself. */
 export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
   const { shift, grid, slips, tickets, money } = sheet
@@ -63,9 +61,9 @@ export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
   const denominations = grid
     .map((value) => ({ value, count: wholeCount(text(countField(value))) }))
     .filter((row) => row.count > 0)
-  if (denominations.length && gridTotal(denominations) !== actualCash) {
-    const params = { grid: money(gridTotal(denominations)), counted: money(actualCash) }
-    throw new Error(t('shift.gridMismatch', params))
+  const inGrid = gridTotal(denominations)
+  if (denominations.length && inGrid !== actualCash) {
+    throw new Error(t('shift.gridMismatch', { grid: money(inGrid), counted: money(actualCash) }))
   }
 
   const counts = slips

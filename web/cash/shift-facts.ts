@@ -43,11 +43,6 @@ export type Balance = 'over' | 'short' | 'even'
 
 export const balanceOf = (difference: number): Balance => (difference > 0 ? 'over' : difference < 0 ? 'short' : 'even')
 
-const SIGNS: Record<Balance, string> = { over: '+', short: '\u2212', even: '' }
-
-export const signedDifference = (difference: number, money: (amount: number) => string): string =>
-  SIGNS[balanceOf(difference)] + money(Math.abs(difference))
-
 /** The answer that a count is made for, in one line to read from afar. */
 export function verdict(difference: number, money: (amount: number) => string): Markup {
   const balance = balanceOf(difference)

@@ -1,11 +1,11 @@
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
-import { formatNumber, t } from '../i18n.ts'
+import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { ShiftClose } from './shift-count.ts'
-import { balanceOf, signedDifference, verdict } from './shift-facts.ts'
+import { balanceOf, verdict } from './shift-facts.ts'
 
 /** Exactly what a close will send, to read through once before it counts. */
 
@@ -18,7 +18,7 @@ export interface ReviewContext {
 }
 
 export const differenceText = (difference: number, money: (amount: number) => string): Markup =>
-  html`<span class="amount difference is-${balanceOf(difference)}">${signedDifference(difference, money)}</span>`
+  html`<span class="amount difference is-${balanceOf(difference)}">${signedMoney(difference, money)}</span>`
 
 export function closeReview(data: ShiftClose, { slips, openTickets, expected, money }: ReviewContext): Markup {
   const amount = (value: number) => html`<span class="amount">${money(value)}</span>`

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/engine/command.ts'
 import type { State } from '../../shared/engine/model.ts'
-import type { SaleRow } from '../../shared/sale/rows.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
@@ -166,7 +166,7 @@ describe('a sale', () => {
   test('rounds the cash share alone, whichever way the method changes', async () => {
     const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })
     tap('checkout')
-    expect(see('#pay-summary')).toBe('Left to pay0Cash rounding− 450Cash to collect21000Change due0')
+    expect(see('#pay-summary')).toBe('Left to pay0Cash rounding−450Cash to collect21000Change due0')
     tap('pay-method', { id: 'edc' })
     expect(see('#pay-due')).toBe('Change due0')
     tap('pay-method', { id: 'cash' })

@@ -1,22 +1,23 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paymentProvider } from '../../shared/engine/hooks.ts'
-import type { SaleRow } from '../../shared/sale/rows.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { PAGE_SIZE } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
 import type { FieldListener } from '../shell/events.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { attributes, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
+import { PAGE_SIZE } from '../ui/states.ts'
 import { createDrawer, type DrawerDeps } from './drawer.ts'
 import { openSession } from './open-session.ts'
 import {
   activeRow,
   addRow,
   changeMethod,
+  isManualQris,
   isVerified,
   type PayMethod,
   type PayRow,
@@ -30,7 +31,7 @@ import { createPayView, type PayView } from './pay-view.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from './payment-rules.ts'
 import { qrisScreen } from './qris-screen.ts'
 import { saleData } from './sale-data.ts'
-import { checkoutBody, isManualQris, paintedParts, paymentRow } from './sheet-markup.ts'
+import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
 export type CheckoutClient = Pick<
@@ -196,8 +197,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   // ---------- the shop's own QRIS code ----------
 
   function showQris(): void {
-    const row = session && activeRow(session)
-    const method = session && row && rowMethod(session, row)
+    if (!session) return
+    const row = activeRow(session)
+    const method = row && rowMethod(session, row)
     if (!method) return
     const { settings, stores } = client.state
     const screen = qrisScreen(
@@ -206,7 +208,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
         businessName: settings.businessName || (findById(stores, page.activeStore)?.name ?? ''),
         image: client.mediaSrc(method.qrImage),
         amount: row.amount,
-        fee: surchargeFor(method, Math.min(row.amount, rowDue(session as PaySession, row))),
+        fee: surchargeFor(method, Math.min(row.amount, rowDue(session, row))),
         verified: isVerified(row),
         reference: row.reference,
       },
@@ -314,7 +316,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
     'pay-exact': () => {
       const row = session && activeRow(session)
-      if (row) setPayAmount(rowDue(session as PaySession, row), 'exact')
+      if (session && row) setPayAmount(rowDue(session, row), 'exact')
     },
     'pay-amount': ({ dataset }) => setPayAmount(Number(dataset.amount), 'amount'),
     'pay-other': () => view.focusAmount(session?.activeId ?? 0),
@@ -387,5 +389,3 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     focus,
   }
 }
-
-export type CheckoutUI = ReturnType<typeof createCheckoutUI>

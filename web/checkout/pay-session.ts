@@ -1,4 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
+import { paymentProvider } from '../../shared/engine/hooks.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
@@ -11,6 +12,10 @@ export type PayMethod = Pick<
   PaymentMethod,
   'id' | 'name' | 'surchargePercent' | 'provider' | 'qrImage' | 'proofPhoto'
 > & { type: string }
+
+/** Paid by the shop's own QRIS code, which the cashier shows and ticks off. */
+export const isManualQris = (method: PayMethod | undefined): boolean =>
+  method?.type === 'qris' && paymentProvider(method) === 'manual'
 
 export interface PayRow {
   readonly id: number

@@ -27,8 +27,9 @@ export function externalRefField(type: OrderType | null | undefined, { t }: Text
 
 /** What was already paid on an open ticket. */
 export function ticketPaidLine({ paid, due }: { paid: number; due: number }, { t, money }: MoneyTexts): Markup | false {
-  const text = () => t('ticketPay.summary', { paid: money(paid), due: money(due) })
-  return paid > 0 && statusLine(text(), due > 0 ? 'warning' : 'ok', 'ticket-paid')
+  if (paid <= 0) return false
+  const text = t('ticketPay.summary', { paid: money(paid), due: money(due) })
+  return statusLine(text, due > 0 ? 'warning' : 'ok', 'ticket-paid')
 }
 
 export interface PartTexts extends MoneyTexts {

@@ -1,6 +1,7 @@
 import { percentOf, roundCash, sum } from '../../shared/core/money.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
 import { type CashRounding, cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
+import { NO_TIP_TYPES } from '../../shared/sale/payment-tips.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../../shared/schemas/payment-methods.ts'
@@ -12,8 +13,8 @@ export const QUICK_STEPS: readonly number[] = [5_000, 10_000, 20_000, 50_000, 10
 export const CASH_NOTE_STEPS: readonly number[] = [5_000, 10_000, 50_000, 100_000]
 export const SPLIT_MIN = 2
 export const SPLIT_MAX = 8
-/** Money that the shop already holds, or never gets in hand: it carries no tip and has no proof. */
-export const TIPLESS_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
+/** What brings no money in hand carries no tip, and has no proof either. */
+export const TIPLESS_TYPES = NO_TIP_TYPES
 export const PROOF_ROW_PHOTOS = 3
 const MAX_PAYER = 40
 

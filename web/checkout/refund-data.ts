@@ -1,8 +1,9 @@
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/engine/model.ts'
+import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { isQris, refundPayments, refundRoundings, refundSurcharges } from '../../shared/sale/refund-payments.ts'
 import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
-import type { EffectiveSale, SaleLine } from '../../shared/sale/rows.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 
 /** What the refund and void sheets work out of a sale, and of the values in their fields. */
@@ -70,7 +71,7 @@ export function wholeSale(sale: EffectiveSale): RefundEntry[] {
 }
 
 export function previewOf(state: State, sale: EffectiveSale, lines: readonly RefundEntry[], at: string): RefundPreview {
-  return refundPreview(state, { saleId: sale.id, lines, at } satisfies PlainObject)
+  return refundPreview(state, { saleId: sale.id, lines, at })
 }
 
 export const refundedTotal = (preview: RefundPreview): number => preview.total + (preview.valueTotal ?? 0)

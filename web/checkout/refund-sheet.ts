@@ -1,9 +1,11 @@
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import type { RefundPreview } from '../../shared/sale/refunds.ts'
-import type { EffectiveSale, ReceiptRow, SaleLine } from '../../shared/sale/rows.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
+import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
 import type { FieldListener } from '../shell/events.ts'
@@ -57,7 +59,6 @@ export interface RefundDeps {
 }
 
 const REASON = 'reasonId'
-const MAX_NOTE = 300
 const NO_TOTAL = '—'
 
 /** While a refund is still being typed, a refusal of the engine is no news. */
@@ -177,7 +178,10 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       return
     }
 
-    const note = field('reasonNote', t('reasons.note'), '', 'text', { full: true, attrs: { maxlength: MAX_NOTE } })
+    const note = field('reasonNote', t('reasons.note'), '', 'text', {
+      full: true,
+      attrs: { maxlength: MAX_REASON_NOTE },
+    })
     const body = html`${warning}${viaField(sale)}${deps.reasonChoices('void', REASON)}${note}`
     client.showModal(
       title,

@@ -4,9 +4,17 @@ import { calculateSale } from '../../shared/sale/basket.ts'
 import type { PaymentInput, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import { valueDue } from '../../shared/sale/value-rows.ts'
 import type { Client } from '../app/client.ts'
-import { isVerified, type PayRow, type PaySession, payDue, rowAttempt, rowMethod, rowShares } from './pay-session.ts'
+import {
+  isManualQris,
+  isVerified,
+  type PayRow,
+  type PaySession,
+  payDue,
+  rowAttempt,
+  rowMethod,
+  rowShares,
+} from './pay-session.ts'
 import { paymentTotals } from './payment-rules.ts'
-import { isManualQris } from './sheet-markup.ts'
 
 const MAX_REFERENCE = 120
 /** Amounts typed with decimals must not miss their total by a rounding error. */

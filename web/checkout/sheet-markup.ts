@@ -1,7 +1,7 @@
 import { roundQuantity } from '../../shared/core/validate.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { Client } from '../app/client.ts'
-import { formatNumber } from '../i18n.ts'
+import { formatNumber, signedMoney } from '../i18n.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
@@ -10,6 +10,7 @@ import { currencySymbol, groupDigits, moneyKeyboard } from '../ui/money-field.ts
 import { tag } from '../ui/states.ts'
 import {
   activeRow,
+  isManualQris,
   isVerified,
   type PayFigures,
   type PayMethod,
@@ -23,10 +24,6 @@ import { externalRefField } from './payment-markup.ts'
 import { cashNotes, dueLine } from './payment-rules.ts'
 
 type Texts = Pick<Client, 't' | 'money'>
-
-/** Shown by the till's own QRIS code, and ticked off by the cashier. */
-export const isManualQris = (method: PayMethod | undefined): boolean =>
-  method?.type === 'qris' && (method.provider ?? 'manual') === 'manual'
 
 /** Filled by `paintedParts`, which is drawn again at every change; the amount field itself never is. */
 export function paymentRow({ id, amount }: PayRow, { t }: Texts): Markup {
@@ -84,13 +81,11 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
       })}</div></div>`
 }
 
-const signed = (amount: number, money: Client['money']) => `${amount < 0 ? '−' : '+'} ${money(Math.abs(amount))}`
-
 function summary(figures: PayFigures, { t, money }: Texts): Markup {
   const { remaining, change, rounding, collect, fees } = figures
   const owed = remaining > 0
   return html`${summaryRow(t('checkout.remaining'), money(remaining), owed ? 'pay-left total' : 'pay-left')}${
-    rounding !== 0 && summaryRow(t('checkout.rounding'), signed(rounding, money))
+    rounding !== 0 && summaryRow(t('checkout.rounding'), signedMoney(rounding, money))
   }${
     collect !== null && summaryRow(t(fees > 0 ? 'checkout.toCollect' : 'checkout.toCollectCash'), money(collect))
   }${summaryRow(t('checkout.change'), money(change), owed ? 'pay-change' : 'pay-change total is-ok')}`

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
+import type { ReceiptRow, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
-import type { ReceiptRow, RefundRow } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 
@@ -24,5 +24,3 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'now'>) 
 
   return { voidRefund, canVoid, canRepay }
 }
-
-export type VoidRules = ReturnType<typeof createVoidRules>

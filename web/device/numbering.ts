@@ -31,6 +31,9 @@ export function saleNumber({ type, data }: ClientCommand): string | null {
   return type === 'sale.complete' && typeof data.number === 'string' ? data.number : null
 }
 
+/** The prefix that a sale was numbered with; empty for any other command. */
+export const salePrefix = (command: ClientCommand): string => prefixIn(saleNumber(command) ?? '')
+
 /** One more than the highest number known here: of a sale made, queued, sent or refused, or held by the server. */
 export function nextReceiptNumber(envelope: Envelope, prefix: string): string {
   const { state, outbox = [], rejected = [], sentNumbers = [] } = envelope
@@ -54,10 +57,11 @@ export interface Renumbered {
   count: number
 }
 
-function takenRows(envelope: Envelope, prefix: string): RejectedRow[] {
+/** Sales refused because their prefix is another till's, in the order of their numbers. */
+export function wronglyNumbered(envelope: Envelope, prefix: string): RejectedRow[] {
   const number = (row: RejectedRow) => saleNumber(row.command) ?? ''
   return (envelope.rejected ?? [])
-    .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && number(row) && prefixIn(number(row)) !== prefix)
+    .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && number(row) && salePrefix(row.command) !== prefix)
     .sort((one, other) => rankIn(number(one)) - rankIn(number(other)) || (one.at < other.at ? -1 : 1))
 }
 
@@ -67,15 +71,12 @@ function takenRows(envelope: Envelope, prefix: string): RejectedRow[] {
  */
 export function renumberPrefix(envelope: Envelope, prefix: string, old: readonly string[] = []): Renumbered {
   if (!envelope || !RECEIPT_PREFIX.test(prefix)) return { envelope, moved: [], count: 0 }
-  const taken = takenRows(envelope, prefix)
+  const taken = wronglyNumbered(envelope, prefix)
   const ids = new Set(taken.map((row) => row.id))
-  const oldPrefixes = new Set([...old, ...taken.map((row) => prefixIn(saleNumber(row.command) ?? ''))])
+  const oldPrefixes = new Set([...old, ...taken.map((row) => salePrefix(row.command))])
   oldPrefixes.delete('')
   oldPrefixes.delete(prefix)
-  const stale = (command: ClientCommand) => {
-    const number = saleNumber(command)
-    return number !== null && (ids.has(command.id) || oldPrefixes.has(prefixIn(number)))
-  }
+  const stale = (command: ClientCommand) => ids.has(command.id) || oldPrefixes.has(salePrefix(command))
   if (!taken.length && !envelope.outbox.some(stale)) {
     const same = envelope.receiptPrefix === prefix
     return { envelope: same ? envelope : { ...envelope, receiptPrefix: prefix }, moved: [], count: 0 }

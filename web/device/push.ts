@@ -1,6 +1,6 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/engine/command.ts'
-import { RECEIPT_PREFIX } from './numbering.ts'
+import { RECEIPT_PREFIX, salePrefix } from './numbering.ts'
 import type { Refusal } from './quarantine.ts'
 
 /** What the server said of one batch. A batch that was partly refused says so with an error status and the same body. */
@@ -56,13 +56,13 @@ export function holding(
   })
 }
 
-/** The prefix that the server gives this till, with the one that a refused sale was wrongly numbered with. */
-export function prefixToAdopt({ rejected }: PushAnswer, sent: readonly ClientCommand[]): [string, string] | null {
+/** The prefix that the server gives this till, and the one that a refused sale was wrongly numbered with. */
+export function prefixToAdopt({ rejected }: PushAnswer, sent: readonly ClientCommand[]) {
   for (const { id, code, receiptPrefix = '' } of rejected) {
     if (code !== 'RECEIPT_PREFIX_TAKEN' || !RECEIPT_PREFIX.test(receiptPrefix)) continue
-    const number = String(sent.find((command) => command.id === id)?.data.number ?? '')
-    const used = number.slice(0, Math.max(0, number.lastIndexOf('-')))
-    if (used && used !== receiptPrefix) return [receiptPrefix, used]
+    const sale = sent.find((command) => command.id === id)
+    const wrong = sale && salePrefix(sale)
+    if (wrong && wrong !== receiptPrefix) return { own: receiptPrefix, wrong }
   }
   return null
 }

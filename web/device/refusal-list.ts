@@ -1,9 +1,5 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
-import { t } from '../i18n.ts'
-import { html, type Markup } from '../ui/html.ts'
-import { ghost, statusLine } from '../ui/kit.ts'
 import type { RejectedRow } from './envelope.ts'
-import { moneyTaken } from './refused-money.ts'
 import type { ServerRequest } from './transport.ts'
 
 /** One refusal as the owner's list shows it, from the server's log or from this till's own quarantine. */
@@ -70,31 +66,4 @@ export function createRejectionList({ request, render }: { request: ServerReques
       })
     return entry
   }
-}
-
-export interface MoneyBoxTools {
-  money(amount: number): string
-  methodName(id: string): string
-  time(instant: string): string
-}
-
-/** What a refused command had taken, and the two ways to settle it. */
-export function moneyBox(row: RejectedRow, { money, methodName, time }: MoneyBoxTools): Markup {
-  const taken = moneyTaken(row)
-  if (!taken) return html``
-  if (row.resolution) {
-    const { how, at } = row.resolution
-    const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })
-    return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
-  }
-  const method = taken.methodId ? methodName(taken.methodId) : '—'
-  const proof = [taken.reference, taken.payer].filter(Boolean).join(' · ')
-  const choice = (how: 'returned' | 'repaid') =>
-    ghost(t(`money.${how}`), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
-  return html`<div class="money-box">
-    ${statusLine(t('money.taken', { amount: money(taken.amount), method }), 'warn')}
-    ${proof && html`<p class="money-proof">${proof}</p>`}
-    <p>${t('money.toResolve')}</p>
-    <div class="money-ways">${choice('returned')}${choice('repaid')}</div>
-  </div>`
 }

@@ -4,6 +4,7 @@ import { serverFetch } from '../../dev/shop-server/fetch.ts'
 import { type Journal, memoryJournal } from '../../dev/shop-server/journal.ts'
 import { createShopServer } from '../../dev/shop-server/server.ts'
 import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/engine/command.ts'
 import type { State } from '../../shared/engine/model.ts'
@@ -12,7 +13,7 @@ import { command } from '../../shared/testing/shop.ts'
 import type { Envelope } from './envelope.ts'
 import { createMemoryStorage } from './memory-storage.ts'
 import { receiptPrefix } from './numbering.ts'
-import type { Transform } from './storage.ts'
+import type { EnvelopeStorage, Transform } from './storage.ts'
 import { createSync, type SyncEngine } from './sync.ts'
 import { createTransport } from './transport.ts'
 
@@ -29,11 +30,72 @@ function firstState(): State {
   return { ...state, staff: state.staff.map((member) => ({ ...member, pinHash: HASH, pinSalt: SALT })) }
 }
 
+/** What the whole day shares: one seed, one clock, and what is broken now. */
+function createWorld(seed: number) {
+  const world = {
+    draw: dice(seed),
+    clock: Date.parse('2026-03-02T04:00:00.000Z'),
+    /** How far the tills' clocks are off; the server's never is. */
+    jump: 0,
+    /** The network and the disks fail, until the evening. */
+    broken: true,
+    /** Rows that the server still writes before it dies. */
+    rowsLeft: Number.POSITIVE_INFINITY,
+    now(): number {
+      world.clock += 100
+      return world.clock
+    },
+    iso: (): string => new Date(world.now() + world.jump).toISOString(),
+  }
+  return world
+}
+type World = ReturnType<typeof createWorld>
+
+/** A server that can die between any two rows of its journal. */
+function createServer(world: World) {
+  const rows = memoryJournal()
+  const journal: Journal = {
+    ...rows,
+    append(row) {
+      if (world.rowsLeft-- <= 0) throw new Error('The server was killed')
+      rows.append(row)
+    },
+  }
+  const start = () => createShopServer({ journal, firstState, now: world.now, report: () => undefined })
+  let server = start()
+  const restart = () => {
+    world.rowsLeft = Number.POSITIVE_INFINITY
+    server = start()
+  }
+  return { current: () => server, restart }
+}
+
+/** A network on which each request waits for its turn, and may be lost, repeated, also late, or get no answer. */
+function createNetwork(world: World) {
+  const waiting: Array<() => void> = []
+  const turn = () => (world.broken ? new Promise<void>((resolve) => waiting.push(resolve)) : undefined)
+  const through = (fetch: typeof globalThis.fetch): typeof globalThis.fetch => {
+    return async (...request) => {
+      const fate = world.broken ? world.draw.below(8) : 7
+      await turn()
+      if (fate === 0) throw new TypeError('Failed to fetch')
+      const answer = await fetch(...request)
+      if (fate === 1 || world.rowsLeft < 0) throw new TypeError('Failed to fetch')
+      await turn()
+      if (fate === 3) waiting.push(() => void fetch(...request))
+      return fate === 2 ? fetch(...request) : answer
+    }
+  }
+  return { waiting, through }
+}
+
 interface Till {
   id: string
   storage: ReturnType<typeof createMemoryStorage>
   fetch: typeof globalThis.fetch
   grant: string
+  /** Its windows, which tell each other what they stored. */
+  windows: Set<(event: MessageEvent) => void>
 }
 
 interface Page {
@@ -46,179 +108,136 @@ interface Page {
 const settle = () => new Promise((resolve) => setImmediate(resolve))
 const never = new Promise<never>(() => undefined)
 
-async function simulate(seed: number, steps: number) {
-  const draw = dice(seed)
-  let clock = Date.parse('2026-03-02T04:00:00.000Z')
-  const now = () => {
-    clock += 100
-    return clock
-  }
-  /** The tills' clocks jump; the server's doesn't. */
-  let jump = 0
-  const iso = () => new Date(now() + jump).toISOString()
+async function enrol(id: string, storeId: string, ownerKey: string, fetch: typeof globalThis.fetch): Promise<Till> {
+  const { request } = createTransport({ fetch })
+  const ask = (method: string, path: string, body?: object) =>
+    request(method, path, body, 'http://shop') as Promise<PlainObject>
+  await ask('POST', '/api/session', { token: ownerKey })
+  const { token } = await ask('POST', '/api/devices/enroll', { deviceId: id, name: id, storeId })
+  await ask('POST', '/api/session', { token })
+  const { grant } = await ask('POST', '/api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: id })
+  const { state, principal, catalogVersion } = await ask('GET', '/api/bootstrap')
+  const workspace = { version: 1, state, outbox: [], deviceId: id, principal, catalogVersion } as Envelope
+  return { id, storage: createMemoryStorage(workspace), fetch, grant: String(grant), windows: new Set() }
+}
 
-  // ----- the server, which can die between any two rows of its journal -----
-  const rows = memoryJournal()
-  let rowsLeft = Number.POSITIVE_INFINITY
-  const journal: Journal = {
-    ...rows,
-    append(row) {
-      if (rowsLeft-- <= 0) throw new Error('The server was killed')
-      rows.append(row)
+/** The till's disk as one page sees it: full at times, and silent once the page was killed. */
+function diskOf(page: Page, world: World): EnvelopeStorage {
+  const { storage } = page.till
+  const whileOpen = <T>(work: Promise<T>) => (page.alive ? work : never)
+  return {
+    load: () => whileOpen(storage.load()),
+    save: (next) => (page.alive ? storage.save(next) : never),
+    update: (writeId, transform, options) => {
+      if (!page.alive) return never
+      const full = world.broken && world.draw.below(12) === 0
+      const change: Transform = (stored) => {
+        const next = transform(stored)
+        if (full) throw new Error('The disk is full')
+        return next
+      }
+      return storage.update(writeId, change, options)
     },
+    stamp: () => whileOpen(storage.stamp()),
   }
-  const start = () => createShopServer({ journal, firstState, now, report: () => undefined })
-  let server = start()
-  const ownerKey = server.newOwnerKey()
+}
 
-  // ----- the network: each request waits for its turn, and may be lost, repeated, also late, or get no answer -----
-  const waiting: Array<() => void> = []
-  let broken = true
-  const flaky = (fetch: typeof globalThis.fetch): typeof globalThis.fetch => {
-    const turn = () => (broken ? new Promise<void>((resolve) => waiting.push(resolve)) : undefined)
-    return async (...request) => {
-      const fate = broken ? draw.below(8) : 7
-      await turn()
-      if (fate === 0) throw new TypeError('Failed to fetch')
-      const answer = await fetch(...request)
-      if (fate === 1 || rowsLeft < 0) throw new TypeError('Failed to fetch')
-      await turn()
-      if (fate === 3) waiting.push(() => void fetch(...request))
-      return fate === 2 ? fetch(...request) : answer
-    }
-  }
-
-  const listeners = new Map<string, Set<(event: MessageEvent) => void>>()
-  function openPage(till: Till, envelope: Envelope | null): Page {
-    const { request } = createTransport({ fetch: flaky(till.fetch) })
-    const heard = listeners.get(till.id) ?? new Set()
-    listeners.set(till.id, heard)
-    const page = { till, alive: true, envelope } as Page
-    const whileOpen = <T>(work: Promise<T>) => (page.alive ? work : never)
-    page.engine = createSync({
-      storage: {
-        load: () => whileOpen(till.storage.load()),
-        save: (next) => (page.alive ? till.storage.save(next) : never),
-        update: (writeId, transform, options) => {
-          if (!page.alive) return never
-          const full = broken && draw.below(12) === 0
-          const change: Transform = (stored) => {
-            const next = transform(stored)
-            if (full) throw new Error('The disk is full')
-            return next
-          }
-          return till.storage.update(writeId, change, options)
-        },
-        stamp: () => whileOpen(till.storage.stamp()),
+async function openPage(till: Till, world: World, fetch: typeof globalThis.fetch): Promise<Page> {
+  const { request } = createTransport({ fetch })
+  const page = { till, alive: true, envelope: await till.storage.load() } as Page
+  page.engine = createSync({
+    storage: diskOf(page, world),
+    request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
+    getEnvelope: () => page.envelope,
+    setEnvelope: (next) => {
+      page.envelope = next
+    },
+    apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
+    buildSnapshot: buildCatalogSnapshot,
+    now: world.iso,
+    channel: {
+      postMessage: (data) => {
+        for (const listener of till.windows) listener({ data } as MessageEvent)
       },
-      request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
-      getEnvelope: () => page.envelope,
-      setEnvelope: (next) => {
-        page.envelope = next
-      },
-      apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
-      buildSnapshot: buildCatalogSnapshot,
-      now: iso,
-      channel: {
-        postMessage: (data) => {
-          for (const listener of heard) listener({ data } as MessageEvent)
-        },
-        addEventListener: (_type: string, listener: unknown) => heard.add(listener as () => void),
-      } as Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>,
-      onExternalWrite: () => void (page.alive && !page.engine.status().running && page.engine.refresh()),
-    })
-    return page
-  }
+      addEventListener: (_type: string, listener: unknown) => till.windows.add(listener as () => void),
+    } as Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>,
+    onExternalWrite: () => void (page.alive && !page.engine.status().running && page.engine.refresh()),
+  })
+  return page
+}
 
-  async function enrol([id, storeId]: [string, string]): Promise<Till> {
-    const fetch = serverFetch(() => server)
-    const { request } = createTransport({ fetch })
-    const post = (path: string, body: object) => request('POST', path, body, 'http://shop') as Promise<never>
-    await post('/api/session', { token: ownerKey })
-    const { token } = (await post('/api/devices/enroll', { deviceId: id, name: id, storeId })) as { token: string }
-    await post('/api/session', { token })
-    const { grant } = (await post('/api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: id })) as {
-      grant: string
-    }
-    const answer = (await request('GET', '/api/bootstrap', undefined, 'http://shop')) as Envelope
-    const { state, principal, catalogVersion } = answer
-    const storage = createMemoryStorage({
-      version: 1,
-      state,
-      outbox: [],
-      deviceId: id,
-      principal,
-      catalogVersion,
-    } as Envelope)
-    return { id, storage, fetch, grant }
-  }
+const approval = { staffId: 'owner', actions: ['comp', 'discount', 'refund', 'void'], self: true, offline: false }
 
-  // ----- the cashiers -----
+function newPrice(state: State, { draw, iso }: World): ClientCommand {
+  const cake = state.items.find((item) => item.id === 'cake')
+  return command('entity.upsert', { ...cake, price: 10_000 + draw.below(20_000) }, { entity: 'items', at: iso() })
+}
+
+/** The cashier does something; what the till took is noted in `sent`. */
+async function work({ engine, envelope, till }: Page, world: World, sent: Map<string, ClientCommand>): Promise<void> {
+  if (!envelope) return
+  const { catalogVersion, state } = envelope
+  const drawn = world.draw.chance(0.1) ? newPrice(state, world) : nextCommand(state, world.draw, world.iso())
+  const sale = drawn.type === 'sale.complete'
+  const storeId = TILLS[till.id as keyof typeof TILLS]
+  const made = {
+    ...drawn,
+    id: `${till.id}.${sent.size}.${world.clock}`,
+    deviceId: till.id,
+    approval,
+    grant: till.grant,
+    ...(sale && { catalogVersion, data: { ...drawn.data, storeId, number: 'A-1' } }),
+  } as ClientCommand
+  const snapshot = envelope.catalogSnapshots?.[catalogVersion ?? ''] ?? buildCatalogSnapshot(state)
+  const options = sale ? { snapshot, receiptPrefix: receiptPrefix(envelope) } : {}
+  await engine.enqueue(made, options).then(
+    () => sent.set(made.id, made),
+    () => undefined,
+  )
+}
+
+async function sendAgain({ engine, envelope }: Page, { draw }: World): Promise<void> {
+  const { id = '' } = envelope?.rejected?.[draw.below(envelope.rejected.length)] ?? {}
+  await engine.requeue(id).catch(() => undefined)
+}
+
+async function simulate(seed: number, steps: number) {
+  const world = createWorld(seed)
+  const { draw } = world
+  const server = createServer(world)
+  const { waiting, through } = createNetwork(world)
   const sent = new Map<string, ClientCommand>()
-  const approval = { staffId: 'owner', actions: ['comp', 'discount', 'refund', 'void'], self: true, offline: false }
+  const open = (till: Till) => openPage(till, world, through(till.fetch))
 
-  function newPrice(state: State) {
-    const cake = state.items.find((item) => item.id === 'cake')
-    return command('entity.upsert', { ...cake, price: 10_000 + draw.below(20_000) }, { entity: 'items', at: iso() })
-  }
-
-  async function work({ engine, envelope, till }: Page): Promise<void> {
-    if (!envelope) return
-    const { catalogVersion } = envelope
-    const drawn = draw.chance(0.1) ? newPrice(envelope.state) : nextCommand(envelope.state, draw, iso())
-    const sale = drawn.type === 'sale.complete'
-    const storeId = TILLS[till.id as keyof typeof TILLS]
-    const made = {
-      ...drawn,
-      id: `${till.id}.${sent.size}.${clock}`,
-      deviceId: till.id,
-      approval,
-      grant: till.grant,
-      ...(sale && { catalogVersion, data: { ...drawn.data, storeId, number: 'A-1' } }),
-    } as ClientCommand
-    const snapshot = envelope.catalogSnapshots?.[catalogVersion ?? ''] ?? buildCatalogSnapshot(envelope.state)
-    const options = sale ? { snapshot, receiptPrefix: receiptPrefix(envelope) } : {}
-    await engine.enqueue(made, options).then(
-      () => sent.set(made.id, made),
-      () => undefined,
-    )
-  }
-
-  async function sendAgain({ engine, envelope }: Page): Promise<void> {
-    const { id = '' } = envelope?.rejected?.[draw.below(envelope.rejected.length)] ?? {}
-    await engine.requeue(id).catch(() => undefined)
-  }
-
+  const ownerKey = server.current().newOwnerKey()
   const tills: Till[] = []
-  for (const entry of Object.entries(TILLS)) tills.push(await enrol(entry))
+  for (const [id, storeId] of Object.entries(TILLS)) {
+    tills.push(await enrol(id, storeId, ownerKey, serverFetch(server.current)))
+  }
   const pages: Page[] = []
   // Two tills have two windows.
-  for (const till of [...tills, ...tills.slice(0, 2)]) pages.push(openPage(till, await till.storage.load()))
+  for (const till of [...tills, ...tills.slice(0, 2)]) pages.push(await open(till))
 
   for (let step = 0; step < steps; step++) {
     const event = draw.below(100)
     const at = draw.below(pages.length)
     const page = pages[at]!
-    if (event < 35) await work(page)
+    if (event < 35) await work(page, world, sent)
     else if (event < 50) void page.engine.sync(false)
-    else if (event < 52) await sendAgain(page)
+    else if (event < 52) await sendAgain(page, world)
     else if (event < 94) waiting.splice(draw.below(waiting.length), 1)[0]?.()
-    else if (event < 95) jump = (draw.below(5) - 2) * 3_600_000
+    else if (event < 95) world.jump = (draw.below(5) - 2) * 3_600_000
     else if (event < 97) {
       page.alive = false
-      pages[at] = openPage(page.till, await page.till.storage.load())
-    } else if (event < 98) rowsLeft = draw.below(4)
-    else {
-      rowsLeft = Number.POSITIVE_INFINITY
-      server = start()
-    }
+      pages[at] = await open(page.till)
+    } else if (event < 98) world.rowsLeft = draw.below(4)
+    else server.restart()
     await settle()
   }
 
-  // ----- the evening: everything works again -----
-  broken = false
-  rowsLeft = Number.POSITIVE_INFINITY
-  server = start()
+  // The evening: everything works again.
+  world.broken = false
+  server.restart()
   while (waiting.length) {
     waiting.shift()?.()
     await settle()
@@ -230,7 +249,7 @@ async function simulate(seed: number, steps: number) {
       await settle()
     }
   }
-  return { server, pages, sent }
+  return { server: server.current(), pages, sent }
 }
 
 /** Refusals that only a fault of this system can cause. */

@@ -3,7 +3,7 @@ import type { State } from '../../shared/engine/model.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
 import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
 import type { Envelope } from './envelope.ts'
-import { RECEIPT_PREFIX, renumberPrefix } from './numbering.ts'
+import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { type PullRules, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
 import {
@@ -181,8 +181,8 @@ export function createSync(deps: SyncDeps) {
         const refused = holding(answer, batch, latest.outbox)
         return quarantine({ ...settled(latest, accepted), lastSync: at }, refused, { describe, at })
       })
-      const prefixes = prefixToAdopt(answer, batch)
-      if (prefixes) await adoptPrefix(prefixes[0], [prefixes[1]], true)
+      const prefix = prefixToAdopt(answer, batch)
+      if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
       if (errors.length) throw new Error(failures(answer))
     }
   }
@@ -215,15 +215,10 @@ export function createSync(deps: SyncDeps) {
 
   /** Sales refused for another till's prefix wait until the pull has told this till its own. */
   async function followPrefix(): Promise<void> {
-    const { receiptPrefix = '', rejected = [] } = getEnvelope() ?? {}
-    const foreign = rejected.some(
-      ({ code, command }) =>
-        code === 'RECEIPT_PREFIX_TAKEN' &&
-        command.type === 'sale.complete' &&
-        typeof command.data.number === 'string' &&
-        !command.data.number.startsWith(`${receiptPrefix}-`),
-    )
-    if (foreign && RECEIPT_PREFIX.test(receiptPrefix) && (await adoptPrefix(receiptPrefix, [], true))) again = true
+    const envelope = getEnvelope()
+    const prefix = envelope?.receiptPrefix ?? ''
+    if (!envelope || !RECEIPT_PREFIX.test(prefix) || !wronglyNumbered(envelope, prefix).length) return
+    if (await adoptPrefix(prefix, [], true)) again = true
   }
 
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */

@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
 import { createBridge } from './bridge.ts'
-import { cartChanged } from './cart.ts'
 import { createStorage } from './storage.ts'
 import { createTransport, REQUEST_TIMEOUT_MS, type ServerError } from './transport.ts'
 
@@ -66,15 +65,4 @@ test('the app keeps the workspace, and a refused read or write is an error', asy
   // Taken for an empty device, it would be written over by the next sign-in.
   app.refusals.set('load', { code: 'DAMAGED', error: 'The file is damaged' })
   await expect(storage.load()).rejects.toThrow('The file is damaged')
-})
-
-test('a basket is written again only when it changed', () => {
-  const catalogue = { items: [] }
-  const blank = { basket: [], customerId: '', basketDiscount: 0 as const, basketCatalog: null }
-  const cart = { ...blank, customerId: 'budi', basketCatalog: catalogue }
-  expect(cartChanged(null, blank)).toBe(false)
-  expect(cartChanged(cart, blank)).toBe(true)
-  expect(cartChanged(cart, { ...cart })).toBe(false)
-  expect(cartChanged(cart, { ...cart, basketNote: 'No ice' })).toBe(true)
-  expect(cartChanged(cart, { ...cart, basketCatalog: { ...catalogue } })).toBe(true)
 })

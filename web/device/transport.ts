@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { type Bridge, createBridge, parsed } from './bridge.ts'
+import { randomId } from './random-id.ts'
 
 export const REQUEST_TIMEOUT_MS = 30_000
 const BRIDGE_TIMEOUT_MS = 35_000
@@ -69,7 +70,7 @@ export function createTransport(deps: TransportDeps = {}) {
   }
 
   function askBridge(method: string, path: string, text: string): Promise<BridgeAnswer> {
-    const id = globalThis.crypto?.randomUUID?.() ?? `request-${Date.now()}-${Math.random()}`
+    const id = randomId('request')
     return new Promise((resolve, reject) => {
       const end = (settle: () => void) => {
         clearTimeout(timer)
@@ -84,8 +85,8 @@ export function createTransport(deps: TransportDeps = {}) {
       events.addEventListener('tobrena-response', listen)
       try {
         const answer = bridge.bridgeCall('requestAsync', id, method, path, text)
-        if (isPlainObject(answer) && answer.ok === false)
-          end(() => reject(new Error(String(answer.error || t('storage.timeout')))))
+        const refused = isPlainObject(answer) && answer.ok === false
+        if (refused) end(() => reject(new Error(String(answer.error || t('storage.timeout')))))
       } catch (error) {
         end(() => reject(error))
       }

@@ -1,5 +1,6 @@
 import { t } from '../i18n.ts'
 import type { Envelope } from './envelope.ts'
+import { randomId } from './random-id.ts'
 import type { EnvelopeStorage, Stored } from './storage.ts'
 
 /** What a write gives: a whole workspace (`null` signs out), or the change to make to the latest one. */
@@ -16,10 +17,6 @@ export interface WritesDeps {
   /** This window's workspace is gone: another one signed out, or opened another. */
   onWorkspaceLost(): void
   channel: WindowChannel | null
-}
-
-export function randomId(prefix: string): string {
-  return globalThis.crypto?.randomUUID?.() ?? `${prefix}-${Date.now()}-${Math.random().toString(36).slice(2)}`
 }
 
 export function unionById<T extends { id: string }>(first: readonly T[] = [], second: readonly T[] = []): T[] {

@@ -83,5 +83,3 @@ export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, de
     return 'browser'
   }
 }
-
-export type Dispatch = ReturnType<typeof createDispatch>

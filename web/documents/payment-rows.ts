@@ -3,16 +3,11 @@ import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { State } from '../../shared/engine/model.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
+import { signedMoney } from '../i18n.ts'
 import type { Paper } from './paper.ts'
 
 /** One line under the total; `rule` divides what is owed from how it was paid. */
 export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
-
-/** An amount that may go either way, always with its sign. */
-export function signedMoney(amount: number, money: (amount: number) => string): string {
-  if (!amount) return money(0)
-  return (amount > 0 ? '+' : '−') + money(Math.abs(amount))
-}
 
 export const paymentName = ({ paymentMethods }: State, row: PaymentRow): string =>
   row.name || findById(paymentMethods, row.methodId)?.name || row.methodId

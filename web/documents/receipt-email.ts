@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import { isAddress } from '../../shared/engine/emails.ts'
 import type { Client } from '../app/client.ts'
 import type { TextKey } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -18,14 +19,6 @@ export const receiptStatusNames: Readonly<Record<string, TextKey>> = {
   failed: 'receipt.status.failed',
   bounced: 'receipt.status.bounced',
 }
-
-const SHORTEST = 6
-const LONGEST = 254
-/** The engine's own rule, so that a typing mistake shows before anything is queued. */
-const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/
-
-export const isAddress = (text: string): boolean =>
-  text.length >= SHORTEST && text.length <= LONGEST && ADDRESS.test(text)
 
 interface EmailRequest {
   id: string

@@ -6,7 +6,6 @@ import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { withPresentation } from './paper.ts'
-import { isAddress } from './receipt-email.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
 import { createReceiptsUI, type ReceiptsClient, type ReceiptsDeps } from './receipts.ts'
 
@@ -120,17 +119,6 @@ test('a request that has not left the device waits for the sync, whatever its ro
   expect(status()).toContain(`<span class="tag orange">${t('receipt.status.queued')}`)
   client.envelope?.outbox.push(request)
   expect(status()).toContain(`<span class="tag orange">${t('receipt.pendingSync')}`)
-})
-
-test.each([
-  ['a@b.c', false],
-  ['aa@b.c', true],
-  ['budi@example', false],
-  ['budi wayan@example.com', false],
-  ['a@b.com,c@d.com', false],
-  ['budi@home@example.com', false],
-])('address %s is accepted: %s', (address, accepted) => {
-  expect(isAddress(address)).toBe(accepted)
 })
 
 test('a weight is written as the language of the receipt writes numbers', () => {

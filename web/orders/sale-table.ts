@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
-import type { ReceiptRow } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'

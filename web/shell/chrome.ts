@@ -5,8 +5,8 @@ import type { State } from '../../shared/engine/model.ts'
 import type { Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { pendingCount } from '../device/sync.ts'
-import { formatDate, hasKey, type TextKey, t } from '../i18n.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, icon, uiIcon } from '../ui/icons.ts'
 import { avatar, dataAttr, iconButton } from '../ui/kit.ts'
 import { navFamilies, navGroups, pageEntry, tabBars } from './pages.ts'
@@ -28,9 +28,7 @@ interface Family {
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
 
 export function roleName(state: State, id: string): string {
-  const role = findById(roleList(state), id)
-  const key = `common.role.${id}`
-  return role?.name || (hasKey(key) ? t(key as TextKey) : id)
+  return findById(roleList(state), id)?.name || (tIf(`common.role.${id}`) ?? id)
 }
 
 const current = (on: boolean) => on && html`aria-current="page"`
@@ -65,6 +63,9 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', pages[0] ?? '')} data-family="${id}" data-pages="${pages.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${badge(familyCount(id))}</button>`
   }
 
+  /** On a till only a PIN opens it again; elsewhere one signs out. */
+  const enrolled = () => client.envelope?.principal?.kind === 'device' && client.envelope.demo !== true
+
   function operator() {
     const member = findById(client.state.staff, identity.actor())
     return { name: member?.name || t('common.operator'), role: roleName(client.state, identity.roleId()) }
@@ -79,7 +80,6 @@ export function createChrome(client: ChromeClient, identity: Identity) {
   }
 
   function sidebar(sync: SyncState, storeName: string, link: Content): Markup {
-    const device = client.envelope?.principal?.kind === 'device' && !sync.demo
     let group = ''
     const entries = families().map((family) => {
       const heading = groupOf(family.id)
@@ -95,7 +95,7 @@ export function createChrome(client: ChromeClient, identity: Identity) {
         <span class="drawer-store">${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}</span>
         ${syncStatusLine(sync)}
         ${sidebarOperator()}
-        ${device && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
+        ${enrolled() && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
       </div>
     </aside>`
   }
@@ -112,7 +112,8 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     return html`<button type="button" role="menuitem" data-action="${action}">${uiIcon(picture)}${text}</button>`
   }
 
-  function operatorPill(device: boolean): Markup {
+  function operatorPill(): Markup {
+    const device = enrolled()
     const { name, role } = operator()
     const open = client.page.operatorMenu
     const change = identity.byAccount()
@@ -131,7 +132,6 @@ export function createChrome(client: ChromeClient, identity: Identity) {
   }
 
   function topbar(sync: SyncState, storeName: string): Markup {
-    const device = client.envelope?.principal?.kind === 'device' && !sync.demo
     const store = identity.boundStore()
       ? html`<span class="pill store-pill" title="${t('shell.boundTitle')}" data-bound-store="${client.page.activeStore}">${uiIcon('store')}${storeName} · ${t('shell.bound')}</span>`
       : html`<button type="button" class="pill store-pill" data-action="select-store">${uiIcon('store')}${storeName}</button>`
@@ -146,7 +146,7 @@ export function createChrome(client: ChromeClient, identity: Identity) {
         ${syncStatusButton(sync)}
         ${!sync.demo && iconButton('cloud-sync', t('shell.sync'), 'sync', { className: 'sync-button' })}
         <span class="clock">${clock}</span>
-        ${operatorPill(device)}
+        ${operatorPill()}
       </div>
     </header>`
   }
@@ -178,7 +178,8 @@ export function createChrome(client: ChromeClient, identity: Identity) {
   function tabBar(): Markup | false {
     const { view, navOpen } = client.page
     if (view === 'pos') return false
-    const bar = TABS[identity.role() as RoleBase]?.length ? TABS[identity.role() as RoleBase] : TABS.cashier
+    const own = TABS[identity.role() as RoleBase]
+    const bar = own?.length ? own : TABS.cashier
     const entries = bar.flatMap((key) => {
       const entry = pageEntry(key)
       const opens = entry?.opens ?? key
@@ -208,11 +209,10 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     const sync = syncState()
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
     const storeName = store?.name ?? t('common.store')
-    const marks = ['layout', page.navOpen && 'nav-open', sync.offline && 'is-offline']
     const offlineBar =
       sync.offline &&
       html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
-    return html`<div class="${marks.filter(Boolean).join(' ')}">
+    return html`<div class="${classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline')}">
       <div class="mobile-nav-shade" data-action="toggle-nav"></div>
       ${sidebar(sync, storeName, link)}
       <div class="workspace">${topbar(sync, storeName)}${offlineBar}${subnav()}${content}${tabBar()}</div>

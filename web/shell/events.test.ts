@@ -78,7 +78,7 @@ test('a tap beside a sheet closes it, but not a full page, nor while a command r
 
 test('a sheet that is refused says why, stays, and can be sent again', async () => {
   const { page, did, submit } = pageOf(
-    html`<form id="modal-form"><p id="modal-error"></p><button type="submit"></button></form>`,
+    html`<form id="modal-form"><p class="modal-error"></p><button type="submit"></button></form>`,
   )
   const [form, error, send] = ['form', 'p', 'button'].map((tag) => page.querySelector(tag) as FakeElement)
   submit.mockImplementation(() => {
@@ -89,4 +89,14 @@ test('a sheet that is refused says why, stays, and can be sent again', async () 
   await vi.waitFor(() => expect(send?.disabled).toBe(false))
   expect(error).toMatchObject({ hidden: false, textContent: 'Not enough stock' })
   expect(did).toEqual(['changed'])
+})
+
+test('a refusal that comes after its sheet was closed shows as a notice', async () => {
+  const { page, did, submit } = pageOf(html`<form id="modal-form"><p class="modal-error"></p></form>`)
+  submit.mockImplementation(() => {
+    Object.assign(page.querySelector('p') as FakeElement, { isConnected: false })
+    throw new Error('Not enough stock')
+  })
+  page.querySelector('form')?.fire('submit')
+  await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
 })

@@ -1,6 +1,6 @@
 import type { PageMemory, SubmitHandler } from '../app/client.ts'
 import type { ActionRegistry } from './actions.ts'
-import { invalidField, showInForm } from './form-check.ts'
+import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
 import type { Sheets } from './sheets.ts'
 
 /** Screens are redrawn whole and carry no listeners: these few on the document turn what the user does into work. */
@@ -20,7 +20,7 @@ export interface EventDeps {
   memory: PageMemory
   registry: ActionRegistry
   sheets: Sheets
-  /** Forms that are no sheet, by their id. They show their own refusals when they return false. */
+  /** Forms that are no sheet, by their id. */
   forms: Readonly<Record<string, SubmitHandler>>
   input: readonly FieldListener[]
   change: readonly FieldListener[]
@@ -80,20 +80,20 @@ export function installEvents(deps: EventDeps): void {
     }
     if (event.defaultPrevented || target.closest(CONTROLS)) return
     const selects = target.closest('[data-cell="select"]')
+    const row = target.closest('tbody tr')
     if (selects) selects.querySelector<HTMLInputElement>('input[type="checkbox"]')?.click()
-    else soleRowAction(target.closest('tbody tr') ?? page.createElement('tr'))?.click()
+    else if (row) soleRowAction(row)?.click()
   })
 
   async function submit(form: HTMLFormElement): Promise<void> {
     const handler = form.id === 'modal-form' ? sheets.submitHandler() : deps.forms[form.id]
     const button = form.querySelector<HTMLButtonElement>('button[type="submit"], button.primary')
     if (button) button.disabled = true
-    const refused = form.querySelector<HTMLElement>('#modal-error')
-    if (refused) refused.hidden = true
+    clearRefusal(form)
     try {
       await handler?.(form)
     } catch (error) {
-      if (!showInForm(form, deps.errorText(error))) showError(error)
+      showRefusal(form, error, deps)
     } finally {
       if (button) button.disabled = false
       deps.changed()

@@ -1,6 +1,7 @@
+import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 
-/** One message for a field that a form refuses, in the page's language and naming the field as its label does. */
+/** Why a form is refused: said in the form itself, in the page's language, and naming a field as its label does. */
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
@@ -21,14 +22,27 @@ export function validationText(element: Field): string {
   return t('form.invalid', { field })
 }
 
-/** Puts a message where the open form shows its refusals; false where it has no such place. */
+const placeIn = (root: ParentNode) => root.querySelector<HTMLElement>('.modal-error')
+
+/** Before a form is sent again: what was wrong with it may be right by now. */
+export function clearRefusal(form: ParentNode): void {
+  const place = placeIn(form)
+  if (place) place.hidden = true
+}
+
+/** Puts a message where the form shows its refusals; false where it has no such place, or has left the screen. */
 export function showInForm(root: ParentNode, text: string): boolean {
-  const place = root.querySelector<HTMLElement>('#modal-error, #staff-login-error')
-  if (!place) return false
+  const place = placeIn(root)
+  if (!place?.isConnected) return false
   place.hidden = false
   place.textContent = text
   place.scrollIntoView({ block: 'nearest' })
   return true
+}
+
+/** Nobody is left without an answer: a form that was closed or drawn anew meanwhile is answered by a notice. */
+export function showRefusal(form: ParentNode, error: unknown, client: Pick<Client, 'errorText' | 'showError'>): void {
+  if (!showInForm(form, client.errorText(error))) client.showError(error)
 }
 
 /** Reports the first field that a form with checks of our own refuses. */

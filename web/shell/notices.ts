@@ -1,5 +1,5 @@
 import type { NoticeOptions } from '../app/client.ts'
-import { fill, html } from '../ui/html.ts'
+import { classes, fill, html } from '../ui/html.ts'
 
 /** Short notices at the edge of the screen: three at most, each for as long as it takes to read it. */
 
@@ -13,7 +13,7 @@ export function createNotices(page: Document, showError: (error: unknown) => voi
     const host = page.getElementById('toasts')
     if (!host) return
     const action = options.action?.label ? options.action : undefined
-    const className = ['toast', options.error && 'error-toast', action && 'has-action'].filter(Boolean).join(' ')
+    const className = classes('toast', options.error && 'error-toast', action && 'has-action')
     const shown = [...host.children] as HTMLElement[]
     shown.find((notice) => notice.dataset.message === message && notice.className === className)?.remove()
 

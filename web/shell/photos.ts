@@ -8,7 +8,7 @@ const LONGEST_SIDE = 1000
 const QUALITY = 0.8
 
 /** The size that a picture is stored in; a small one stays as it is. */
-export function photoSize(width: number, height: number): { width: number; height: number } {
+function photoSize(width: number, height: number): { width: number; height: number } {
   const scale = Math.min(1, LONGEST_SIDE / Math.max(width, height))
   return { width: Math.floor(width * scale), height: Math.floor(height * scale) }
 }

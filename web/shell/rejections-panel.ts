@@ -1,4 +1,5 @@
 import type { Client } from '../app/client.ts'
+import { refusalError } from '../app/error-text.ts'
 import { createRejectionList, localRow, type RefusalRow } from '../device/refusal-list.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -13,8 +14,8 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
   const rejectionList = createRejectionList(client)
 
   function refusalRow(row: RefusalRow): Markup {
-    const { commandId, type, code, message, number, amount, cash } = row
-    const refusal = Object.assign(new Error(message), { code, detail: message, status: row.status ?? true })
+    const { commandId, type, code, message, status, number, amount, cash } = row
+    const refusal = refusalError(message, { code, status, detail: message })
     const device = row.deviceName || row.deviceId.slice(0, 8) || '—'
     return listRow({
       className: 'refusal-row',

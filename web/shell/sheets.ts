@@ -1,6 +1,6 @@
-import type { Client, SheetOptions, SubmitHandler } from '../app/client.ts'
+import type { SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { type Content, fill, html } from '../ui/html.ts'
+import { type Content, classes, fill, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 
 /** The one layer for every dialog, from a picker to the payment screen. */
@@ -50,14 +50,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     const replaces = layer().hasChildNodes()
     if (!replaces) cover(true)
     const barAction = kind !== 'dialog' && !cta && footer !== false
-    const classes = [
-      'modal',
-      `is-${kind}`,
-      wide && 'wide',
-      cta && 'cta',
-      barAction && 'bar-action',
-      replaces && 'replaces',
-    ]
+    const look = [wide && 'wide', cta && 'cta', barAction && 'bar-action', replaces && 'replaces']
     const foot =
       footer !== false &&
       html`<div class="modal-footer">
@@ -67,7 +60,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     fill(
       layer(),
       html`<div class="modal-backdrop is-${kind}">
-        <section class="${classes.filter(Boolean).join(' ')}" role="dialog" aria-modal="true" aria-label="${title}">
+        <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="true" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
           <header class="modal-head">
             <button type="button" class="icon-button" data-action="close-modal" aria-label="${t('common.close')}">${uiIcon('back', 'back-icon')}${uiIcon('close', 'close-icon')}</button>
@@ -99,5 +92,3 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     modalOpen: () => layer().childElementCount > 0,
   }
 }
-
-export type SheetClient = Pick<Client, 'showModal' | 'closeModal'>

@@ -1,6 +1,6 @@
 import type { ActionTable, Client } from '../app/client.ts'
-import { PAGE_SIZE } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
+import { PAGE_SIZE } from '../ui/states.ts'
 
 /** Moving around the client, and what the frame's own buttons do. */
 

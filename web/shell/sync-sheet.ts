@@ -1,8 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
+import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { moneyBox } from '../device/refusal-list.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
@@ -10,6 +10,7 @@ import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, stat, statusLine } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
+import { moneyBox } from './money-box.ts'
 
 /** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
 
@@ -56,7 +57,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
   const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
 
   function refusalText({ code, status, message }: RejectedRow): string {
-    return client.errorText(Object.assign(new Error(message), { code, status: status ?? true, detail: message }))
+    return client.errorText(refusalError(message, { code, status, detail: message }))
   }
 
   function rejectedRow(row: RejectedRow): Markup {
@@ -102,9 +103,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     const { lastError } = client.page
     const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
     const clashes = conflicts.map(({ error, code, detail }) =>
-      listRow({
-        title: statusLine(client.errorText(Object.assign(new Error(error), { code, detail, status: true })), 'error'),
-      }),
+      listRow({ title: statusLine(client.errorText(refusalError(error, { code, detail })), 'error') }),
     )
     const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map(({ type, id }) =>
       listRow({ title: commandLabel(type), subtitle: id }),

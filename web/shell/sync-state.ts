@@ -1,5 +1,5 @@
 import { t } from '../i18n.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { statusLine } from '../ui/kit.ts'
 
@@ -39,7 +39,7 @@ function buttonIcon({ demo, offline, pending, running, failed }: SyncState): Ico
 export function syncStatusButton(state: SyncState): Markup {
   const { demo, offline, pending, running } = state
   const text = buttonText(state)
-  const kind = [buttonKind(state), offline && 'offline-pill', running && 'is-syncing'].filter(Boolean).join(' ')
+  const kind = classes(buttonKind(state), offline && 'offline-pill', running && 'is-syncing')
   const marks = html`${demo && html`data-demo-sync`} ${offline && html`data-offline="${pending}"`}`
   const count =
     pending > 0 &&

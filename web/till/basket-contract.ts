@@ -1,9 +1,9 @@
 import type { OfferedGroup } from '../../shared/catalogue/modifiers.ts'
-import type { PriceContext } from '../../shared/catalogue/price-lists.ts'
 import type { State } from '../../shared/engine/model.ts'
 import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { Markup } from '../ui/html.ts'
+import type { TillPriceContext } from './tiles.ts'
 
 /** What the basket offers to the till's sheets and to the checkout. */
 
@@ -34,7 +34,7 @@ export interface BasketController {
   chargeList(sale: SalePreview, receipt?: boolean): ChargeRow[]
   lineListPrice(item: Item, variantId?: string | null): number
   salePayload(): SalePayload
-  tillPriceContext(): PriceContext & { orderTypeId?: string }
+  tillPriceContext(): TillPriceContext
 
   freezeCatalog(): void
   basketItem(id: string): Item | undefined

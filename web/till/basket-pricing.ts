@@ -1,4 +1,3 @@
-import type { PriceContext } from '../../shared/catalogue/price-lists.ts'
 import {
   buildCatalogSnapshot,
   type CatalogSnapshot,
@@ -15,6 +14,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import type { ChargeRow, TillSale } from './basket-contract.ts'
+import type { TillPriceContext } from './tiles.ts'
 
 /** What the basket costs, on the catalogue that was frozen when its first line was rung up. */
 
@@ -139,7 +139,7 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
     }
   }
 
-  const tillPriceContext = (): PriceContext & { orderTypeId?: string } => ({
+  const tillPriceContext = (): TillPriceContext => ({
     at: client.now(),
     storeId: page.activeStore,
     groupId: customerGroup(),

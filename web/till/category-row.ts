@@ -1,8 +1,8 @@
 import type { ActionTable, Client } from '../app/client.ts'
-import { PAGE_SIZE } from '../app/page-memory.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { dataAttr, iconButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
+import { PAGE_SIZE } from '../ui/states.ts'
 import { ALL_ITEMS } from './tile-catalogue.ts'
 
 /** Pixels by which a row may miss its end without anybody seeing it. */
@@ -33,7 +33,7 @@ export function createCategoryRow(client: Pick<Client, 'state' | 'page' | 't' | 
     return live('div', { class: 'category-row' }, chips, more)
   }
 
-  /** Of what the row's width hangs on, without asking for any width. */
+  /** Changes with all that may change the row's width: only then is it worth measuring again. */
   function categoryOverflowKey(row: HTMLElement): string {
     const names = ['.layout', '.main.till', '.basket'].map((selector) => document?.querySelector(selector)?.className)
     return [page.category, row.textContent, ...names].join('|')

@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Discount, DiscountType } from '../../shared/schemas/catalogue.ts'
+import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import type { FieldListener } from '../shell/events.ts'
@@ -15,8 +16,6 @@ import type { createReasons, FormValues } from './reasons.ts'
 
 type DiscountRecord = Exclude<DiscountSpec, number>
 type Kind = DiscountType | 'comp'
-
-const MAX_NOTE = 300
 
 const recordOf = (discount: DiscountSpec | null | undefined): DiscountRecord | null =>
   isPlainObject(discount) ? (discount as DiscountRecord) : null
@@ -61,7 +60,10 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const current = own ? { reasonId: own.reasonId ?? null, ...(own.name && { reason: own.name }) } : {}
     const note =
       kind === 'comp' &&
-      field(`${valueName}Note`, t('comp.note'), own?.note, 'text', { full: true, attrs: { maxlength: MAX_NOTE } })
+      field(`${valueName}Note`, t('comp.note'), own?.note, 'text', {
+        full: true,
+        attrs: { maxlength: MAX_REASON_NOTE },
+      })
     return html`<b class="choice-title">${t(kind === 'comp' ? 'comp.reason' : 'discount.reason')}</b>${deps.reasonChoices(kind, `${valueName}Reason`, current)}${note}`
   }
 

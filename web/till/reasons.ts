@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
-import { reasonsOf, stateReasons } from '../../shared/tickets/reasons.ts'
+import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'
 import type { FieldListener } from '../shell/events.ts'
@@ -13,8 +13,6 @@ import { chip } from './choices.ts'
 
 /** Why something was taken off, given away or voided: asked at the till, and listed by the owner. */
 
-const MAX_REASON = 120
-const MAX_NOTE = 300
 const OTHER = 'other'
 
 export type Translate = (key: TextKey) => string
@@ -96,7 +94,7 @@ export function createReasons(client: ReasonsClient) {
     const choice = (value: string, label: string, checked: boolean) =>
       chip({ type: 'radio', name, value, checked, label })
     const text = field(textName, t('reasons.otherLabel'), other ? current.reason : '', 'text', {
-      attrs: { maxlength: MAX_REASON, autocomplete: 'off' },
+      attrs: { maxlength: MAX_REASON_TEXT, autocomplete: 'off' },
     })
     return html`<div class="choice-row" role="radiogroup" aria-label="${t('reasons.pick')}" data-reason-list="${name}">${rows.map(
       (row) => choice(row.id, reasonName(row), row.id === current.reasonId),
@@ -119,7 +117,7 @@ export function createReasons(client: ReasonsClient) {
     run: (reason: ChosenReason) => unknown,
   ): void {
     const words =
-      note && field('reasonNote', t('reasons.note'), '', 'text', { full: true, attrs: { maxlength: MAX_NOTE } })
+      note && field('reasonNote', t('reasons.note'), '', 'text', { full: true, attrs: { maxlength: MAX_REASON_NOTE } })
     const confirm = async (form: HTMLFormElement) => {
       const values = formValues(form)
       const given = String(values.reasonNote || '').trim()
@@ -128,6 +126,7 @@ export function createReasons(client: ReasonsClient) {
     client.showModal(title, html`${notice}${reasonChoices(type, 'reasonId')}${words}`, confirm, {
       kind: 'sheet',
       cta: true,
+      danger: type === 'void',
       submit,
       name: 'reason-sheet',
     })

@@ -85,5 +85,3 @@ export function createStockLimits(
     variantOf: (item: Item, id: string | null | undefined) => findById(item.variants, id) ?? null,
   }
 }
-
-export type StockLimits = ReturnType<typeof createStockLimits>

@@ -1,12 +1,11 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { PAGE_SIZE } from '../app/page-memory.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { empty, showMore } from '../ui/states.ts'
+import { empty, PAGE_SIZE, showMore } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
 import { createCategoryRow } from './category-row.ts'
 import { installLineSwipe } from './line-swipe.ts'
@@ -212,5 +211,3 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     actions,
   }
 }
-
-export type PosUI = ReturnType<typeof createPosUI>

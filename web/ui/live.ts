@@ -30,8 +30,13 @@ type Piece = Markup | false | null | undefined | '' | readonly Piece[]
 /** Whether it writes anything; a live piece is always an element, and its text isn't made for the question. */
 const isElement = (piece: Markup) => piece instanceof LiveMarkup || piece.text !== ''
 
-const flat = (pieces: readonly Piece[]): Markup[] =>
-  pieces.flatMap((piece) => (piece instanceof Markup ? (isElement(piece) ? [piece] : []) : piece ? flat(piece) : []))
+function flat(pieces: readonly Piece[]): Markup[] {
+  return pieces.flatMap((piece) => {
+    if (!piece) return []
+    if (!(piece instanceof Markup)) return flat(piece)
+    return isElement(piece) ? [piece] : []
+  })
+}
 
 /** An element whose children are compared one by one; each of them must be one element. */
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
@@ -64,22 +69,29 @@ const replace = (element: Element, next: Markup): void => element.replaceWith(el
 
 function setAttributes(element: Element, before: Attributes, after: Attributes): void {
   if (before instanceof Markup || after instanceof Markup) return
-  for (const name of Object.keys(before))
+  for (const name of Object.keys(before)) {
     if (after[name] == null || after[name] === false) element.removeAttribute(name)
+  }
   for (const [name, value] of Object.entries(after)) {
-    if (value != null && value !== false && value !== before[name])
-      element.setAttribute(name, value === true ? '' : `${value}`)
+    if (value == null || value === false || value === before[name]) continue
+    element.setAttribute(name, value === true ? '' : `${value}`)
   }
 }
 
 function updateChildren(element: Element, before: readonly Markup[], after: readonly Markup[]): void {
+  if (before.length === after.length) {
+    // Hundreds of tiles stay as they are: those elements aren't even looked up.
+    for (const [at, is] of after.entries()) {
+      const was = before[at] as Markup
+      if (was !== is) update(element.children[at] as Element, was, is)
+    }
+    return
+  }
   const elements = [...element.children]
   const shorter = Math.min(before.length, after.length)
   const same = (one: Markup | undefined, other: Markup | undefined) => one === other || one?.text === other?.text
   let tail = 0
-  if (before.length !== after.length) {
-    while (tail < shorter && same(before.at(-1 - tail), after.at(-1 - tail))) tail++
-  }
+  while (tail < shorter && same(before.at(-1 - tail), after.at(-1 - tail))) tail++
   const [oldEnd, newEnd] = [before.length - tail, after.length - tail]
   const place = elements[oldEnd] ?? null
   for (let at = 0; at < Math.max(oldEnd, newEnd); at++) {

@@ -3,7 +3,7 @@ import { attributes, type Content, classes, html, type Markup } from './html.ts'
 import { type IconName, uiIcon } from './icons.ts'
 import { type Tone, textButton } from './kit.ts'
 
-/** Rows that a list draws at first, and adds at each "Show more". */
+/** Rows that a list draws at first, and adds at each "Show more": all at once make every tap slower on a till. */
 export const PAGE_SIZE = 120
 
 /** A list or a page without content: what is missing, and the one thing to do about it. */

@@ -1,0 +1,182 @@
+import type { FrozenApproval } from '../engine/command.ts'
+import type { Ext } from '../schemas/ext.ts'
+import type { ValueItemType } from '../schemas/items.ts'
+import type { TaxClass } from '../schemas/validators.ts'
+import type { FrozenComponent, PaymentRow, PricedBasket, TaxDetail, TipShare } from './rows.ts'
+
+/**
+ * Receipts as they are stored, and what is written down about them later. Rows are never edited; a key that does not
+ * apply is absent, never null or 0, so that a receipt keeps exactly the keys it had before a feature existed. Key order
+ * is part of the format.
+ */
+
+/** Members that every receipt row ends with. */
+interface ReceiptTrail {
+  shiftId: string | null
+  staffId: string
+  actor: string
+  deviceId: string
+  at: string
+  approval?: FrozenApproval
+  archived?: true
+  source?: { system: string; ref: string; device?: string }
+  staffName?: string
+}
+
+export interface SaleRow extends PricedBasket, ReceiptTrail {
+  id: string
+  type: 'SALE'
+  number?: string
+  payments: PaymentRow[]
+  paid: number
+  tendered: number
+  change: number
+  surcharge?: number
+  rounding?: number
+  offlineAt?: string
+  tip?: number
+  tipStaff?: TipShare[]
+  batch?: { itemId: string; accountId: string; count: number }
+  system?: string
+}
+
+export interface RefundLine {
+  id: number
+  lineId: number
+  itemId: string
+  name: string
+  sku: string
+  categoryId: string | null
+  variantId: string | null
+  variantName: string | null
+  modifierIds: string[]
+  soldByWeight: boolean
+  quantity: number
+  unitId?: string
+  unitName?: string
+  unitFactor?: number
+  baseQuantity?: number
+  unitPrice: number
+  subtotal: number
+  discount: number
+  promotion?: number
+  ticketDiscount: number
+  taxable: number
+  tax: number
+  taxExclusive: number
+  taxInclusive: number
+  taxDetails: TaxDetail[]
+  serviceCharge: number
+  orderFee?: number
+  total: number
+  costTotal: number
+  pricesInclude?: 'all'
+  stockComponents?: FrozenComponent[]
+  optionComponents?: FrozenComponent[]
+  restocked?: false
+  ext?: Ext
+  taxClass?: TaxClass | 'unclassified'
+}
+
+export interface RefundValueLine {
+  lineId: number
+  itemId: string
+  name: string
+  valueType: ValueItemType
+  lotId: string
+  account: string
+  amount: number
+  lotAmount: number
+  units?: number
+}
+
+export interface RefundRow extends ReceiptTrail {
+  id: string
+  type: 'REFUND'
+  originalSaleId: string
+  storeId: string
+  storeName: string
+  customerId: string | null
+  customerName: string | null
+  lines: RefundLine[]
+  itemCount: number
+  subtotal: number
+  lineDiscount: number
+  ticketDiscount: number
+  discount: number
+  taxable: number
+  tax: number
+  taxExclusive: number
+  taxInclusive: number
+  taxSummary: TaxDetail[]
+  serviceCharge: number
+  serviceChargeRate: number
+  serviceChargeName: string
+  pricesInclude?: 'all'
+  orderTypeId?: string
+  orderFee?: number
+  orderFeeName?: string
+  channelCommission?: number
+  total: number
+  costTotal: number
+  valueLines?: RefundValueLine[]
+  valueTotal?: number
+  payments: PaymentRow[]
+  surcharge?: number
+  rounding?: number
+  tip?: number
+  tipStaff?: TipShare[]
+  loyaltyReversed: number
+  redeemedPointsRestored: number
+  reason: string
+  reasonId?: string
+  void?: true
+  note: string
+}
+
+export type ReceiptRow = SaleRow | RefundRow
+
+/** How a stored sale was paid, as put right later; the sale itself never changes. */
+export interface PaymentCorrection {
+  id: string
+  saleId: string
+  storeId: string
+  number?: string
+  total: number
+  from: PaymentRow[]
+  to: PaymentRow[]
+  tendered: number
+  change: number
+  surcharge?: number
+  rounding?: number
+  reason: string
+  reasonId?: string
+  note?: string
+  shiftId: string | null
+  actor: string
+  deviceId: string
+  at: string
+}
+
+/** A sale with its latest payment correction and customer change read into it. */
+export interface EffectiveSale extends SaleRow {
+  corrected?: { id: string; actor: string; at: string; reason: string; count: number }
+}
+
+/** A tip added to a sale after it was paid: cash left on the table, or a tip written on a card slip. */
+export interface TipRow {
+  id: string
+  saleId: string
+  storeId: string
+  number?: string
+  shiftId: string | null
+  methodId: string
+  name: string
+  type: string
+  amount: number
+  staff: TipShare[]
+  note?: string
+  actor: string
+  deviceId: string
+  at: string
+}

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { EngineError } from '../../shared/core/errors.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import { createErrorText } from './error-text.ts'
+
+test('errors are shown in words, by who raised them', () => {
+  const text = createErrorText({ state: () => shop(), maySetUp: () => false })
+  const stock = new EngineError('INSUFFICIENT_STOCK', '"Iced "tea"" at main has -1, needs 2')
+  const answer = (status: number, message: string, code?: string) =>
+    Object.assign(new Error(message), { status, ...(code && { code }) })
+  expect(text(stock)).toContain('Iced "tea"')
+  expect(text(answer(409, 'INSUFFICIENT_STOCK', 'INSUFFICIENT_STOCK'))).not.toContain('INSUFFICIENT')
+  expect(text(answer(502, 'HTTP 502'))).toContain('502')
+  expect(text(Object.assign(new Error('Ask a manager.'), { code: 'APPROVAL_REQUIRED' }))).toBe('Ask a manager.')
+  expect(text('odd')).toBe('odd')
+})

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { createIdentity } from './identity.ts'
+import { createPageMemory } from './page-memory.ts'
+
+test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
+  ['the owner key without a PIN', { principal: { kind: 'owner' } }, 'owner'],
+  ['an account', { principal: { kind: 'staff', staffId: 'owner' } }, 'owner'],
+  ['an enrolled till', { principal: { kind: 'device', deviceId: 'd', storeId: 'main' } }, 'ana'],
+  ['the demo', { demo: true }, 'ana'],
+])('%s acts as the right person', (_session, more, actor) => {
+  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'ana' })
+  const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', ...more }) as Envelope
+  expect(createIdentity({ page, envelope, host: 'app' }).actor()).toBe(actor)
+})
+
+test('a manager sells into the drawer at hand, also when another till opened first', () => {
+  const openAt = (deviceId: string, staffId: string) =>
+    command('shift.open', { id: `at-${deviceId}`, staffId }, { deviceId })
+  const state = run(shop(), openAt('till-1', 'ana'), openAt('till-2', 'owner'))
+  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'owner' })
+  const shiftAt = (deviceId: string) =>
+    createIdentity({ page, envelope: () => ({ version: 1, state, outbox: [], deviceId }), host: 'app' }).currentShift()
+  expect(['till-1', 'till-2', 'office'].map((deviceId) => shiftAt(deviceId)?.id)).toEqual([
+    'at-till-1',
+    'at-till-2',
+    'at-till-1',
+  ])
+})

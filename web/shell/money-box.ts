@@ -1,0 +1,32 @@
+import type { MoneyResolution, RejectedRow } from '../device/envelope.ts'
+import { moneyTaken } from '../device/refused-money.ts'
+import { t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { ghost, statusLine } from '../ui/kit.ts'
+
+export interface MoneyBoxTools {
+  money(amount: number): string
+  methodName(id: string): string
+  time(instant: string): string
+}
+
+/** What a refused command had taken, and the two ways to settle it. */
+export function moneyBox(row: RejectedRow, { money, methodName, time }: MoneyBoxTools): Markup {
+  const taken = moneyTaken(row)
+  if (!taken) return html``
+  if (row.resolution) {
+    const { how, at } = row.resolution
+    const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })
+    return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
+  }
+  const method = taken.methodId ? methodName(taken.methodId) : '—'
+  const proof = [taken.reference, taken.payer].filter(Boolean).join(' · ')
+  const choice = (how: MoneyResolution['how']) =>
+    ghost(t(`money.${how}`), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
+  return html`<div class="money-box">
+    ${statusLine(t('money.taken', { amount: money(taken.amount), method }), 'warn')}
+    ${proof && html`<p class="money-proof">${proof}</p>`}
+    <p>${t('money.toResolve')}</p>
+    <div class="money-ways">${choice('returned')}${choice('repaid')}</div>
+  </div>`
+}

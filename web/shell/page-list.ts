@@ -1,0 +1,355 @@
+import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
+import { pluginActive } from '../../shared/engine/hooks.ts'
+import type { State } from '../../shared/engine/model.ts'
+import type { TextKey } from '../i18n.ts'
+
+/** Every page of the client, one row each: who may open it, where it runs, and its place in the navigation. */
+
+export const SURFACES = ['app', 'dashboard', 'both'] as const
+export type Surface = (typeof SURFACES)[number]
+export type NavGroup = 'operations' | 'mine' | 'management'
+
+export interface PageRow {
+  readonly key: string
+  /** Pages of one family share one entry of the sidebar. */
+  readonly family?: string
+  readonly group?: NavGroup
+  /** Place in the sidebar. */
+  readonly sidebar?: number
+  readonly roles: readonly RoleBase[]
+  /** Any one of these opens the page; an owner needs none. */
+  readonly needs?: readonly PermissionId[]
+  /** Whom a sign-in leads here. */
+  readonly home?: readonly RoleBase[]
+  /** Place in the phone's tab bar. */
+  readonly tab?: Partial<Record<RoleBase, number>>
+  readonly tabLabel?: TextKey
+  readonly surface: Surface
+  /** The page is there only while the shop works this way. */
+  readonly when?: (state: State) => boolean
+  /** Another entry's page, which this one leads to. */
+  readonly opens?: string
+}
+
+const ALL = ROLE_BASES
+const STAFF: readonly RoleBase[] = ['owner', 'manager', 'cashier', 'stock']
+const DESK: readonly RoleBase[] = ['owner', 'manager', 'cashier']
+const FLOOR: readonly RoleBase[] = ['owner', 'manager', 'cashier', 'waiter']
+const OFFICE: readonly RoleBase[] = ['owner', 'manager']
+const OWNER: readonly RoleBase[] = ['owner']
+const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.review']
+const HELD_ACCOUNTS: readonly unknown[] = ['folio', 'agent', 'company']
+
+const pluginOn = (id: string) => (state: State) => state.stores.some((store) => pluginActive(state, id, store.id))
+const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
+const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
+const hasOpenFolio = (state: State) =>
+  state.accounts?.some((account) => HELD_ACCOUNTS.includes(account.kind) && account.status !== 'closed') ?? false
+
+export const PAGE_ROWS: readonly PageRow[] = [
+  {
+    key: 'pos',
+    family: 'pos',
+    group: 'operations',
+    sidebar: 1,
+    roles: FLOOR,
+    needs: ['sale.complete', 'ticket.save'],
+    tab: { cashier: 1, waiter: 2 },
+    surface: 'app',
+  },
+  {
+    key: 'kitchen',
+    family: 'kitchen',
+    group: 'operations',
+    sidebar: 2,
+    roles: FLOOR,
+    needs: ['kitchen.send'],
+    surface: 'app',
+  },
+  {
+    key: 'tickets',
+    family: 'tickets',
+    group: 'operations',
+    sidebar: 3,
+    roles: FLOOR,
+    needs: ['ticket.save'],
+    home: ['waiter'],
+    tab: { cashier: 2, waiter: 1 },
+    surface: 'app',
+  },
+  {
+    key: 'floor',
+    family: 'tickets',
+    group: 'operations',
+    sidebar: 3.5,
+    roles: FLOOR,
+    needs: ['ticket.save'],
+    surface: 'app',
+  },
+  {
+    key: 'sales',
+    family: 'sales',
+    group: 'operations',
+    sidebar: 4,
+    roles: DESK,
+    needs: ['sale.complete', 'sale.refund', 'print.reprint', 'receipt.send'],
+    tab: { owner: 3, manager: 3, cashier: 3 },
+    tabLabel: 'nav.tab.sales',
+    surface: 'app',
+  },
+  {
+    key: 'printjobs',
+    family: 'printjobs',
+    group: 'operations',
+    sidebar: 4.5,
+    roles: DESK,
+    needs: ['print.reprint', 'sale.complete'],
+    surface: 'app',
+  },
+  {
+    key: 'staff-stockops',
+    family: 'stock',
+    group: 'operations',
+    sidebar: 10,
+    roles: STAFF,
+    needs: STOCK,
+    surface: 'app',
+  },
+  {
+    key: 'staff-counts',
+    family: 'stock',
+    group: 'operations',
+    sidebar: 7,
+    roles: STAFF,
+    needs: STOCK,
+    tab: { stock: 2 },
+    surface: 'app',
+  },
+  {
+    key: 'staff-deliveries',
+    family: 'stock',
+    group: 'operations',
+    sidebar: 8,
+    roles: STAFF,
+    needs: STOCK,
+    tab: { stock: 3 },
+    surface: 'app',
+  },
+  {
+    key: 'staff-transfers',
+    family: 'stock',
+    group: 'operations',
+    sidebar: 9,
+    roles: STAFF,
+    needs: STOCK,
+    surface: 'app',
+  },
+  {
+    key: 'staff-activity',
+    family: 'team',
+    group: 'mine',
+    sidebar: 12,
+    roles: STAFF,
+    home: ['stock'],
+    tab: { stock: 1 },
+    surface: 'app',
+  },
+  {
+    key: 'timeclock',
+    family: 'timeclock',
+    group: 'mine',
+    sidebar: 14,
+    roles: ALL,
+    tab: { stock: 4, waiter: 4 },
+    surface: 'app',
+  },
+  {
+    key: 'shifts',
+    family: 'shifts',
+    group: 'operations',
+    sidebar: 5,
+    roles: DESK,
+    needs: ['shift.manage'],
+    tab: { cashier: 4 },
+    surface: 'app',
+  },
+  {
+    key: 'dashboard',
+    family: 'dashboard',
+    group: 'management',
+    sidebar: 15,
+    roles: OFFICE,
+    needs: ['reports.view'],
+    home: ['owner', 'manager'],
+    tab: { owner: 1, manager: 1 },
+    surface: 'dashboard',
+  },
+  {
+    key: 'reports',
+    family: 'reports',
+    group: 'management',
+    sidebar: 16,
+    roles: OFFICE,
+    needs: ['reports.view'],
+    tab: { owner: 2, manager: 2 },
+    surface: 'dashboard',
+  },
+  {
+    key: 'catalog',
+    family: 'catalog',
+    group: 'management',
+    sidebar: 17,
+    roles: OFFICE,
+    needs: ['catalog.write'],
+    surface: 'dashboard',
+  },
+  {
+    key: 'availability',
+    family: 'availability',
+    group: 'management',
+    sidebar: 17.5,
+    roles: OFFICE,
+    needs: ['sale.complete'],
+    surface: 'dashboard',
+  },
+  {
+    key: 'inventory',
+    family: 'stock',
+    group: 'operations',
+    sidebar: 6,
+    roles: OFFICE,
+    needs: ['stock.write', 'stock.review'],
+    surface: 'dashboard',
+  },
+  {
+    key: 'replenish',
+    family: 'stock',
+    group: 'operations',
+    sidebar: 6.5,
+    roles: OFFICE,
+    needs: ['stock.write'],
+    surface: 'both',
+  },
+  {
+    key: 'documents',
+    family: 'stock',
+    group: 'operations',
+    sidebar: 11,
+    roles: OFFICE,
+    needs: ['stock.write'],
+    surface: 'dashboard',
+  },
+  {
+    key: 'customers',
+    family: 'customers',
+    group: 'management',
+    sidebar: 18,
+    roles: FLOOR,
+    needs: ['customers.view'],
+    tab: { waiter: 3 },
+    surface: 'both',
+  },
+  {
+    key: 'tasks',
+    family: 'team',
+    group: 'mine',
+    sidebar: 13,
+    roles: ALL,
+    needs: ['task.complete', 'task.manage'],
+    surface: 'app',
+  },
+  {
+    key: 'accounts',
+    family: 'accounts',
+    group: 'management',
+    sidebar: 18.5,
+    roles: OFFICE,
+    needs: ['account.settle'],
+    surface: 'dashboard',
+  },
+  {
+    key: 'receivables',
+    family: 'receivables',
+    group: 'management',
+    sidebar: 18.6,
+    roles: OFFICE,
+    needs: ['reports.view'],
+    surface: 'dashboard',
+  },
+  {
+    key: 'payment-review',
+    family: 'payment-review',
+    group: 'management',
+    sidebar: 18.65,
+    roles: OFFICE,
+    needs: ['reports.view'],
+    surface: 'dashboard',
+  },
+  {
+    key: 'prepaid',
+    family: 'prepaid',
+    group: 'management',
+    sidebar: 18.7,
+    roles: OFFICE,
+    needs: ['reports.view'],
+    surface: 'dashboard',
+    when: sellsValue,
+  },
+  {
+    key: 'service-pool',
+    family: 'service-pool',
+    group: 'management',
+    sidebar: 18.8,
+    roles: OFFICE,
+    needs: ['reports.view'],
+    surface: 'dashboard',
+    when: pluginOn('team'),
+  },
+  {
+    key: 'folios',
+    family: 'folios',
+    group: 'operations',
+    sidebar: 4.7,
+    roles: DESK,
+    needs: ['account.settle'],
+    surface: 'app',
+    when: hasOpenFolio,
+  },
+  {
+    key: 'orders',
+    family: 'orders',
+    group: 'operations',
+    sidebar: 4.8,
+    roles: DESK,
+    needs: ['sale.complete'],
+    surface: 'both',
+    when: takesOrders,
+  },
+  { key: 'settings', family: 'settings', group: 'management', sidebar: 19, roles: OWNER, surface: 'dashboard' },
+  { key: 'device', family: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, surface: 'app' },
+  {
+    key: 'integrations',
+    family: 'integrations',
+    group: 'management',
+    sidebar: 19.2,
+    roles: OWNER,
+    surface: 'dashboard',
+  },
+  {
+    key: 'fiscal',
+    family: 'fiscal',
+    group: 'management',
+    sidebar: 19.3,
+    roles: OWNER,
+    surface: 'dashboard',
+    when: pluginOn('l10n_id'),
+  },
+  {
+    key: 'review',
+    roles: OFFICE,
+    tab: { owner: 4, manager: 4 },
+    tabLabel: 'nav.review',
+    surface: 'both',
+    opens: 'staff-activity',
+  },
+]

@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest'
+import { ROLE_BASES } from '../../shared/access/permissions.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import { canOpen, homeOf, pageEntry, tabBars } from './pages.ts'
+
+test.each(ROLE_BASES)('a %s is never led to a page that stays closed to them', (role) => {
+  const led = [homeOf(role) ?? 'pos', ...tabBars()[role]].map((key) => pageEntry(key)?.opens ?? key)
+  expect(led.length).toBeGreaterThan(1)
+  expect(led.filter((key) => !canOpen(shop(), role, key))).toEqual([])
+})
