@@ -13,7 +13,7 @@ import { figure, median } from './figures.ts'
 
 const ROUNDS = 100
 /** The first runs are compiled. */
-const WARM_UP = 30
+const WARM_UP = 100
 
 function timeOf(run: () => unknown): number {
   for (let round = 0; round < WARM_UP; round++) run()
