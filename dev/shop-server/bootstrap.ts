@@ -21,7 +21,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
   function bootstrap({ principal, tag, query }: Call): unknown {
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
-    const etag = [shop.id, shop.changes, party].join('.')
+    const etag = [shop.id, shop.changes, shop.lastCommand, party].join('.')
     if (query.get('since') === etag) return { notModified: true }
     if (tag === etag) return answer(304, null)
     const known = answers.get(party)

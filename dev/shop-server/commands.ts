@@ -26,6 +26,14 @@ function assertPrefix(shop: Shop, command: ClientCommand): void {
   if (owner !== command.deviceId) refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
 }
 
+/** Priced with today's catalogue, a sale could count for less than the customer paid. */
+function assertCatalogue(shop: Shop, command: ClientCommand): void {
+  const named = command.type === 'sale.complete' && /^(command|shop):/.test(command.catalogVersion ?? '')
+  if (named && !catalogueOf(shop, command)) {
+    refuse(409, 'CATALOG_VERSION_UNKNOWN', 'The catalogue that this sale was priced with is unknown')
+  }
+}
+
 function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal {
   const { message, code } = error as { message: string; code?: string }
   if (!code) shop.report(error)
@@ -74,6 +82,7 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
     if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
     assertAllowed(shop, command, principal)
     assertPrefix(shop, command)
+    assertCatalogue(shop, command)
     assertRefundAdmissible(shop.state, command)
     return { state: applied(shop, command) }
   } catch (error) {

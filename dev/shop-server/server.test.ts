@@ -9,6 +9,7 @@ import type { State } from '../../shared/engine/model.ts'
 import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
 import { serverFetch } from './fetch.ts'
 import { fileJournal, memoryJournal } from './journal.ts'
+import type { JournalRow } from './records.ts'
 import { createShopServer } from './server.ts'
 
 const PIN = '4711'
@@ -121,6 +122,19 @@ test('a restart loses nothing, and no secret stands in the journal', async () =>
   expect(await push(coffee({ grant }))).toEqual([200])
   const text = JSON.stringify(journal.rows)
   for (const secret of [key, grant]) expect(text).not.toContain(secret.split('.')[1])
+})
+
+test('a journal put back from an older copy never passes for the one it replaced', async () => {
+  const { push, grant, till, restart, journal, shop: now } = await openTill()
+  await push(coffee({ grant }))
+  const [, { etag }] = await till('GET /api/bootstrap')
+  const rows = journal.rows as JournalRow[]
+  rows.pop()
+  restart()
+  const priced = (catalogVersion: string) => coffee({ grant, catalogVersion })
+  expect(await push(priced('shop:lost'), priced('shop:start'))).toEqual([409, 'CATALOG_VERSION_UNKNOWN'])
+  const [status, { state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` })
+  expect([status, (state as State).sales]).toEqual([200, now().state.sales])
 })
 
 test('photos leave the state as references that open the photo', async () => {

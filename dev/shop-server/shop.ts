@@ -36,6 +36,8 @@ export interface Shop {
   photos: Photos
   /** Rows that a device can see in the state it gets. */
   changes: number
+  /** A journal put back from a copy counts the same changes again: this tells them from those it lost. */
+  lastCommand: string
 }
 
 export interface ShopOptions {
@@ -89,6 +91,7 @@ function take(shop: Shop, row: JournalRow, state?: State): void {
     const { command } = row
     shop.state = state ?? applied(shop, command)
     shop.accepted.set(command.id, command.deviceId)
+    shop.lastCommand = command.id
     // A till sends an item back with the reference of its photo: the photo itself must stay.
     withReferences(shop.photos, JSON.stringify(command.data))
     if (changesCatalog(command) || command.entity === 'roles') freezeCatalogue(shop, command.id)
@@ -124,6 +127,7 @@ export function openShop({
     passwords: new Map(),
     photos: new Map(),
     changes: 0,
+    lastCommand: '',
   }
   freezeCatalogue(shop, FIRST_CATALOGUE)
   for (const [index, row] of journal.rows.entries()) {

@@ -4,7 +4,7 @@ import type { State } from '../engine/model.ts'
 import { refundPreview } from '../sale/refunds.ts'
 import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
 import { ceilingState, roleLimits } from './ceilings.ts'
-import { permissionOf } from './command-permissions.ts'
+import { permissionOf, writtenEntity } from './command-permissions.ts'
 import { type DenialReason, type DenialRow, deny } from './denials.ts'
 import type { PermissionId, RoleBase } from './permissions.ts'
 import { roleProfile } from './roles.ts'
@@ -24,14 +24,20 @@ export type ApprovalVerdict =
 /** Whether the approver may approve this command for this operator at all. */
 export function approverVerdict(
   state: State,
-  { type, entity, actorId, approval }: Pick<ApprovalRequest, 'type' | 'entity' | 'actorId'> & { approval: Approval },
+  {
+    type,
+    entity,
+    data,
+    actorId,
+    approval,
+  }: Pick<ApprovalRequest, 'type' | 'entity' | 'data' | 'actorId'> & { approval: Approval },
 ) {
   const approver = findById(state.staff, approval.staffId)
   const profile = approver && approver.active !== false ? roleProfile(state, approver.role) : null
   if (!profile || !APPROVER_BASES.includes(profile.base)) return deny('approvalInvalid')
   if (profile.base === 'owner') return { ok: true as const }
   if (approver?.id === actorId) return deny('approvalSelf')
-  const permission = permissionOf(type, entity)
+  const permission = permissionOf(type, writtenEntity(entity, data))
   return permission && !profile.permissions.has(permission) ? deny('approvalInvalid') : { ok: true as const }
 }
 

@@ -1,4 +1,4 @@
-import { findById, type PlainObject } from '../core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { AVAILABILITY_COMMANDS, ENTITY_COMMANDS, PRODUCTION_ROUTED, PROOF_AFTER_COMMANDS } from './command-lists.ts'
@@ -41,6 +41,11 @@ export function corePermissionOf(type: string): PermissionId | null {
   return CORE_PERMISSIONS.get(type) ?? null
 }
 
+/** The collection that an entity command writes. An import may name it in its data alone, and is judged all the same. */
+export function writtenEntity(entity: unknown, data: unknown): unknown {
+  return entity ?? (isPlainObject(data) ? data.entity : undefined)
+}
+
 export function permissionOf(type: string, entity?: unknown): PermissionId | null {
   const key = ENTITY_COMMANDS.includes(type) ? `${type}:${entity}` : type
   return corePermissionOf(key) ?? pluginPermission(key)?.permission ?? null
@@ -48,7 +53,7 @@ export function permissionOf(type: string, entity?: unknown): PermissionId | nul
 
 export function commandPermissions(type: string, entity: unknown, data: PlainObject, state: Rows): PermissionId[] {
   const needed: PermissionId[] = []
-  const own = permissionOf(type, entity)
+  const own = permissionOf(type, writtenEntity(entity, data))
   if (own) needed.push(own)
   if (typedPrice(type, data, state)) needed.push('price.override')
   const ticket = type === 'ticket.delete' ? findById(rowsOf<Ticket>(state, 'tickets'), data.id) : undefined

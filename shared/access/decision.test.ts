@@ -47,6 +47,11 @@ test.each<[string, Partial<AccessRequest>, string]>([
     { type: 'entity.upsert', entity: 'staff' },
     'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
   ],
+  [
+    'an import that names its collection in its data alone',
+    { type: 'entity.import', data: { entity: 'staff', rows: [] } },
+    'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
+  ],
   ['settings', { type: 'settings.update' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
   ['a plugin', { type: 'plugins.enable' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
   ['stock by hand', { type: 'stock.adjust' }, 'allowed allowed roleDenied roleDenied stockReview stockReview'],
@@ -83,6 +88,11 @@ test.each<[string, Partial<AccessRequest>, string]>([
     { type: 'drawer.open', boundStoreId: 'main', data: { origin: 'sale', refId: 's1' } },
     'otherShop',
   ],
+  [
+    'the return of a share paid elsewhere',
+    { role: 'manager', type: 'ticket.refundPayment', boundStoreId: 'main', data: { storeId: 'main', paymentId: 'p1' } },
+    'otherShop',
+  ],
   ['a colleague’s name on a sale', { type: 'sale.complete', data: { staffId: 'mia' } }, 'operatorSelf'],
   ['a colleague’s shift', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift'],
   ['a sale into a colleague’s only open shift', { type: 'sale.complete', data: { storeId: 'B' } }, 'ownShiftSale'],
@@ -111,6 +121,7 @@ test.each<[string, Partial<AccessRequest>, string]>([
   const state = business({
     shifts: [shift('sb', 'mia', 'B'), shift('old', 'ana', 'main', 'closed')],
     sales: [sale, { ...sale, id: 's2', shiftId: 'old' }] as unknown as State['sales'],
+    ticketPayments: [{ id: 'p1', storeId: 'B' }] as State['ticketPayments'] & object,
   })
   expect(verdict({ ...request, state })).toBe(expected)
 })

@@ -6,7 +6,7 @@ import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
 import * as lists from './command-lists.ts'
-import { commandPermissions, pluginPermission } from './command-permissions.ts'
+import { commandPermissions, pluginPermission, writtenEntity } from './command-permissions.ts'
 import { ALLOWED, type Decision, type DenialReason, deny } from './denials.ts'
 import type { RoleBase } from './permissions.ts'
 import {
@@ -202,12 +202,12 @@ function baseAnswer(request: Request): Answer {
 }
 
 function read(request: AccessRequest): Request {
-  const { side = 'server', role, type, entity, state = {}, boundStoreId = null } = request
+  const { side = 'server', role, type, state = {}, boundStoreId = null } = request
   return {
     side,
     role,
     type,
-    entity,
+    entity: writtenEntity(request.entity, request.data),
     data: isPlainObject(request.data) ? request.data : {},
     bound: boundStoreId,
     shop: findById(rowsOf(state, 'stores'), boundStoreId)?.id ?? null,

@@ -3,7 +3,7 @@ import { findById, type PlainObject } from '../core/validate.ts'
 import type { OpaqueRow } from '../engine/model.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
-import type { KitchenOrder, Ticket } from '../tickets/rows.ts'
+import type { KitchenOrder, Ticket, TicketPayment } from '../tickets/rows.ts'
 import {
   ENGAGEMENT_CANCEL,
   FLOOR_COMMANDS,
@@ -54,6 +54,10 @@ export function storesOf(type: string, data: PlainObject, state: Rows): StoreId[
   if (type === 'drawer.open' && data.origin !== 'no_sale') {
     // An automatic opening names no shop: it is that of the operation which opened the drawer.
     return [data.origin === 'cash_move' ? row<CashMovement>('cashMovements', data.refId)?.storeId : ofSale(data.refId)]
+  }
+  if (type === 'ticket.refundPayment') {
+    // Whatever shop it names, the money comes out of the one that took the part.
+    return [storeOf(data), row<TicketPayment>('ticketPayments', data.paymentId)?.storeId]
   }
   if (type === 'engagement.save') return [storeOf(data), ofEngagement(data.id)]
   if (type === 'engagement.status' || ENGAGEMENT_CANCEL.includes(type)) {

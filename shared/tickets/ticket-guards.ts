@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { billHeld } from '../documents/bills.ts'
 import type { Command } from '../engine/command.ts'
 import type { State } from '../engine/model.ts'
@@ -15,6 +15,9 @@ import { ticketTotal } from './ticket-record.ts'
  */
 export function wasSaved(state: State, ticketId: string): boolean {
   if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length) return true
+  // A save that named no ticket opened one under its own id.
+  const opening = rowById(state.audit, ticketId)
+  if (opening?.type === 'ticket.save' && !opening.refId) return true
   return rowsWith(state.audit, 'refId', ticketId).some(
     ({ type }) => type === 'ticket.save' || type === 'ticket.lines.add',
   )

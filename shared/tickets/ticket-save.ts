@@ -55,6 +55,8 @@ export function saveTicket(state: State, command: Command): void {
   )
   const id = assertId(data.id || command.id, 'data.id')
   const ticket = findById(state.tickets, id)
+  // What an operator may do to a ticket is judged by the id given, so a save without one only opens a new ticket.
+  if (ticket && !data.id) fail('TICKET_EXISTS', 'New ticket id already exists')
   assertSavable(state, id, ticket, expectedRevision, command)
 
   if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {

@@ -81,6 +81,15 @@ describe('saving a ticket', () => {
       expect(refusal(() => run(closed, late))).toContain('TICKET_CLOSED')
     }
   })
+
+  it('without an id opens a ticket under its own, and never touches or reopens another', () => {
+    const unnamed = (id: string) => command('ticket.save', { lines: [coffee] }, { id })
+    expect(refusal(() => run(open, unnamed('t1')))).toContain('TICKET_EXISTS')
+    const closed = run(shop(), unnamed('t1'), pay)
+    for (const late of [save(), add(), claim()]) {
+      expect(refusal(() => run(closed, late))).toContain('TICKET_CLOSED')
+    }
+  })
 })
 
 describe('adding lines', () => {

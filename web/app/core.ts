@@ -96,10 +96,11 @@ export function createCore(platform: Platform, late: LateParts) {
     request,
     getEnvelope: envelope,
     setEnvelope: (next) => {
-      const another = !next || !workspace || !sameWorkspace(next, workspace)
+      const before = workspace
       workspace = next
       // Also when another window opened it: a basket or a PIN of one shop must not count in the next.
-      if (another) leaveWorkspace(next?.state)
+      if (!next || !before || !sameWorkspace(next, before)) leaveWorkspace(next?.state)
+      else cart.follow(before, next)
     },
     apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
     buildSnapshot: buildCatalogSnapshot,

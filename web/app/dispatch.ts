@@ -110,10 +110,12 @@ export function createDispatcher(deps: DispatchDeps) {
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
 
     const numbered = type === 'sale.complete' && record.data.number !== undefined
+    const endsBasket = BASKET_ENDS.includes(type)
     await deps.enqueue(record, {
       snapshot: type === 'sale.complete' ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
-      clearCart: BASKET_ENDS.includes(type),
+      clearCart: endsBasket,
+      ...(endsBasket && { endedLines: page.basket.flatMap((line) => line.id ?? []) }),
       draftKey: options.clearStaffDraft ?? null,
       receiptPrefix: numbered ? deps.receiptPrefix() : null,
     })

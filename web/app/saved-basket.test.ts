@@ -59,3 +59,16 @@ test('a save that was due when the sale was queued does not bring the basket bac
   await vi.runAllTimersAsync()
   expect(writes).toEqual([])
 })
+
+test('a basket open in two windows ends in both, unless the other one went on with it', () => {
+  const { page, saver, envelope } = device()
+  const ended = { ...envelope(), endedLines: ['l1', 'l2'] }
+  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 }, { id: 'l3', itemId: 'tea', quantity: 1 })
+  saver.follow(envelope(), ended)
+  expect(page.basket).toHaveLength(2)
+  page.basket.pop()
+  saver.follow(ended, ended)
+  expect(page.basket).toHaveLength(1)
+  saver.follow(envelope(), ended)
+  expect(page.basket).toEqual([])
+})

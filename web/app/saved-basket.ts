@@ -2,6 +2,7 @@ import { clone } from '../../shared/core/json.ts'
 import { cartChanged } from '../device/cart.ts'
 import type { CartSnapshot, Envelope } from '../device/envelope.ts'
 import type { PageMemory } from './client.ts'
+import { resetBasket } from './page-memory.ts'
 
 /** Each write stores the whole workspace, so a burst of taps is written once. */
 const PAUSE = 100
@@ -76,5 +77,13 @@ export function createCartSaver({ page, envelope, persist, showError }: CartSave
     frozen = on
   }
 
-  return { schedule, freeze }
+  /** Lets go of a basket that another window, which had opened it too, has sold or saved as a ticket. */
+  function follow(before: Envelope, { endedLines = [] }: Envelope): void {
+    // A ticket that was laid aside and opened again holds the same lines.
+    if (String(endedLines) === String(before.endedLines ?? '')) return
+    const ended = page.basket.length > 0 && page.basket.every((line) => endedLines.includes(line.id ?? ''))
+    if (ended && !frozen) resetBasket(page)
+  }
+
+  return { schedule, freeze, follow }
 }

@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
+import { wholeState } from '../shell/backup.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
 import { primary, statusLine } from '../ui/kit.ts'
@@ -27,12 +28,13 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
   const root = () => platform.page.getElementById('app') as HTMLElement
 
   function restore(stored: Envelope): void {
-    open({ ...stored, outbox: stored.outbox ?? [] })
-    const { stores, staff } = stored.state
+    const state = wholeState(stored.state)
+    open({ ...stored, state, outbox: stored.outbox ?? [] })
+    const { stores, staff } = state
     page.activeStore = findById(stores, identity.savedStore())?.id ?? stores[0]?.id ?? 'main'
     identity.applyBoundStore()
     page.currentStaff = stored.currentStaff || staff[0]?.id || ''
-    restoreCart(page, stored)
+    restoreCart(page, { ...stored, state })
   }
 
   function chooseFirstPage(): void {

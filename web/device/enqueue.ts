@@ -15,6 +15,8 @@ export interface EnqueueOptions {
   /** The server alone applies the command. */
   serverApplied?: boolean
   clearCart?: boolean
+  /** Ids of the basket's lines, when the command ends it. */
+  endedLines?: readonly string[]
   /** A staff draft that the command completes. */
   draftKey?: string | null
   /** Draws the sale's number, in the write that queues it. */
@@ -54,7 +56,7 @@ export function queued(
   options: EnqueueOptions,
   { apply, buildSnapshot }: EngineRules,
 ): Envelope {
-  const { snapshot, serverApplied = false, clearCart = false, draftKey, receiptPrefix } = options
+  const { snapshot, serverApplied = false, clearCart = false, endedLines, draftKey, receiptPrefix } = options
   // The caller shows and prints the number, so it gets it on its own record.
   if (receiptPrefix && command.type === 'sale.complete') {
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
@@ -71,6 +73,7 @@ export function queued(
   next.catalogSnapshots = catalogSnapshots
   if (serverApplied) next.serverApplied = [...(envelope.serverApplied ?? []), command.id]
   if (clearCart) next.cart = null
+  if (endedLines) next.endedLines = endedLines
   if (draftKey && envelope.staffDrafts && draftKey in envelope.staffDrafts) {
     const { [draftKey]: _sent, ...staffDrafts } = envelope.staffDrafts
     next.staffDrafts = staffDrafts

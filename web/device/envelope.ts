@@ -104,13 +104,15 @@ export interface Envelope {
   pullTag?: string | null
   lastSync?: string
   receiptPrefix?: string
-  /** Receipt numbers that the server took since the last pull: their sales may not be in the state yet. */
+  /** The last receipt number at the last pull, and those that the server took since: the state may lack their sales. */
   sentNumbers?: string[]
   /** Offline PIN grants, sealed, by member. */
   grants?: Record<string, unknown>
   currentStaff?: string
   sessionLanguageStaff?: string | null
   cart?: CartSnapshot | null
+  /** Ids of the lines that were sold or saved last: another window that still shows them lets go of them. */
+  endedLines?: readonly string[]
   staffDrafts?: Record<string, unknown>
   /** Queued commands that only the server applies. */
   serverApplied?: string[]

@@ -34,8 +34,8 @@ export function saleNumber({ type, data }: ClientCommand): string | null {
 /** The prefix that a sale was numbered with; empty for any other command. */
 export const salePrefix = (command: ClientCommand): string => prefixIn(saleNumber(command) ?? '')
 
-/** One more than the highest number known here: of a sale made, queued, sent or refused, or held by the server. */
-export function nextReceiptNumber(envelope: Envelope, prefix: string): string {
+/** The highest number known here: of a sale made, queued, sent or refused, or held by the server. */
+export function lastReceiptNumber(envelope: Envelope, prefix: string): number {
   const { state, outbox = [], rejected = [], sentNumbers = [] } = envelope
   const held = state.history?.receiptNumbers as Record<string, unknown> | undefined
   let highest = Number(held?.[prefix]) || 0
@@ -47,8 +47,11 @@ export function nextReceiptNumber(envelope: Envelope, prefix: string): string {
   for (const command of outbox) count(command.data?.number)
   for (const row of rejected) count(row.command?.data?.number)
   for (const number of sentNumbers) count(number)
-  return `${prefix}-${highest + 1}`
+  return highest
 }
+
+export const nextReceiptNumber = (envelope: Envelope, prefix: string): string =>
+  `${prefix}-${lastReceiptNumber(envelope, prefix) + 1}`
 
 export interface Renumbered {
   envelope: Envelope

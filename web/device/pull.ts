@@ -2,7 +2,7 @@ import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/engine/model.ts'
 import { type EngineRules, withSnapshot } from './enqueue.ts'
 import type { Envelope, Principal, RejectedRow } from './envelope.ts'
-import { RECEIPT_PREFIX } from './numbering.ts'
+import { lastReceiptNumber, receiptPrefix as prefixOf, RECEIPT_PREFIX } from './numbering.ts'
 import { rebase } from './rebase.ts'
 
 /** The server's answer to a pull: unchanged, or the whole state that this device may see. */
@@ -62,9 +62,11 @@ export function rebuilt(
   const started = answer.catalogVersion ?? envelope.catalogVersion
   const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)
   const rejected = stillRefused(envelope, pulled)
-  const { sentNumbers: _held, ...kept } = envelope
+  const prefix = prefixOf({ ...envelope, ...(receiptPrefix && { receiptPrefix }) })
   return {
-    ...kept,
+    ...envelope,
+    // A server put back from an older copy lacks sales whose numbers are on paper already.
+    sentNumbers: [`${prefix}-${lastReceiptNumber(envelope, prefix)}`],
     state,
     lastSync: at,
     conflicts,

@@ -220,6 +220,17 @@ test('a refused sale sent again in vain keeps its money, and its number once the
   expect(nextReceiptNumber(till.screen.envelope as Envelope, 'A')).toBe('A-8')
 })
 
+test('a server put back from an older copy makes no receipt number come twice', async () => {
+  const till = await openWindow(createMemoryStorage(workspace({ receiptPrefix: 'A' })), {
+    '/api/commands': (body) => ({ accepted: (body as { commands: ClientCommand[] }).commands.map(({ id }) => id) }),
+    '/api/bootstrap': () => ({ state: shop() }),
+  })
+  await till.enqueue(coffee('s1', { number: 'A-1' }), { receiptPrefix: 'A' })
+  await till.sync(false)
+  await till.sync(false)
+  expect(nextReceiptNumber(till.screen.envelope as Envelope, 'A')).toBe('A-2')
+})
+
 test('what is sold in a demo never reaches the server of the workspace before it', async () => {
   const sold = coffee('s1')
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {

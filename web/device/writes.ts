@@ -29,8 +29,9 @@ export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelo
   if (!next?.state || !stored?.state || next.demo || stored.demo) return next
   if (!next.deviceId || next.deviceId !== stored.deviceId) return next
   const rejected = unionById(stored.rejected, next.rejected)
-  const { serverApplied, sentAgain } = stored
+  const { serverApplied, sentAgain, sentNumbers } = stored
   return {
+    ...(sentNumbers && { sentNumbers }),
     ...(serverApplied && { serverApplied }),
     ...(sentAgain && { sentAgain }),
     ...next,

@@ -19,10 +19,11 @@ function isQueued(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
 }
 
-/** Pages rely on every list: one that the file lacks starts empty, or the workspace would never open again. */
-function wholeState(state: PlainObject): State {
+/** Pages rely on every list: one that an older copy lacks starts empty, or the workspace would never open again. */
+export function wholeState(state: PlainObject): State {
   const fresh = createState()
   const missing = Object.entries(fresh).filter(([name, rows]) => isList(rows) && !isList(state[name]))
+  if (!missing.length && Object.keys(fresh).every((name) => name in state)) return state as State
   return { ...fresh, ...state, ...Object.fromEntries(missing) } as State
 }
 
