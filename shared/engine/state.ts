@@ -1,6 +1,6 @@
 import { clone } from '../core/json.ts'
 import { copyRows } from '../core/row-index.ts'
-import { isPlainObject } from '../core/validate.ts'
+import { isPlainObject, type PlainObject } from '../core/validate.ts'
 import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { defaultSettings } from '../schemas/settings.ts'
@@ -53,6 +53,14 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
     staffConfig: defaultStaffConfig(),
   }
   return demo ? demoWorkspace(state, labels) : state
+}
+
+/** A stored copy as this version reads it: every list that an older version didn't have starts as a new shop's does. */
+export function wholeState(stored: PlainObject): State {
+  const fresh = createState()
+  const missing = Object.entries(fresh).filter(([name, rows]) => Array.isArray(rows) && !Array.isArray(stored[name]))
+  if (!missing.length && Object.keys(fresh).every((name) => name in stored)) return stored as State
+  return { ...fresh, ...stored, ...Object.fromEntries(missing) } as State
 }
 
 /** Long lists as well, whose rows a command replaces and never edits: `editRow` gives it the one to write to. */

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
+import { wholeState } from '../../shared/engine/state.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import { wholeState } from '../shell/backup.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
 import { primary, statusLine } from '../ui/kit.ts'

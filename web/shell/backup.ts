@@ -1,6 +1,5 @@
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
-import { createState } from '../../shared/engine/state.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
+import { wholeState } from '../../shared/engine/state.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -17,14 +16,6 @@ const isList = (value: unknown): value is unknown[] => Array.isArray(value)
 
 function isQueued(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
-}
-
-/** Pages rely on every list: one that an older copy lacks starts empty, or the workspace would never open again. */
-export function wholeState(state: PlainObject): State {
-  const fresh = createState()
-  const missing = Object.entries(fresh).filter(([name, rows]) => isList(rows) && !isList(state[name]))
-  if (!missing.length && Object.keys(fresh).every((name) => name in state)) return state as State
-  return { ...fresh, ...state, ...Object.fromEntries(missing) } as State
 }
 
 /** A backup that a workspace can be restored from, or the text that says why it is none. */
