@@ -1,6 +1,6 @@
 import { inject } from 'vitest'
 import type { PlainObject } from '../shared/core/validate.ts'
-import type { State } from '../shared/engine/model.ts'
+import type { State } from '../shared/state/model.ts'
 import { hashPin } from '../web/access/pin-crypto.ts'
 
 /** What the owner does at the shop's server, where no page of the client does it yet. */

@@ -1,4 +1,4 @@
-import type { ClientCommand } from '../shared/engine/command.ts'
+import type { ClientCommand } from '../shared/state/command.ts'
 import type { Envelope } from '../web/device/envelope.ts'
 import { createStorage } from '../web/device/storage.ts'
 import { createSync } from '../web/device/sync.ts'

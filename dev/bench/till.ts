@@ -1,5 +1,5 @@
 import type { BrowserContext, CDPSession, Page } from 'playwright-core'
-import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import { launchChromium } from '../chromium.ts'
 import { type ServedClient, serveClient } from '../served-client.ts'
 import { figure, median } from './figures.ts'

@@ -1,6 +1,6 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
-import { runHooks } from '../../shared/engine/hooks.ts'
-import type { State } from '../../shared/engine/model.ts'
+import { runHooks } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { type Answer, answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'

@@ -1,5 +1,5 @@
 import type { DeviceProfile } from '../../shared/access/device-profile.ts'
-import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import type { RefusalRow } from '../../web/device/refusal-list.ts'
 

@@ -4,7 +4,7 @@ import {
   type ApprovalAction,
   type ApprovalRecord,
   type FrozenApproval,
-} from '../engine/command.ts'
+} from '../state/command.ts'
 
 /** An approval of these is also frozen on the rows it let pass; the others stand in the audit trail alone. */
 export const CEILING_ACTIONS: readonly ApprovalAction[] = APPROVAL_ACTIONS.filter(

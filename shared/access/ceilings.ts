@@ -1,6 +1,6 @@
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { RoleLimits } from '../schemas/roles.ts'
+import type { State } from '../state/model.ts'
 import { ROLE_BASES, type RoleBase } from './permissions.ts'
 import { MAIN_STORE } from './predicates.ts'
 import { roleBase, roleList } from './roles.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
 import type { AccessRequest } from './decision.ts'
 import { decide, grantStale, storeView } from './decision.ts'

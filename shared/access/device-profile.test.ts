@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { DEVICE_PROFILES, profileDecision, profilePageAllowed, profileProjection } from './device-profile.ts'
 
 const TYPED = { lines: [{ itemId: 'coffee', quantity: 1, price: 5 }] }

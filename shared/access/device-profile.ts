@@ -1,6 +1,6 @@
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { Rows } from '../schemas/fields.ts'
+import type { State } from '../state/model.ts'
 import { FLOOR_COMMANDS, TIMECLOCK_PUNCHES, WAITER_COMMANDS } from './command-lists.ts'
 import { commandPermissions } from './command-permissions.ts'
 import { PERMISSIONS, type PermissionId } from './permissions.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PlainObject } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { refusal, shop } from '../testing/shop.ts'
 import { DEFAULT_PERMISSIONS } from './permissions.ts'

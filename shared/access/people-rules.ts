@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
-import type { FinalizeOptions } from '../engine/finalize.ts'
 import type { Staff } from '../schemas/people.ts'
 import type { Role } from '../schemas/roles.ts'
+import type { FinalizeOptions } from '../state/finalize.ts'
 import {
   APPROVABLE,
   BASE_PERMISSIONS,

@@ -1,8 +1,8 @@
 import type { CashMovement, Shift } from '../cash/rows.ts'
 import { findById, type PlainObject } from '../core/validate.ts'
-import type { OpaqueRow } from '../engine/model.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
+import type { OpaqueRow } from '../state/model.ts'
 import type { KitchenOrder, Ticket, TicketPayment } from '../tickets/rows.ts'
 import {
   ENGAGEMENT_CANCEL,

@@ -1,9 +1,9 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { isPlainObject } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
+import type { State } from '../state/model.ts'
 import { customerAccountId } from './model.ts'
 
 /** What one receipt charged to the customer's own account; a row that names another account belongs to that one. */

@@ -1,6 +1,6 @@
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { LimitPolicy } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
 
 /** Who owes the shop money: every customer has an account without opening one; the others are stored. */
 

@@ -9,8 +9,8 @@ import {
   findById,
   type PlainObject,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { parseReason } from '../tickets/reasons.ts'
 import type { CashMovement } from './rows.ts'
 import { noteOf, openShiftOf, rowId } from './shift-rows.ts'

@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin, type Shift } from './rows.ts'
 import { rowId } from './shift-rows.ts'
 

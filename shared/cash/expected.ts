@@ -1,11 +1,11 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { runHooks } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
 import { heldPart } from '../sale/held-parts.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { tipCash, tipMethodAmount } from '../sale/tip-movements.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { pieceCash, pieceMethodAmount } from '../value/pieces.ts'
 import type { Shift } from './rows.ts'
 

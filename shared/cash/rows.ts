@@ -1,4 +1,4 @@
-import type { FrozenApproval } from '../engine/command.ts'
+import type { FrozenApproval } from '../state/command.ts'
 
 export interface DenominationCount {
   value: number

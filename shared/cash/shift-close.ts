@@ -10,8 +10,8 @@ import {
   assertUnique,
   findById,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { shiftExpected, shiftMethodExpected } from './expected.ts'
 import type { DenominationCount, MethodCount, Shift } from './rows.ts'
 import { noteOf, openShiftOf } from './shift-rows.ts'

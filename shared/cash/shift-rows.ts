@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { Shift } from './rows.ts'
 
 const MAX_NOTE = 1000

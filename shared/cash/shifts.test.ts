@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { shiftExpected, shiftMethodExpected } from './expected.ts'
 

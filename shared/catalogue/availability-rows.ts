@@ -1,6 +1,6 @@
 import { stockEquals } from '../core/json.ts'
-import type { AvailabilityRow, State } from '../engine/model.ts'
 import type { SaleLine } from '../sale/rows.ts'
+import type { AvailabilityRow, State } from '../state/model.ts'
 
 /** What a pause or a count rules: an item in a store, or one of its variants. */
 export interface Target {

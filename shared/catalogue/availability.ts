@@ -1,9 +1,9 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { AuditRow, AvailabilityRow, PortionCount, State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
+import type { Command } from '../state/command.ts'
+import type { AuditRow, AvailabilityRow, PortionCount, State } from '../state/model.ts'
 import {
   availabilityRow,
   type CountedRow,

@@ -1,5 +1,5 @@
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { DAY_MS, instantOf, localClock, minutesOfDay, offsetOf } from './promotions.ts'
 
 const MINUTE_MS = 60_000

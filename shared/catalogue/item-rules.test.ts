@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 

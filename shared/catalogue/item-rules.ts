@@ -1,10 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { clone, stockEquals } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject } from '../core/validate.ts'
-import type { FinalizeOptions } from '../engine/finalize.ts'
-import type { State } from '../engine/model.ts'
 import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
 import { assertPlainMenu } from '../schemas/menus.ts'
+import type { FinalizeOptions } from '../state/finalize.ts'
+import type { State } from '../state/model.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
 
 /** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */

@@ -1,11 +1,11 @@
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertEnum, assertId, findById, type PlainObject } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import { validateFavorites } from '../schemas/stores.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 
 export const LAYOUT_COMMANDS = ['catalog.reorder'] as const
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 import { item, shop } from '../testing/shop.ts'
 import { menuCandidates } from './menu-suggestion.ts'
 

@@ -1,9 +1,9 @@
 import { mulMoney, sum } from '../core/money.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { BasketLine, MenuPick } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { SetMenu } from '../schemas/menus.ts'
+import type { State } from '../state/model.ts'
 import { isMenu } from './menus.ts'
 import { itemAvailability } from './recipes.ts'
 

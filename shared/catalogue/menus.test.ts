@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { BasketLine, MenuPart, SaleLine } from '../sale/rows.ts'
 import type { MenuChoice } from '../schemas/menus.ts'
+import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import { menuPartShares, partCount } from './menu-parts.ts'

@@ -10,11 +10,11 @@ import {
   isPlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { BasketLine, FrozenComponent, MenuPart, MenuPick } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { MAX_CHOICES, type MenuStep, type SetMenu } from '../schemas/menus.ts'
 import type { Component } from '../schemas/recipes.ts'
+import type { State } from '../state/model.ts'
 import { modifierProblems, resolveModifiers } from './modifiers.ts'
 import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
 

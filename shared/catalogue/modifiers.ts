@@ -1,12 +1,12 @@
 import { fail } from '../core/errors.ts'
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { BasketLine, FrozenModifier } from '../sale/rows.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup, ModifierOption } from '../schemas/modifiers.ts'
 import type { Component } from '../schemas/recipes.ts'
+import type { State } from '../state/model.ts'
 
 /** A choice group as an item offers it; an item's own add-ons form a private one. */
 export interface OfferedGroup extends ModifierGroup {

@@ -2,11 +2,11 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { assertId, assertString, findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
+import type { State } from '../state/model.ts'
 
 export const EXTERNAL_REF_MAX = 60
 

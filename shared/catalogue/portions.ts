@@ -1,6 +1,6 @@
 import { rowById } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
-import type { AvailabilityRow, State } from '../engine/model.ts'
+import type { AvailabilityRow, State } from '../state/model.ts'
 import { rulingRows } from './availability-rows.ts'
 import { businessDay } from './business-day.ts'
 import { isMenu, lineChoices } from './menus.ts'

@@ -1,10 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { assertId, assertMoney, findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { BasketLine, ListProvenance } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { PriceEntry, PriceList, PriceTier, RoundMode } from '../schemas/price-lists.ts'
+import type { State } from '../state/model.ts'
 import { offsetOf, promotionActive } from './promotions.ts'
 
 const FLOOR_STEP = 100

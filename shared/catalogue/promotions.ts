@@ -1,9 +1,9 @@
 import { mulMoney, percentOf } from '../core/money.ts'
-import type { State } from '../engine/model.ts'
 import type { FrozenPromotion } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Promotion, PromotionType } from '../schemas/promotions.ts'
+import type { State } from '../state/model.ts'
 
 const DEFAULT_OFFSET_MINUTES = 480
 export const DAY_MS = 86_400_000

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import {

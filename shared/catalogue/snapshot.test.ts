@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { ClientCommand } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
+import type { ClientCommand } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { command, deepFreeze, item, refusal, run, shop } from '../testing/shop.ts'
 import {
   applyWithCatalog,

@@ -1,11 +1,11 @@
 import { clone } from '../core/json.ts'
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
-import type { ClientCommand } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
-import { collectionNames, findCollection } from '../engine/registry.ts'
-import { cloneState } from '../engine/state.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
+import { collectionNames, findCollection } from '../state/collections.ts'
+import type { ClientCommand } from '../state/command.ts'
+import { cloneState } from '../state/copies.ts'
+import type { State } from '../state/model.ts'
 
 /** The catalogue and settings frozen when a basket's first line was rung up. */
 export type CatalogSnapshot = Partial<State>

@@ -1,7 +1,7 @@
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import type { AuditRow, AvailabilityRow, PortionCount, State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { AuditRow, AvailabilityRow, PortionCount, State } from '../state/model.ts'
 import { AUDIT_OVERSOLD, AUDIT_SOLD_WHILE_PAUSED } from './availability.ts'
 import { countedIn, receiptUnits } from './availability-rows.ts'
 import { withinBusinessDay } from './business-day.ts'

@@ -1,5 +1,5 @@
-import type { State } from '../engine/model.ts'
 import { rowsOf } from '../schemas/fields.ts'
+import type { State } from '../state/model.ts'
 
 interface TicketBill {
   id: string

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { Settings } from '../schemas/settings.ts'
+import type { State } from '../state/model.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
 import { approverShown, type OrderTypeBlock, orderTypeBlock } from './marks.ts'
 import { kitchenBody, labelBody, type ShiftFigures, zreportBody } from './plain-bodies.ts'

@@ -1,10 +1,10 @@
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import { calculateSale } from '../sale/basket.ts'
 import { isOrderTax } from '../sale/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import { PRICES_INCLUDE } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
 
 /** What a customer pays, and what of it goes where. */
 export interface FiscalSplit {

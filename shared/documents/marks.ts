@@ -1,9 +1,9 @@
 import { orderTypeLabel, type SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import type { FrozenApproval } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { PaymentRow } from '../sale/rows.ts'
+import type { FrozenApproval } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { ReceiptSource } from './source.ts'
 
 /** The lines at the side of a receipt that say who did what: corrections, approvals, order type, proofs. */

@@ -1,7 +1,7 @@
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { TaxRegistration } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
 import { fingerprint } from './fingerprint.ts'
 
 /**

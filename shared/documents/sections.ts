@@ -1,9 +1,9 @@
 import { findById } from '../core/validate.ts'
-import { runHooks } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { saleTipTotal } from '../sale/tips.ts'
 import { UI_LANGUAGES, type UiLanguage } from '../schemas/languages.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 
 /** The blocks of a document in printing order; plugins put theirs before the footer. */
 

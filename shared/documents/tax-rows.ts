@@ -1,7 +1,7 @@
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import { isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
 import type { TaxDetail } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 
 /** One charge under the subtotal of a receipt. Amounts and rates are those frozen on the sale. */
 export interface TaxRow {

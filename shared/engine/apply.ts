@@ -13,14 +13,14 @@ import {
   isPlainObject,
 } from '../core/validate.ts'
 import { initializeStaffState } from '../staff/config.ts'
+import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
+import { type CommandEntry, findCommand } from '../state/command-table.ts'
+import { workingCopy } from '../state/copies.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { AuditRow, State } from '../state/model.ts'
 import { engagementReception } from '../value/engagements.ts'
-import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from './command.ts'
 import { COMMANDS } from './commands.ts'
-import { runHooks } from './hooks.ts'
-import type { AuditRow, State } from './model.ts'
 import { assertPluginActive, commandStore } from './plugin-switches.ts'
-import { type CommandEntry, findCommand } from './registry.ts'
-import { workingCopy } from './state.ts'
 
 const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval']
 const APPROVAL_KEYS = ['staffId', 'grant', 'actions', 'offline', 'self']

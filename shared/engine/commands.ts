@@ -7,6 +7,7 @@ import { saleComplete } from '../sale/complete.ts'
 import { repaySale } from '../sale/corrections.ts'
 import { refundSale } from '../sale/refunds.ts'
 import { tipCommand } from '../sale/tips.ts'
+import { type CommandTable, defineCommands } from '../state/command-table.ts'
 import { stockCommand } from '../stock/adjustments.ts'
 import { costCorrectCommand } from '../stock/costing.ts'
 import { kitchenCommand } from '../tickets/kitchen.ts'
@@ -16,7 +17,6 @@ import { receiptEmail, statementEmail } from './emails.ts'
 import { entityCommand, settingsCommand } from './entities.ts'
 import { later } from './later.ts'
 import { pluginsCommand } from './plugin-switches.ts'
-import { type CommandTable, defineCommands } from './registry.ts'
 
 export const STAFF_COMMANDS = [
   'staff.count.submit',

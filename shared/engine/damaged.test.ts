@@ -2,13 +2,13 @@ import { expect, it } from 'vitest'
 import { EngineError } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { rowsOf } from '../schemas/fields.ts'
+import { collectionNames } from '../state/collections.ts'
+import type { Command } from '../state/command.ts'
 import { busyShop, type Dice, dice, nextCommand } from '../testing/random-day.ts'
 import { command, deepFreeze, NOON, run } from '../testing/shop.ts'
 import { nextStep, type Till } from '../testing/table-day.ts'
 import { applyCommand } from './apply.ts'
-import type { Command } from './command.ts'
 import { COMMAND_TYPES } from './commands.ts'
-import { collectionNames } from './registry.ts'
 
 /** What a broken till or a stranger may put anywhere in a command. */
 const DAMAGE: readonly unknown[] = [

@@ -7,10 +7,10 @@ import { refundSale } from '../sale/refunds.ts'
 import type { BasketLine, DiscountSpec } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
-import type { Command } from './command.ts'
+import type { Command } from '../state/command.ts'
+import { cloneState } from '../state/copies.ts'
+import type { State } from '../state/model.ts'
 import { choice, type Draw, drawsOf, type Weighted, weightedChoice } from './demo-draws.ts'
-import type { State } from './model.ts'
-import { cloneState } from './state.ts'
 
 /**
  * The demo's sales so far, so that its reports are not empty. The sale engine itself makes every receipt, on a copy of

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { sum } from '../core/money.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { State } from '../state/model.ts'
 import { deepFreeze } from '../testing/shop.ts'
 import { demoSeedLabels } from './demo.ts'
 import { drawsOf } from './demo-draws.ts'
 import { demoHistory } from './demo-history.ts'
-import type { State } from './model.ts'
 import { createState } from './state.ts'
 
 const demo = deepFreeze(createState({ demo: true }))

@@ -1,7 +1,7 @@
 import type { Category } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Staff } from '../schemas/people.ts'
-import type { State } from './model.ts'
+import type { State } from '../state/model.ts'
 
 /** A small, believable business that a prospect tries on their own device, without a server. */
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { isAddress } from './emails.ts'
-import type { State } from './model.ts'
 
 const state = { ...shop({ customers: [{ id: 'budi', name: 'Budi' }] }), sales: [{ id: 's1' }] } as State
 

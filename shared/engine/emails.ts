@@ -2,8 +2,8 @@ import { findAccount } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
-import type { Command } from './command.ts'
-import type { OpaqueRow, State } from './model.ts'
+import type { Command } from '../state/command.ts'
+import type { OpaqueRow, State } from '../state/model.ts'
 
 /** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
 

@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
 import { fail } from '../core/errors.ts'
+import { installPlugins, registeredPlugins } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { saved, upsert } from '../testing/entities.ts'
 import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
-import { installPlugins, registeredPlugins } from './hooks.ts'
-import type { State } from './model.ts'
 
 const remove = (entity: string, id: string) => command('entity.delete', { id }, { entity })
 const importOf = (entity: string, rows: unknown[]) => command('entity.import', { entity, rows })

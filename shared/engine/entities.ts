@@ -5,10 +5,10 @@ import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertPlainObject, findById } from '../core/validate.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings } from '../schemas/settings.ts'
+import type { Command } from '../state/command.ts'
+import type { EntityRow } from '../state/finalize.ts'
+import type { State } from '../state/model.ts'
 import { customerPrepaid, heldDeposits } from '../value/balances.ts'
-import type { Command } from './command.ts'
-import type { EntityRow } from './finalize.ts'
-import type { State } from './model.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
 const MAX_IMPORT_ROWS = 10_000

@@ -16,7 +16,7 @@ import { REASON_FIELDS, type Reason } from '../schemas/reasons.ts'
 import { ROLE_FIELDS } from '../schemas/roles.ts'
 import { STATION_FIELDS, type Station, stationList } from '../schemas/stations.ts'
 import { STORE_FIELDS } from '../schemas/stores.ts'
-import type { FinalizeOptions } from './finalize.ts'
+import type { FinalizeOptions } from '../state/finalize.ts'
 
 export interface EntitySchema {
   fields: FieldTable

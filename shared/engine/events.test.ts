@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { upsert } from '../testing/entities.ts'
 import { command, item, NOON, run, shop } from '../testing/shop.ts'
-import type { Command } from './command.ts'
 import { eventsFor } from './events.ts'
-import type { State } from './model.ts'
 
 const counted = { trackStock: true, stockByStore: { main: 10 } }
 const start = shop({

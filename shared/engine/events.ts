@@ -2,10 +2,10 @@ import { ENTITY_COMMANDS } from '../access/command-lists.ts'
 import type { Shift } from '../cash/rows.ts'
 import { isPlainObject, roundQuantity } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { StockMovement } from '../stock/rows.ts'
 import type { Ticket, TicketPayment } from '../tickets/rows.ts'
-import type { Command } from './command.ts'
-import type { State } from './model.ts'
 
 /**
  * What outside applications learn of an accepted command, told from the state before and after it. A record that never

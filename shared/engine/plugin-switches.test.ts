@@ -1,8 +1,8 @@
 import { afterEach, expect, test } from 'vitest'
 import { loadedPlugins, loadPlugins, usePlugins } from '../plugins/loader.ts'
+import { pluginActive } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { pluginActive } from './hooks.ts'
-import type { State } from './model.ts'
 import { pluginConfig, pluginStoreOverrides, settingScope } from './plugin-switches.ts'
 
 const store = (id: string) => ({ id, name: id, active: true })

@@ -17,9 +17,9 @@ import type { LoadedPlugin, SettingSpec } from '../plugins/bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { normalizePluginSettings, type PluginSettings, type PluginStoreRow } from '../schemas/features.ts'
 import type { Rows } from '../schemas/fields.ts'
-import type { Command } from './command.ts'
-import { pluginActive } from './hooks.ts'
-import type { State } from './model.ts'
+import type { Command } from '../state/command.ts'
+import { pluginActive } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 
 /** Which plugins are on in which store, and what each store set for them. Both live in the shop's settings. */
 

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { cloneState, HISTORY_COLLECTIONS } from '../state/copies.ts'
+import type { State } from '../state/model.ts'
 import { command, deepFreeze, run, shop } from '../testing/shop.ts'
-import type { State } from './model.ts'
-import { cloneState, createState, HISTORY_COLLECTIONS } from './state.ts'
+import { createState } from './state.ts'
 
 const MEMBERS =
   'version settings stores categories items customers staff suppliers taxes discounts promotions modifierGroups ' +

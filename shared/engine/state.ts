@@ -1,16 +1,11 @@
 import { clone } from '../core/json.ts'
-import { copyRows } from '../core/row-index.ts'
-import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { PlainObject } from '../core/validate.ts'
 import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { defaultSettings } from '../schemas/settings.ts'
 import { defaultStaffConfig } from '../staff/config.ts'
+import type { State } from '../state/model.ts'
 import { type DemoLabels, demoWorkspace } from './demo.ts'
-import type { State } from './model.ts'
-import { collectionNames } from './registry.ts'
-
-/** Collections whose rows are never edited once written, and so are shared between copies of the state. */
-export const HISTORY_COLLECTIONS: readonly string[] = collectionNames('history')
 
 export interface CreateStateOptions {
   demo?: boolean
@@ -61,34 +56,4 @@ export function wholeState(stored: PlainObject): State {
   const missing = Object.entries(fresh).filter(([name, rows]) => Array.isArray(rows) && !Array.isArray(stored[name]))
   if (!missing.length && Object.keys(fresh).every((name) => name in stored)) return stored as State
   return { ...fresh, ...stored, ...Object.fromEntries(missing) } as State
-}
-
-/** Long lists as well, whose rows a command replaces and never edits: `editRow` gives it the one to write to. */
-const LONG_COLLECTIONS = [
-  ...HISTORY_COLLECTIONS,
-  'items',
-  'customers',
-  'voids',
-  'cashMovements',
-  'drawerOpenings',
-  'kitchenOrders',
-]
-
-function copyState(state: State, shared: readonly string[]): State {
-  if (!isPlainObject(state)) return clone(state)
-  const copy: Record<string, unknown> = {}
-  for (const [name, member] of Object.entries(state)) {
-    copy[name] = Array.isArray(member) && shared.includes(name) ? copyRows<object>(member) : clone(member)
-  }
-  return copy as State
-}
-
-/** A copy to change freely: deep, but for the history, whose lists are new and whose rows are the same. */
-export function cloneState(state: State): State {
-  return copyState(state, HISTORY_COLLECTIONS)
-}
-
-/** The copy that one command works on: thousands of items and years of receipts hardly make it slower. */
-export function workingCopy(state: State): State {
-  return copyState(state, LONG_COLLECTIONS)
 }

@@ -4,11 +4,11 @@ import { assertId, assertPlainObject, findById, type PlainObject } from '../core
 import { rowsOf, validateRecord } from '../schemas/fields.ts'
 import { seedOrderTypes } from '../schemas/order-types.ts'
 import { seedStations } from '../schemas/stations.ts'
+import { collectionNames, removalBlocker } from '../state/collections.ts'
+import type { EntityRow, UpsertCommand } from '../state/finalize.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { OpaqueRow, State } from '../state/model.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
-import type { EntityRow, UpsertCommand } from './finalize.ts'
-import { runHooks } from './hooks.ts'
-import type { OpaqueRow, State } from './model.ts'
-import { collectionNames, removalBlocker } from './registry.ts'
 
 /** The collections that the entity commands write. */
 export const COLLECTIONS: readonly string[] = collectionNames('writable')

@@ -11,11 +11,11 @@ import {
   findById,
   isPlainObject,
 } from '../core/validate.ts'
-import { paymentProvider } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { PaymentInput, PaymentProof, PaymentRow } from '../sale/rows.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import { paymentProvider } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 
 /** The evidence of a payment: photos, a label and the shop's own tags, frozen on the row it belongs to. */
 

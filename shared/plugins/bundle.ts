@@ -1,9 +1,9 @@
 import type { PluginPermission } from '../access/command-permissions.ts'
 import type { PermissionId, RoleBase } from '../access/permissions.ts'
 import type { Text, TextRow } from '../core/texts.ts'
-import type { PluginInput } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
-import type { CommandTable } from '../engine/registry.ts'
+import type { CommandTable } from '../state/command-table.ts'
+import type { PluginInput } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 
 /** What a plugin is made of: a manifest of plain data, rules that run on every till and server, and its texts. */
 

@@ -1,4 +1,4 @@
-import type { CommandTable } from '../engine/registry.ts'
+import type { CommandTable } from '../state/command-table.ts'
 import type { LoadedPlugin } from './bundle.ts'
 import { l10n_id } from './l10n_id/index.ts'
 import { loadPlugins, usePlugins } from './loader.ts'

@@ -1,5 +1,5 @@
 import { installPluginPermissions, type PluginPermission } from '../access/command-permissions.ts'
-import { installPlugins, type PluginInput } from '../engine/hooks.ts'
+import { installPlugins, type PluginInput } from '../state/hooks.ts'
 import {
   type LoadedPlugin,
   PLUGIN_LANGUAGES,

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Promotion } from '../schemas/promotions.ts'
+import type { State } from '../state/model.ts'
 import { deepFreeze, item, NOON, refusal, shop } from '../testing/shop.ts'
 import { calculateSale, computeBasket } from './basket.ts'
 import type { BasketLine, SalePayload } from './rows.ts'

@@ -16,10 +16,10 @@ import {
   MAX_MONEY,
   roundQuantity,
 } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import { validateExt } from '../schemas/ext.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
+import type { State } from '../state/model.ts'
 import { type EngagementLine, pickupLines } from '../value/engagements.ts'
 import { redeemRows, valueLine } from '../value/value-lines.ts'
 import { storeCashRounding } from './cash-rounding.ts'

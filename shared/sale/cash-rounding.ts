@@ -1,6 +1,6 @@
 import { allocate, roundCash, sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import type { PaymentRow } from './rows.ts'
 
 /** How a store rounds what is paid in cash, where small coins are no longer given. */

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import type { Store } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
 import { command, deepFreeze, item, NOON, refusal, shop } from '../testing/shop.ts'
 import { computeBasket } from './basket.ts'
 import { chargesPreset, lineAmount, saleCharges } from './charges.ts'

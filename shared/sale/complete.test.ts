@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
 import type { TicketPart } from '../tickets/rows.ts'
 import type { SaleRow } from './receipt-rows.ts'

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import type { TicketPart } from '../tickets/rows.ts'
 import type { PaymentRow, Settlement } from './rows.ts'
 

@@ -1,7 +1,7 @@
 import { allocate, roundMoney, sum } from '../core/money.ts'
-import type { State } from '../engine/model.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Store } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
 import { includedChargeLine, isOrderTax, serviceExempt } from './charges.ts'
 import { retotal, spread } from './line-totals.ts'
 import type { SaleLine, TaxDetail } from './rows.ts'

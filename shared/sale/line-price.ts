@@ -1,12 +1,12 @@
 import { listUnitPrice, negotiatePrice, resolveLinePrice } from '../catalogue/price-lists.ts'
 import { fail } from '../core/errors.ts'
 import { assertMoney } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { Promotion } from '../schemas/promotions.ts'
 import type { ItemUnit } from '../schemas/units.ts'
+import type { State } from '../state/model.ts'
 import { unitSalePrice } from '../stock/units.ts'
 import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
 

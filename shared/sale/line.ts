@@ -13,11 +13,11 @@ import {
   assertUnique,
   findById,
 } from '../core/validate.ts'
-import { itemKind, runHooks } from '../engine/hooks.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import { validateExt } from '../schemas/ext.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit } from '../schemas/units.ts'
+import { itemKind, runHooks } from '../state/hooks.ts'
 import { itemHasVariants } from '../stock/ledger.ts'
 import { baseQuantity, unitCodes } from '../stock/units.ts'
 import { redeemUnits } from '../value/value-lines.ts'

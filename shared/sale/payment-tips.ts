@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { assertMoney, findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
 
 /** A tip is money in hand: never a debt, and never value that was paid for earlier. */

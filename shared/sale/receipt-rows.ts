@@ -1,7 +1,7 @@
-import type { FrozenApproval } from '../engine/command.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { ValueItemType } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
+import type { FrozenApproval } from '../state/command.ts'
 import type { FrozenComponent, PaymentRow, PricedBasket, TaxDetail, TipShare } from './rows.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
-import type { State } from '../engine/model.ts'
 import { customerOverride } from '../payments/proofs.ts'
+import type { State } from '../state/model.ts'
 import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundRow, SaleRow } from './receipt-rows.ts'
 import type { PaymentRow, TaxDetail } from './rows.ts'
 

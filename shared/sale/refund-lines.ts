@@ -11,7 +11,7 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { valueRefundLines } from '../value/value-lines.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
 import { refundedQuantity, refundsOfLine } from './refund-status.ts'

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { assertRefundAdmissible } from './refund-admission.ts'
 import { refundPreview } from './refunds.ts'

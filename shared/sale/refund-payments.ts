@@ -10,9 +10,9 @@ import {
   assertString,
   findById,
 } from '../core/validate.ts'
-import { paymentProvider } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
 import { paymentProof } from '../payments/proofs.ts'
+import { paymentProvider } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
 import type { EffectiveSale } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'

@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import type { RefundLine, RefundRow } from './receipt-rows.ts'
 
 /** How far a sale was given back. It is never stored: the refunds say it, and the sale itself never changes. */

@@ -15,9 +15,9 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import { runHooks } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
+import type { Command } from '../state/command.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { parseReason } from '../tickets/reasons.ts'
 import { returnDeposits, returnPrepaid } from '../value/payments.ts'
 import { assertSaleIdFree } from './complete.ts'

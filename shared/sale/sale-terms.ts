@@ -2,11 +2,11 @@ import { orderTypeDining, orderTypePriceList, resolveOrderType, typeListIds } fr
 import { eligibleLists, saleGroup } from '../catalogue/price-lists.ts'
 import { fail } from '../core/errors.ts'
 import { assertId, assertString, findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { Store } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
 import type { SalePayload } from './rows.ts'
 
 /** Where, to whom and how a basket is sold: what decides its prices before any line is read. */

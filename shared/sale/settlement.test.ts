@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { Store } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
 import { deepFreeze, refusal, shop } from '../testing/shop.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import type { PaymentInput, SaleLine } from './rows.ts'

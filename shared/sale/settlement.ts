@@ -14,10 +14,10 @@ import {
   isPlainObject,
   MAX_MONEY,
 } from '../core/validate.ts'
-import { paymentProvider, runHooks } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
 import { paymentProof, settleProof } from '../payments/proofs.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import { paymentProvider, runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { valueMethod } from '../value/payments.ts'
 import { type CashRounding, cashRoundingFor, spreadRounding } from './cash-rounding.ts'
 import { settleTip } from './payment-tips.ts'

@@ -1,7 +1,7 @@
 import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
 import { assertId, findById } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 
 function namedShift(state: State, value: unknown, storeId: string, path: string): Shift {
   const at = `${path}.shiftId`

@@ -1,6 +1,6 @@
 import { allocate, sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import type { ReceiptRow, TipRow } from './receipt-rows.ts'
 import type { TipShare } from './rows.ts'
 

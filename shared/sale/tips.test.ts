@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { Shift } from '../cash/rows.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { settleTip } from './payment-tips.ts'

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
 import { assertId } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 import {
   DEPOSIT_METHOD_ID,
   imputeDeposit,

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { assertPlainObject, isForbiddenKey, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { registeredPlugins } from '../engine/hooks.ts'
+import { registeredPlugins } from '../state/hooks.ts'
 import { type Field, optional, type Validator, validateRecord } from './fields.ts'
 
 /** What plugins keep on core records, by plugin id. Core rules carry it along and never decide by it. */

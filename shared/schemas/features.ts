@@ -13,7 +13,7 @@ import {
   isForbiddenKey,
   type PlainObject,
 } from '../core/validate.ts'
-import { findPlugin } from '../engine/hooks.ts'
+import { findPlugin } from '../state/hooks.ts'
 
 /** The optional blocks of the shop settings: a shop that never wrote one has no such key, and the feature is off. */
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
-import { installPlugins, registeredPlugins } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
+import { installPlugins, registeredPlugins } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { item, NOON, refusal, shop } from '../testing/shop.ts'
 import { FIELD } from './fields.ts'

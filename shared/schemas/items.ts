@@ -19,7 +19,7 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import { itemKinds } from '../engine/hooks.ts'
+import { itemKinds } from '../state/hooks.ts'
 import { validateAllergens, validateDiet } from './allergens.ts'
 import { ext } from './ext.ts'
 import { bool, custom, type FieldContext, int, money, optional, ref, rowsOf, type SeededRow, str } from './fields.ts'

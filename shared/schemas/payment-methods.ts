@@ -1,5 +1,5 @@
 import { assertEnum, assertFiniteNumber } from '../core/validate.ts'
-import { paymentProviders } from '../engine/hooks.ts'
+import { paymentProviders } from '../state/hooks.ts'
 import { ext } from './ext.ts'
 import { bool, custom, oneOf, optional, type SeededRow, str } from './fields.ts'
 import { assertDecimals } from './validators.ts'

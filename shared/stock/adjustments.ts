@@ -8,9 +8,9 @@ import {
   findById,
   type QuantityRules,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { Item } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { parseReason } from '../tickets/reasons.ts'
 import { transferArrivalCost } from './costing.ts'
 import { applyStockChanges, assertReason } from './ledger.ts'

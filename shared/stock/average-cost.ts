@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { hasOwn, MAX_MONEY } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 import type { CostSource, MovementValuation } from './rows.ts'
 
 /** The perpetual weighted average cost of every slot, kept apart from the catalogue. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { assertUnitCost, recordedCost } from './average-cost.ts'
 import { costRefundChanges, liveUnitCost, receptionLineCost } from './costing.ts'

@@ -1,10 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertId, assertString, findById } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import {
   assertUnitCost,
   averageCosting,

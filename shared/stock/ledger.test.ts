@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 import { command, item, refusal, shop } from '../testing/shop.ts'
 import { applyStockChanges, availableStock, getStock, reservedQuantity, stockOf } from './ledger.ts'
 import type { StockChange } from './rows.ts'

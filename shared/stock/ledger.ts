@@ -10,9 +10,9 @@ import {
   isPlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { Item } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { type PlannedChange, valuation } from './average-cost.ts'
 import type { StockChange, StockMovement } from './rows.ts'
 

@@ -1,6 +1,6 @@
 import { findById, isPlainObject } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 import { itemHasVariants, stockOf } from './ledger.ts'
 
 /** The one rule that says when stock is low, for every list, badge and digest. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { findUnit, type ItemUnit } from '../schemas/units.ts'
+import type { State } from '../state/model.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { baseQuantity, documentUnit, unitCodes, unitInUse, unitSalePrice } from './units.ts'

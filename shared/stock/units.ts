@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { hasOwn, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
-import type { OpaqueRow, State } from '../engine/model.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit, type VariantUnit } from '../schemas/units.ts'
+import type { OpaqueRow, State } from '../state/model.ts'
 
 /** Stock always moves in base units; an extra unit holds a fixed number of them. */
 

@@ -1,7 +1,7 @@
-import type { Command } from '../engine/command.ts'
-import type { EntityRow } from '../engine/finalize.ts'
-import type { State } from '../engine/model.ts'
 import { rowsOf } from '../schemas/fields.ts'
+import type { Command } from '../state/command.ts'
+import type { EntityRow } from '../state/finalize.ts'
+import type { State } from '../state/model.ts'
 import { command, run } from './shop.ts'
 
 /** The command that writes one row of the configuration. */

@@ -1,6 +1,4 @@
 import { roundQuantity } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { effectivePayments } from '../sale/records.ts'
@@ -9,6 +7,8 @@ import { refundPreview } from '../sale/refunds.ts'
 import type { BasketLine, PaymentInput, SalePayload } from '../sale/rows.ts'
 import { saleTipTotal } from '../sale/tips.ts'
 import type { MenuChoice } from '../schemas/menus.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { command, item, NOON, shop } from './shop.ts'
 
 /** A day at the till drawn from a seed: the same seed always gives the same commands. */

@@ -1,9 +1,9 @@
 import type { Shift } from '../cash/rows.ts'
 import { applyCommand } from '../engine/apply.ts'
-import type { ClientCommand, Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import { createState } from '../engine/state.ts'
 import type { Item } from '../schemas/items.ts'
+import type { ClientCommand, Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 
 /** Small pieces that tests build their shop from. */
 

@@ -1,10 +1,10 @@
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import { runHooks } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
 import { activeStationIds } from '../schemas/stations.ts'
+import type { Command } from '../state/command.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import { freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from './slips.ts'
 

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { ticketDue } from './payments.ts'
 

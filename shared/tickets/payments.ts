@@ -10,15 +10,15 @@ import {
   findById,
   type PlainObject,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import { paymentProvider, runHooks } from '../engine/hooks.ts'
-import type { State } from '../engine/model.ts'
 import { paymentProof } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { ticketPaid, ticketParts } from '../sale/held-parts.ts'
 import { surchargeRate } from '../sale/settlement.ts'
 import { resolveShift } from '../sale/shift.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { Command } from '../state/command.ts'
+import { paymentProvider, runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
 import { wasSaved } from './ticket-guards.ts'
 import { pricedTicket, ticketTotal } from './ticket-record.ts'

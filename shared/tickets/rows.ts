@@ -1,6 +1,6 @@
-import type { FrozenApproval } from '../engine/command.ts'
 import type { BasketLine, DiscountSpec } from '../sale/rows.ts'
 import type { Ext } from '../schemas/ext.ts'
+import type { FrozenApproval } from '../state/command.ts'
 
 /** One operator holds a ticket for a few minutes; the expiry is frozen by the command that made it. */
 export interface TicketClaim {

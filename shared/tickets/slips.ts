@@ -3,9 +3,9 @@ import { resolveModifiers } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { assertArray, assertId, assertQuantity, assertString, findById, roundQuantity } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 
 const MAX_LINE_NOTE = 300

@@ -13,9 +13,9 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertInteger, findById } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket, TicketClaim } from './rows.ts'
 import { wasSaved } from './ticket-guards.ts'
 

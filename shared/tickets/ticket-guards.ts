@@ -1,9 +1,9 @@
 import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { billHeld } from '../documents/bills.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import { ticketPaid } from '../sale/held-parts.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { ticketTotal } from './ticket-record.ts'
 

@@ -9,10 +9,10 @@ import {
   idText,
   type PlainObject,
 } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import { assertSaleReasons } from '../sale/complete.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { assertNeverClosed } from './ticket-guards.ts'
 import {

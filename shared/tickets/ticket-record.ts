@@ -1,8 +1,8 @@
 import { hasOwn, idText } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
 /** What a command may set of a ticket. */

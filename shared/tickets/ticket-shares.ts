@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertArray, assertQuantity, idText, roundQuantity } from '../core/validate.ts'
-import type { State } from '../engine/model.ts'
 import { ticketParts } from '../sale/held-parts.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart } from './rows.ts'
 import { ticketLineKey } from './ticket-record.ts'
 

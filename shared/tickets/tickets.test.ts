@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { ticketClaim } from './ticket-claim.ts'
 

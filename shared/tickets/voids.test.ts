@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { State } from '../engine/model.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { kitchenVoids } from './voids.ts'
 

@@ -1,4 +1,4 @@
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 
 /** A prepaid lot with what it still holds. */
 export interface PrepaidLot {

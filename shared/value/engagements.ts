@@ -1,11 +1,11 @@
 import { fail, unavailable } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { findById } from '../core/validate.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, SaleLine } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
 

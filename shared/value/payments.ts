@@ -1,8 +1,8 @@
 import { unavailable } from '../core/errors.ts'
-import type { Command } from '../engine/command.ts'
-import type { State } from '../engine/model.ts'
 import type { EffectiveSale } from '../sale/receipt-rows.ts'
 import type { PaymentInput, PaymentRow, PricedBasket } from '../sale/rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 
 /** Payments by deposit and by prepaid value: system methods that are never stored among the shop's own. */
 

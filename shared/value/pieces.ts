@@ -1,4 +1,4 @@
-import type { State } from '../engine/model.ts'
+import type { State } from '../state/model.ts'
 
 /** Money that deposits, prepaid value and settlements put in or take out of a shift; none can be recorded yet. */
 

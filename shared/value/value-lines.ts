@@ -1,8 +1,8 @@
 import { unavailable } from '../core/errors.ts'
-import type { State } from '../engine/model.ts'
 import type { RefundValueLine, SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, PaymentRow, PricedBasket, RedeemedUnits, ValueLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 
 /** Balances, punch cards and gift cards sold or used in a basket. They are refused until they can be kept. */
 

@@ -1,6 +1,6 @@
 import { dashboardShops } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Envelope } from '../device/envelope.ts'
 
 /** A browser in which a member has signed in with an account of their own: it acts as that member, whoever is there. */

@@ -1,7 +1,7 @@
 import { DEMO_PIN, demoSeedLabels } from '../../shared/engine/demo.ts'
 import { demoHistory } from '../../shared/engine/demo-history.ts'
-import type { State } from '../../shared/engine/model.ts'
 import { createState } from '../../shared/engine/state.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { enterWorkspace } from '../app/page-memory.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
-import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { EnqueueOptions } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'

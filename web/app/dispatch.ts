@@ -1,7 +1,7 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { clone } from '../../shared/core/json.ts'
-import type { Approval, ClientCommand } from '../../shared/engine/command.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
 import { type TextKey, t } from '../i18n.ts'

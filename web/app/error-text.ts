@@ -1,4 +1,4 @@
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import { hasKey, t } from '../i18n.ts'
 
 /** What any error of the client may carry, whoever raised it. */

@@ -1,5 +1,5 @@
 import { zonedDay } from '../../shared/core/time.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import { TIME_ZONE } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { PageMemory } from './client.ts'

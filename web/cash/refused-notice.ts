@@ -1,5 +1,5 @@
 import type { Shift } from '../../shared/cash/rows.ts'
-import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Client } from '../app/client.ts'
 import { pendingRefusals, saleFacts } from '../device/refused-money.ts'
 import { t } from '../i18n.ts'

@@ -4,7 +4,7 @@ import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-clo
 import { findById } from '../../shared/core/validate.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
-import { ticketTotal } from '../orders/ticket-total.ts'
+import { ticketTotal } from '../sales/ticket-total.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'

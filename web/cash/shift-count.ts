@@ -1,9 +1,9 @@
 import { shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { DenominationCount, Shift } from '../../shared/cash/rows.ts'
 import { gridTotal } from '../../shared/cash/shift-close.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { t } from '../i18n.ts'
 

@@ -1,7 +1,7 @@
 import { shiftExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import { command, deepFreeze, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'

@@ -1,9 +1,9 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { isQris, refundPayments, refundRoundings, refundSurcharges } from '../../shared/sale/refund-payments.ts'
 import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 
 /** What the refund and void sheets work out of a sale, and of the values in their fields. */

@@ -1,8 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
-import type { State } from '../../shared/engine/model.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { PaymentInput, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import { valueDue } from '../../shared/sale/value-rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import {
   isManualQris,

@@ -1,8 +1,8 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import type { ClientCommand } from '../../shared/engine/command.ts'
-import type { State } from '../../shared/engine/model.ts'
-import { collectionNames } from '../../shared/engine/registry.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
+import { collectionNames } from '../../shared/state/collections.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Envelope } from './envelope.ts'
 import { nextReceiptNumber } from './numbering.ts'
 

@@ -1,7 +1,7 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import type { ClientCommand } from '../../shared/engine/command.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 
 /** Who this device is signed in as, as the shop server named it. */
 export interface Principal {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ClientCommand } from '../../shared/engine/command.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, NOON, shop } from '../../shared/testing/shop.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
 import { nextReceiptNumber, receiptPrefix, renumberPrefix } from './numbering.ts'

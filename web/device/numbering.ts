@@ -1,4 +1,4 @@
-import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
 
 /** A till numbers its receipts itself, `<prefix>-<n>`, so that it never needs the network to print one. */

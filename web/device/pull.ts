@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import { type EngineRules, withSnapshot } from './enqueue.ts'
 import type { Envelope, Principal, RejectedRow } from './envelope.ts'
 import { lastReceiptNumber, receiptPrefix as prefixOf, RECEIPT_PREFIX } from './numbering.ts'

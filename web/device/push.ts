@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { ClientCommand } from '../../shared/engine/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import { RECEIPT_PREFIX, salePrefix } from './numbering.ts'
 import type { Refusal } from './quarantine.ts'
 

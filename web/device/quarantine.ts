@@ -1,6 +1,6 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import type { ClientCommand } from '../../shared/engine/command.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Envelope, MoneyFacts, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 

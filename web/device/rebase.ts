@@ -1,5 +1,5 @@
-import type { ClientCommand } from '../../shared/engine/command.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import { type Apply, CATALOG_ENTITIES, commandVersion } from './enqueue.ts'
 import type { Conflict, Envelope } from './envelope.ts'
 

@@ -1,11 +1,11 @@
 import { type CatalogSnapshot, stateWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { ClientCommand } from '../../shared/engine/command.ts'
-import type { State } from '../../shared/engine/model.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { MoneyFacts, MoneyResolution, PartFacts, RejectedRow } from './envelope.ts'
 

@@ -1,5 +1,5 @@
-import type { ClientCommand } from '../../shared/engine/command.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
 import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
 import type { Envelope } from './envelope.ts'

@@ -4,10 +4,10 @@ import { type Presentation, presentationSettings } from '../../shared/documents/
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { EffectiveSale, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
+import type { State } from '../../shared/state/model.ts'
 import { formatDate, formatMoney, formatNumber, getLanguage, isLanguage, type Language, translator } from '../i18n.ts'
 
 /** Words, amounts and times in the language that the shop prints its receipts in. */

@@ -1,8 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import { signedMoney } from '../i18n.ts'
 import type { Paper } from './paper.ts'
 

@@ -1,5 +1,5 @@
-import { pluginActive } from '../../shared/engine/hooks.ts'
-import type { State } from '../../shared/engine/model.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Action, ActionTable } from '../app/client.ts'
 
 /** One table for the whole client, from an action's name to what it does. */

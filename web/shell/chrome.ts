@@ -1,7 +1,7 @@
 import type { RoleBase } from '../../shared/access/permissions.ts'
 import { roleList } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { pendingCount } from '../device/sync.ts'

@@ -1,6 +1,6 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
-import { pluginActive } from '../../shared/engine/hooks.ts'
-import type { State } from '../../shared/engine/model.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 
 /** Every page of the client, one row each: who may open it, where it runs, and its place in the navigation. */

@@ -1,6 +1,6 @@
 import { ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, roleList } from '../../shared/access/roles.ts'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 import { type NavGroup, PAGE_ROWS, type PageRow } from './page-list.ts'
 

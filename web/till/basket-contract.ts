@@ -1,7 +1,7 @@
 import type { OfferedGroup } from '../../shared/catalogue/modifiers.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Markup } from '../ui/html.ts'
 import type { TillPriceContext } from './tiles.ts'
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import { item, NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'

@@ -1,6 +1,6 @@
-import type { State } from '../../shared/engine/model.ts'
 import type { Category } from '../../shared/schemas/catalogue.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import type { State } from '../../shared/state/model.ts'
 import { tileLabels } from './tile-labels.ts'
 
 /** The items behind the tiles. All that is done over the whole catalogue is done once, never at a tap. */

@@ -1,11 +1,11 @@
 import { fail } from '../../core/errors.ts'
 import { assertArray, assertId, findById, isPlainObject, type PlainObject } from '../../core/validate.ts'
-import type { HookContext } from '../../engine/hooks.ts'
 import type { Category } from '../../schemas/catalogue.ts'
 import { type FieldContext, rowsOf } from '../../schemas/fields.ts'
 import type { Item } from '../../schemas/items.ts'
 import type { ModifierGroup } from '../../schemas/modifiers.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
+import type { HookContext } from '../../state/hooks.ts'
 
 /** The stations that an item or a category is sent to. No list at all follows the category, then the shop's default. */
 

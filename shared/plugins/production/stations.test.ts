@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { State } from '../../engine/model.ts'
+import type { State } from '../../state/model.ts'
 import { saved } from '../../testing/entities.ts'
 import { command, item, refusal, run, shop } from '../../testing/shop.ts'
 

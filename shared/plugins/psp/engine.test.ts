@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Shift } from '../../cash/rows.ts'
-import type { State } from '../../engine/model.ts'
+import type { State } from '../../state/model.ts'
 import { saved } from '../../testing/entities.ts'
 import { command, refusal, run, shop } from '../../testing/shop.ts'
 import { pspCloseExpectation } from './engine.ts'

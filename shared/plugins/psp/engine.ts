@@ -4,11 +4,11 @@ import { fail } from '../../core/errors.ts'
 import { sum } from '../../core/money.ts'
 import { rowsWith } from '../../core/row-index.ts'
 import { isPlainObject } from '../../core/validate.ts'
-import type { HookContext } from '../../engine/hooks.ts'
-import type { State } from '../../engine/model.ts'
 import { effectivePayments } from '../../sale/records.ts'
 import { FIELD } from '../../schemas/fields.ts'
 import type { PaymentMethod } from '../../schemas/payment-methods.ts'
+import type { HookContext } from '../../state/hooks.ts'
+import type { State } from '../../state/model.ts'
 import type { PluginEngine } from '../bundle.ts'
 
 export const PSP_PROVIDERS: readonly string[] = Object.freeze(['psp.doku'])

@@ -1,5 +1,5 @@
-import type { State } from '../../shared/engine/model.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'

@@ -1,8 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { ReceiptRow, RefundLine, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
+import type { State } from '../../shared/state/model.ts'
 import { DAY_MS } from '../app/page-memory.ts'
 
 /** What lists of receipts read off their rows, quickly enough for years of them. */

@@ -1,6 +1,6 @@
 import { saleVisible } from '../../shared/access/visibility.ts'
-import type { State } from '../../shared/engine/model.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { State } from '../../shared/state/model.ts'
 
 /** Which receipts the list keeps. It runs over years of them at every letter typed. */
 

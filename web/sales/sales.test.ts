@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import type { State } from '../../shared/engine/model.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { createPageMemory } from '../app/page-memory.ts'

@@ -1,4 +1,4 @@
-import type { State } from '../../shared/engine/model.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketTotal as priced, pricedTicket } from '../../shared/tickets/ticket-record.ts'
 
