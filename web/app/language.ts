@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLanguage, t } from '../i18n.ts'
 import type { Client } from './client.ts'
+import type { FieldListener } from './screen.ts'
 
 /** The page speaks the language of who has proved their PIN, else the device's own. */
 
@@ -34,5 +35,9 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
     client.render()
   }
 
-  return { effectiveLanguage, applyLanguage, chooseDeviceLanguage }
+  const change: readonly FieldListener[] = [
+    { in: 'anywhere', on: '[data-language-select]', run: (field) => chooseDeviceLanguage(field.value) },
+  ]
+
+  return { effectiveLanguage, applyLanguage, chooseDeviceLanguage, change }
 }

@@ -4,18 +4,17 @@ import { canOpen, navigationKeys, pageEntry, surfaceAllows } from '../shell/page
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary, statusLine } from '../ui/kit.ts'
-import { createPageDrawer } from '../ui/live.ts'
+import { createPageDrawer, type LiveMarkup } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
 import type { Core } from './core.ts'
+import type { Screens } from './screens.ts'
 
 /** The one call that draws the whole page again from what is in memory. */
 
-export type Renderers = Readonly<Record<string, () => Markup>>
-
 export interface RenderParts {
-  renderers: Renderers
+  screens: Pick<Screens, 'draw' | 'shows'>
   /** The frame around a page; the link leads to the other side, office or till. */
-  chrome(content: Content, link: Content): Markup
+  chrome(page: Markup, link: Content): LiveMarkup
   applyLanguage(): unknown
   /** The sign-in page, also over a workspace whose session the server ended. */
   signIn(): void
@@ -32,7 +31,7 @@ export function createRender(core: Core, parts: RenderParts) {
   const { page, host, bridge } = platform
   const draw = createPageDrawer(() => page.getElementById('app') as HTMLElement)
 
-  const opens = (key: string) => key in parts.renderers && canOpen(client.state, identity.roleId(), key)
+  const opens = (key: string) => parts.screens.shows(key) && canOpen(client.state, identity.roleId(), key)
 
   /** The office's address for a browser, and why it can't be opened now. */
   function dashboard(): { address: string; reason: string } {
@@ -74,8 +73,8 @@ export function createRender(core: Core, parts: RenderParts) {
     const { view } = client.page
     if (bridge.native() && !surfaceAllows(pageEntry(view), 'app')) return browserCard()
     if (host === 'console' && !identity.canView(view)) return noConsolePage()
-    const screen = parts.renderers[view] ?? (identity.canView('pos') ? parts.renderers.pos : nothingHere)
-    return screen?.() ?? html``
+    const { draw } = parts.screens
+    return draw(view) ?? ((identity.canView('pos') && draw('pos')) || nothingHere())
   }
 
   /** From the till to the office and back, where this role has pages on the other side. */
@@ -120,7 +119,8 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!mayStay) client.page.view = identity.fallbackView()
     mark()
     const restore = parts.keepScroll()
-    draw((inside) => parts.chrome(inside, crossLink()), content())
+    const { view, tab } = client.page
+    draw(`${view}/${tab}`, parts.chrome(content(), crossLink()))
     restore()
     if (page.querySelector('.subnav-tabs')) revealTab()
   }

@@ -82,5 +82,5 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const sales = createSalesUI(client, { offers, showReceipt: (id) => receipts.showReceipt(id) })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
-  return { basket, reasons, discounts, shifts, pos, receipts, checkout, refunds, sales, cash }
+  return { screens: [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash] }
 }

@@ -7,14 +7,13 @@ import { ignoreStrayTaps } from '../shell/double-tap.ts'
 import { installEvents } from '../shell/events.ts'
 import { createShellActions } from '../shell/shell-actions.ts'
 import { createSyncSheet } from '../shell/sync-sheet.ts'
-import { reasonChange, reasonInput } from '../till/reasons.ts'
 import { createScrollKeeper } from '../till/scroll.ts'
 import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
-import type { ActionTable } from './client.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
-import { createRender, type Renderers } from './render.ts'
+import { createRender } from './render.ts'
+import { createScreens } from './screens.ts'
 import { createStart, type StartDeps } from './start.ts'
 import { createTill } from './till.ts'
 
@@ -25,7 +24,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     render: () => render(),
     navigate: (view, tab) => shell.navigate(view, tab),
     askApproval: (needs) => access.askApproval(needs),
-    shows: (key) => key in renderers,
+    shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),
     synced: () => void access.revokeStaleGrants().then(render),
   }
@@ -44,16 +43,11 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const backup = createBackup(client, { page, resetBasket })
   const syncSheet = createSyncSheet(client, { page, syncer: core.syncer, verifyStaffPin: access.verifyStaffPin })
   const till = createTill(core, registry.has)
-  const { basket, reasons, discounts, shifts, pos, receipts, checkout, refunds, sales, cash } = till
 
-  const renderers: Renderers = {
-    pos: pos.renderPos,
-    tickets: sales.renderTickets,
-    sales: sales.renderSales,
-    shifts: shifts.renderShifts,
-  }
+  const screens = createScreens(client, registry)
+  screens.add(language, shell, access, syncSheet, backup, ...till.screens)
   const render = createRender(core, {
-    renderers,
+    screens,
     chrome: createChrome(client, identity),
     applyLanguage: language.applyLanguage,
     signIn: access.renderLogin,
@@ -62,49 +56,13 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     keepScroll: createScrollKeeper(page, memory).keepScroll,
   })
 
-  const tables: readonly ActionTable[] = [
-    shell.actions,
-    access.actions,
-    syncSheet.actions,
-    backup.actions,
-    pos.actions,
-    basket.actions,
-    reasons.actions,
-    discounts.actions,
-    checkout.actions,
-    refunds.actions,
-    receipts.actions,
-    sales.actions,
-    shifts.actions,
-    cash.actions,
-  ]
-  for (const table of tables) registry.register('core', table)
-
   ignoreStrayTaps(page)
   installEvents({
     page,
     memory,
     registry,
     sheets,
-    forms: { ...access.forms, ...shifts.events.forms },
-    input: [
-      { on: '#search', run: pos.onSearch },
-      ...checkout.input,
-      ...refunds.input,
-      ...discounts.input,
-      ...reasonInput,
-      ...shifts.events.input,
-    ],
-    change: [
-      { on: '[data-language-select]', run: (field) => language.chooseDeviceLanguage(field.value) },
-      ...checkout.change,
-      ...discounts.change,
-      ...reasonChange,
-      ...shifts.events.change,
-      ...cash.events.change,
-    ],
-    focus: [...checkout.focus, ...shifts.events.focus],
-    enter: [{ on: '#search', run: pos.onSearchEnter }, ...shifts.events.enter],
+    screens,
     toast: (text) => toast(text, { error: true }),
     errorText,
     showError,

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, SubmitHandler } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import type { FieldListener } from '../shell/events.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -120,6 +120,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
   const change: readonly FieldListener[] = [
     {
+      in: 'sheet:cash-move',
       on: '[name="type"]',
       run: (input) => {
         const form = input.closest('form')
@@ -127,5 +128,5 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       },
     },
   ]
-  return { cashMove, syncCashMoveForm, actions, events: { change } }
+  return { cashMove, syncCashMoveForm, actions, change }
 }

@@ -101,7 +101,7 @@ test('a blind close never tells what the drawer should hold, until it is closed'
     const { shifts, sheets } = clientOf(state, 'ana')
     shifts.closeShift('s-ana')
     shifts.shiftDetail('s-ana')
-    return `${shifts.renderShifts().text}${sheets.map(({ body }) => body).join('')}`
+    return `${shifts.pages.shifts().text}${sheets.map(({ body }) => body).join('')}`
   }
   const expected = formatMoney(125_000)
   expect(seen(sold)).not.toContain(expected)

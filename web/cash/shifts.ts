@@ -1,5 +1,5 @@
 import type { ActionTable } from '../app/client.ts'
-import type { EventDeps, FieldListener } from '../shell/events.ts'
+import type { EnterListener, FieldListener, Screen } from '../app/screen.ts'
 import { createShiftClose, type ShiftCloseClient, type ShiftCloseDeps } from './shift-close.ts'
 import { createShiftDetail, type ShiftDetailClient, type ShiftDetailDeps } from './shift-detail.ts'
 import { createShiftOpen, type ShiftOpenClient, type ShiftOpenDeps } from './shift-open.ts'
@@ -54,16 +54,19 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   }
 
   const input: readonly FieldListener[] = [
-    { on: '[data-denomination]', run: (field) => close.updateDenominations(form(field)) },
-    { on: '.shift-close [name="actualCash"]', run: (field) => close.closeSum(form(field)) },
+    { in: 'sheet:shift-close', on: '[data-denomination]', run: (field) => close.updateDenominations(form(field)) },
+    { in: 'sheet:shift-close', on: '[name="actualCash"]', run: (field) => close.closeSum(form(field)) },
   ]
   const change: readonly FieldListener[] = [
-    { on: '[name="staffId"]', run: (field) => open.syncShiftElsewhere(form(field)) },
+    { in: 'sheet:shift-open', on: '[name="staffId"]', run: (field) => open.syncShiftElsewhere(form(field)) },
   ]
   const focus: readonly FieldListener[] = [
-    { on: '[name="shiftCash"], [name="startingCash"]', run: (field) => field.select() },
+    { in: 'page:pos', on: '[name="shiftCash"]', run: (field) => field.select() },
+    { in: 'sheet:shift-open', on: '[name="startingCash"]', run: (field) => field.select() },
   ]
-  const enter: EventDeps['enter'] = [{ on: '[data-enter-next] input', run: focusNextField }]
+  const enter: readonly EnterListener[] = [
+    { in: 'sheet:shift-close', on: '[data-enter-next] input', run: focusNextField },
+  ]
 
   return {
     needsShift: open.needsShift,
@@ -71,7 +74,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     openShift: open.openShift,
     startShift: open.startShift,
     syncShiftElsewhere: open.syncShiftElsewhere,
-    renderShifts,
+    pages: { shifts: renderShifts },
     shiftDetail,
     closeShift: close.closeShift,
     closeEdit: close.closeEdit,
@@ -79,6 +82,10 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     updateDenominations: close.updateDenominations,
     stepDenomination: close.stepDenomination,
     actions,
-    events: { input, change, focus, enter, forms: { 'shift-open-form': open.submitGate } },
-  }
+    forms: { 'shift-open-form': open.submitGate },
+    input,
+    change,
+    focus,
+    enter,
+  } satisfies Screen & Record<string, unknown>
 }

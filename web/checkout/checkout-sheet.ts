@@ -4,9 +4,9 @@ import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
-import type { FieldListener } from '../shell/events.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { attributes, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
@@ -105,7 +105,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       canUsePoints: Boolean(deps.redeemPoints),
     }
     const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
-    client.showModal(t('checkout.title'), body, complete, { wide: true, cta: true, submit: t('checkout.submit') })
+    client.showModal(t('checkout.title'), body, complete, {
+      wide: true,
+      cta: true,
+      submit: t('checkout.submit'),
+      name: 'checkout',
+    })
     const label = attributes({ 'aria-label': t('checkout.split') })
     view.frame(
       textButton(t('checkout.splitAction'), 'add-payment', { icon: 'plus', attrs: label }),
@@ -332,6 +337,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   const input: readonly FieldListener[] = [
     {
+      in: 'sheet:checkout',
       on: '#payment-rows [name="amount"]',
       run(field) {
         const row = rowOf(field)
@@ -341,6 +347,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       },
     },
     {
+      in: 'sheet:checkout',
       on: '#payment-rows [data-edc]',
       run(field) {
         const row = rowOf(field)
@@ -348,7 +355,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       },
     },
     {
-      on: '.pay [name="externalRef"]',
+      in: 'sheet:checkout',
+      on: '[name="externalRef"]',
       run(field) {
         if (session) session.externalRef = field.value
       },
@@ -356,9 +364,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   ]
 
   const change: readonly FieldListener[] = [
-    { on: '[data-fast-pay]', run: (field) => preferences.saveFastCheckout(field.checked) },
+    { in: 'sheet:checkout', on: '[data-fast-pay]', run: (field) => preferences.saveFastCheckout(field.checked) },
     {
-      on: '.pay [name="printReceipt"]',
+      in: 'sheet:checkout',
+      on: '[name="printReceipt"]',
       run(field) {
         if (session) session.printReceipt = field.checked
       },
@@ -367,6 +376,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   const focus: readonly FieldListener[] = [
     {
+      in: 'sheet:checkout',
       on: '#payment-rows [name="amount"]',
       run(field) {
         const row = rowOf(field)

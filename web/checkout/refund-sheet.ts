@@ -7,8 +7,8 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
 import { formatNumber } from '../i18n.ts'
-import type { FieldListener } from '../shell/events.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -135,7 +135,12 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       const data = { lines, ...(payments && { payments }), reason, ...(reasonId && { reasonId }) }
       await recorded(sale, data, t('receipt.refundDone'))
     }
-    client.showModal(t('receipt.refundTitle'), body, submit, { cta: true, danger: true, submit: t('receipt.refund') })
+    client.showModal(t('receipt.refundTitle'), body, submit, {
+      cta: true,
+      danger: true,
+      submit: t('receipt.refund'),
+      name: 'refund',
+    })
   }
 
   /** How much to hand back by each method, where that isn't the total by one. */
@@ -234,7 +239,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     'repay-sale': ({ dataset }) => repaySale(dataset.id),
   }
   const input: readonly FieldListener[] = [
-    { on: '#modal-form:has([data-refund-form])', run: (typed) => refundPreview(typed.form) },
+    { in: 'sheet:refund', on: '[name]', run: (typed) => refundPreview(typed.form) },
   ]
 
   return { refundSale, voidSale, repaySale, refundPreview, actions, input }

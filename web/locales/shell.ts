@@ -9,6 +9,16 @@ export const shell = {
     id: 'Memuat ruang kerja Anda…',
     fr: 'Chargement de votre espace…',
   },
+  'pages.loadFailed': {
+    en: 'This page did not load',
+    id: 'Halaman ini gagal dimuat',
+    fr: 'Cette page ne s’est pas chargée',
+  },
+  'pages.loadFailedHint': {
+    en: 'Check the connection, then try again. Nothing was lost.',
+    id: 'Periksa koneksi, lalu coba lagi. Tidak ada data yang hilang.',
+    fr: 'Vérifiez la connexion, puis réessayez. Rien n’est perdu.',
+  },
   'boot.retry': { en: 'Try again', id: 'Coba lagi', fr: 'Réessayer' },
   'boot.storageTitle': {
     en: 'Local storage unavailable',
@@ -620,6 +630,16 @@ export const shell = {
   'docStatus.sent': { en: 'Shipped', id: 'Dikirim', fr: 'Expédié' },
 
   // Plugins page
+  'plugins.offHere': {
+    en: '{name} is switched off in this shop',
+    id: '{name} dinonaktifkan di toko ini',
+    fr: '{name} est désactivé dans cette boutique',
+  },
+  'plugins.offHereHint': {
+    en: 'The owner switches it on in the settings, or choose another shop.',
+    id: 'Pemilik dapat mengaktifkannya di pengaturan, atau pilih toko lain.',
+    fr: 'Le propriétaire l’active dans les réglages, ou choisissez une autre boutique.',
+  },
   'plugins.title': { en: 'Plugins', id: 'Plugin', fr: 'Plugins' },
   'plugins.sub': { en: 'Active: {count}', id: 'Aktif: {count}', fr: 'Actifs : {count}' },
   'plugins.notice': {

@@ -66,9 +66,9 @@ describe('the sales list', () => {
   test('each day has its own total, less what was given back, even when the page cuts it short', () => {
     const { ui, page } = pages({ sales, customers })
     page.listLimit = 1
-    expect(text(ui.renderSales())).toContain(`Monday, 2 March${money(25_000)}`)
+    expect(text(ui.pages.sales())).toContain(`Monday, 2 March${money(25_000)}`)
     page.listLimit = 120
-    const all = text(ui.renderSales())
+    const all = text(ui.pages.sales())
     expect(all).toContain(`Sunday, 1 March${money(20_000)}`)
     expect(all).toContain(`Wednesday, 31 December 2025${money(10_000)}`)
     expect(all).toContain('#A1-3Refunded')
@@ -78,7 +78,7 @@ describe('the sales list', () => {
   test('a sale whose payment was put right shows how it was really paid', () => {
     const correction = { saleId: '1', to: [{ methodId: 'qris' }] } as PaymentCorrection
     const { ui } = pages({ sales: sales.slice(0, 1), paymentCorrections: [correction] })
-    expect(text(ui.renderSales())).toMatch(/Walk-in customer ?QRIS/)
+    expect(text(ui.pages.sales())).toMatch(/Walk-in customer ?QRIS/)
   })
 
   test.each([
@@ -89,7 +89,7 @@ describe('the sales list', () => {
   ])('a search for %s', (search, found) => {
     const { ui, page } = pages({ sales, customers })
     page.search = search
-    const ids = [...ui.renderSales().text.matchAll(/data-action="receipt" data-id="(\w+)"/g)].map(([, id]) => id)
+    const ids = [...ui.pages.sales().text.matchAll(/data-action="receipt" data-id="(\w+)"/g)].map(([, id]) => id)
     expect(ids).toEqual(found)
   })
 })
@@ -110,7 +110,7 @@ describe('open tickets', () => {
 
   test('two tickets of one place make its tile a plain one; a waiter sees it taken without seeing them', () => {
     const { ui } = pages({ tickets, stores }, { actor: 'wira', offers: ['load-ticket', 'save-ticket'] })
-    const page = ui.renderTickets().text
+    const page = ui.pages.tickets().text
     expect(page).toContain('1 free of 2')
     expect(page).toContain('<span class="place occupied"><b>Table 1</b><small>2 tickets')
     expect(page).toContain('data-action="start-place" data-id="Table 2"')
@@ -120,7 +120,7 @@ describe('open tickets', () => {
   test('what cannot be done yet has no button', () => {
     const later = ['load-ticket', 'split-ticket', 'merge-tickets', 'delete-ticket', 'kitchen-send']
     const drawn = (offers: string[]) => {
-      const page = pages({ tickets, stores }, { offers }).ui.renderTickets().text
+      const page = pages({ tickets, stores }, { offers }).ui.pages.tickets().text
       return later.filter((action) => page.includes(`"${action}"`))
     }
     expect(drawn([])).toEqual([])

@@ -1,6 +1,7 @@
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -87,5 +88,12 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     'start-place': startPlace,
   }
 
-  return { renderSales, saleTable, refundInfo, renderTickets, groupTickets, placesPanel, actions }
+  return {
+    saleTable,
+    refundInfo,
+    groupTickets,
+    placesPanel,
+    pages: { tickets: renderTickets, sales: renderSales },
+    actions,
+  } satisfies Screen & Record<string, unknown>
 }

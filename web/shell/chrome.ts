@@ -9,6 +9,7 @@ import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, icon, uiIcon } from '../ui/icons.ts'
 import { avatar, dataAttr, iconButton } from '../ui/kit.ts'
+import { type LiveMarkup, live } from '../ui/live.ts'
 import { navFamilies, navGroups, pageEntry, tabBars } from './pages.ts'
 import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.ts'
 
@@ -24,6 +25,9 @@ interface Family {
   label: string
   short: string
 }
+
+/** Holds the place of a piece that isn't shown. */
+const NOTHING = html`<i hidden></i>`
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
 
@@ -203,8 +207,8 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     }
   }
 
-  /** The whole screen of an open workspace, around one page's content. */
-  return function chrome(content: Content, link?: Content): Markup {
+  /** The whole screen of an open workspace, around one page. Its pieces keep their places, whatever is shown. */
+  return function chrome(content: Markup, link?: Content): LiveMarkup {
     const { page, state } = client
     const sync = syncState()
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
@@ -212,10 +216,20 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     const offlineBar =
       sync.offline &&
       html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
-    return html`<div class="${classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline')}">
-      <div class="mobile-nav-shade" data-action="toggle-nav"></div>
-      ${sidebar(sync, storeName, link)}
-      <div class="workspace">${topbar(sync, storeName)}${offlineBar}${subnav()}${content}${tabBar()}</div>
-    </div>`
+    return live(
+      'div',
+      { class: classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline') },
+      html`<div class="mobile-nav-shade" data-action="toggle-nav"></div>`,
+      sidebar(sync, storeName, link),
+      live(
+        'div',
+        { class: 'workspace' },
+        topbar(sync, storeName),
+        offlineBar || NOTHING,
+        subnav() || NOTHING,
+        content,
+        tabBar() || NOTHING,
+      ),
+    )
   }
 }

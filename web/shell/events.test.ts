@@ -4,7 +4,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { createActionRegistry } from './actions.ts'
 import { type EventDeps, installEvents } from './events.ts'
 
-function pageOf(markup: Markup) {
+function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}) {
   const page = new FakeElement('body', markup)
   const did: string[] = []
   const note = (name: string) => () => void did.push(name)
@@ -16,17 +16,13 @@ function pageOf(markup: Markup) {
     fails: () => Promise.reject(new Error('Refused')),
   })
   const submit = vi.fn()
-  const memory = { busy: false, operatorMenu: false }
+  const memory = { busy: false, operatorMenu: false, view: 'sales' }
   installEvents({
     page,
     memory,
     registry,
-    sheets: { submitHandler: () => submit, modalOpen: () => true },
-    forms: {},
-    input: [],
-    change: [],
-    focus: [],
-    enter: [],
+    sheets: { submitHandler: () => submit, modalOpen: () => true, modalName: () => 'pay' },
+    screens: { form: () => undefined, fields: (type: string) => listeners[type] ?? [], enter: () => [] },
     toast: note('toast'),
     errorText: (error: Error) => error.message,
     showError: note('error'),
@@ -99,4 +95,17 @@ test('a refusal that comes after its sheet was closed shows as a notice', async 
   })
   page.querySelector('form')?.fire('submit')
   await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
+})
+
+test('a field wakes the listeners of its own page or sheet alone', async () => {
+  const woken: string[] = []
+  const amount = (place: string) => ({ in: place, on: '[name="amount"]', run: () => woken.push(place) })
+  const places = ['page:sales', 'page:stock', 'sheet:pay', 'sheet:refund', 'anywhere']
+  const fields = html`<main><input name="amount"></main><div id="modal-root"><input name="amount"></div>`
+  const { page } = pageOf(fields, { input: places.map(amount) })
+  for (const field of page.querySelectorAll('input')) {
+    field.fire('input')
+    await Promise.resolve()
+  }
+  expect(woken).toEqual(['page:sales', 'anywhere', 'sheet:pay', 'anywhere'])
 })

@@ -1,4 +1,5 @@
 import type { PageMemory, SubmitHandler } from '../app/client.ts'
+import type { EnterListener, FieldListener, Place } from '../app/screen.ts'
 import type { ActionRegistry } from './actions.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
 import type { Sheets } from './sheets.ts'
@@ -9,24 +10,17 @@ const CONTROLS = 'a, button, input, select, textarea, label, summary, [data-acti
 /** A tap on a row opens it; it never destroys anything. */
 const NEVER_BY_ROW = /delete|remove|void|refund|cancel|archive|revoke|close|writeoff/
 
-export interface FieldListener {
-  /** The field, or a selector that it or an element around it matches. */
-  on: string
-  run(field: HTMLInputElement, event: Event): unknown
-}
-
 export interface EventDeps {
   page: Document
   memory: PageMemory
   registry: ActionRegistry
   sheets: Sheets
-  /** Forms that are no sheet, by their id. */
-  forms: Readonly<Record<string, SubmitHandler>>
-  input: readonly FieldListener[]
-  change: readonly FieldListener[]
-  focus: readonly FieldListener[]
-  /** Enter in a field: true when it did its work there. */
-  enter: readonly { on: string; run(field: HTMLInputElement): boolean }[]
+  /** What the screens listen to. It grows when a page of the office is first opened. */
+  screens: {
+    form(id: string): SubmitHandler | undefined
+    fields(type: 'input' | 'change' | 'focus'): readonly FieldListener[]
+    enter(): readonly EnterListener[]
+  }
   /** Training keeps some actions back. */
   blocks?(action: string): boolean
   toast(text: string): void
@@ -44,7 +38,15 @@ function soleRowAction(row: Element): HTMLElement | null {
 }
 
 export function installEvents(deps: EventDeps): void {
-  const { page, memory, registry, sheets, showError } = deps
+  const { page, memory, registry, sheets, screens, showError } = deps
+
+  /** A field of another page or sheet never wakes a listener, whatever its name. */
+  function stands(field: Element, place: Place): boolean {
+    if (place === 'anywhere') return true
+    const name = place.slice(place.indexOf(':') + 1)
+    const inSheet = field.closest('#modal-root') !== null
+    return place.startsWith('sheet:') ? inSheet && sheets.modalName() === name : !inSheet && memory.view === name
+  }
 
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
     try {
@@ -86,7 +88,7 @@ export function installEvents(deps: EventDeps): void {
   })
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const handler = form.id === 'modal-form' ? sheets.submitHandler() : deps.forms[form.id]
+    const handler = form.id === 'modal-form' ? sheets.submitHandler() : screens.form(form.id)
     const button = form.querySelector<HTMLButtonElement>('button[type="submit"], button.primary')
     if (button) button.disabled = true
     clearRefusal(form)
@@ -106,11 +108,11 @@ export function installEvents(deps: EventDeps): void {
     if (!invalidField(form, deps.toast)) void submit(form)
   })
 
-  function listen(type: 'input' | 'change' | 'focusin', listeners: readonly FieldListener[]): void {
-    page.addEventListener(type, async (event) => {
+  function listen(type: 'input' | 'change' | 'focus', event: string = type): void {
+    page.addEventListener(event, async (event) => {
       const field = event.target as HTMLInputElement
-      for (const { on, run } of listeners) {
-        if (!field.closest?.(on)) continue
+      for (const { in: place, on, run } of screens.fields(type)) {
+        if (!field.closest?.(on) || !stands(field, place)) continue
         try {
           await run(field, event)
         } catch (error) {
@@ -119,9 +121,9 @@ export function installEvents(deps: EventDeps): void {
       }
     })
   }
-  listen('input', deps.input)
-  listen('change', deps.change)
-  listen('focusin', deps.focus)
+  listen('input')
+  listen('change')
+  listen('focus', 'focusin')
 
   page.addEventListener('keydown', (event) => {
     if (event.isComposing) return
@@ -133,6 +135,7 @@ export function installEvents(deps: EventDeps): void {
     }
     if (event.key !== 'Enter') return
     const field = event.target as HTMLInputElement
-    if (deps.enter.some(({ on, run }) => field.matches?.(on) && run(field))) event.preventDefault()
+    const does = ({ in: place, on, run }: EnterListener) => field.matches?.(on) && stands(field, place) && run(field)
+    if (screens.enter().some(does)) event.preventDefault()
   })
 }

@@ -46,7 +46,7 @@ const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
 const hasOpenFolio = (state: State) =>
   state.accounts?.some((account) => HELD_ACCOUNTS.includes(account.kind) && account.status !== 'closed') ?? false
 
-export const PAGE_ROWS: readonly PageRow[] = [
+const ROWS = [
   {
     key: 'pos',
     family: 'pos',
@@ -352,4 +352,8 @@ export const PAGE_ROWS: readonly PageRow[] = [
     surface: 'both',
     opens: 'staff-activity',
   },
-]
+] as const satisfies readonly PageRow[]
+
+/** Every page that can be opened. */
+export type PageKey = Exclude<(typeof ROWS)[number], { opens: string }>['key']
+export const PAGE_ROWS: readonly PageRow[] = ROWS

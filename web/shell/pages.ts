@@ -2,7 +2,7 @@ import { ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, roleList } from '../../shared/access/roles.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
-import { type NavGroup, PAGE_ROWS, type PageRow } from './page-list.ts'
+import { type NavGroup, PAGE_ROWS, type PageKey, type PageRow } from './page-list.ts'
 
 /** What follows from the list of pages: who may open one, and every way to get there. */
 
@@ -14,12 +14,14 @@ export interface PageEntry extends PageRow {
   readonly short?: TextKey
 }
 
+/** A page without its two texts doesn't compile. */
+const titleOf = (key: PageKey): TextKey => `nav.${key}`
+const shortOf = (key: PageKey): TextKey => `nav.short.${key}`
+
 /** The order is that of navigation. The review tab opens another entry's page and has no title of its own. */
 export const PAGES: readonly PageEntry[] = Object.freeze(
   PAGE_ROWS.map((row) =>
-    Object.freeze(
-      row.opens ? row : { ...row, title: `nav.${row.key}` as TextKey, short: `nav.short.${row.key}` as TextKey },
-    ),
+    Object.freeze(row.opens ? row : { ...row, title: titleOf(row.key as PageKey), short: shortOf(row.key as PageKey) }),
   ),
 )
 

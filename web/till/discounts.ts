@@ -3,8 +3,8 @@ import type { DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Discount, DiscountType } from '../../shared/schemas/catalogue.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
-import type { FieldListener } from '../shell/events.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
@@ -190,13 +190,15 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
 
   const input: readonly FieldListener[] = [
     {
+      in: 'anywhere',
       on: '[data-discount-amount]',
       run: (amount) => amount.form && syncDiscountFields(amount.form, amount.dataset.discountAmount ?? ''),
     },
   ]
   const change: readonly FieldListener[] = [
     {
-      on: 'select[name]',
+      in: 'anywhere',
+      on: '.discount-fields select[name]',
       run: ({ form, name, value }) => {
         if (!form) return
         const suffix = marked(form, 'discount-suffix', name)

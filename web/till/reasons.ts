@@ -3,8 +3,8 @@ import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'
-import type { FieldListener } from '../shell/events.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -47,8 +47,9 @@ const otherBox = (form: HTMLFormElement | null, list: string | undefined): HTMLE
   )
 
 /** What the page's listeners do for every reason list, whoever drew it. */
-export const reasonInput: readonly FieldListener[] = [
+const input: readonly FieldListener[] = [
   {
+    in: 'anywhere',
     on: '[data-reason-other] input',
     run(field) {
       if (!field.value.trim()) return
@@ -60,8 +61,9 @@ export const reasonInput: readonly FieldListener[] = [
     },
   },
 ]
-export const reasonChange: readonly FieldListener[] = [
+const change: readonly FieldListener[] = [
   {
+    in: 'anywhere',
     on: '[data-reason-list] input',
     run(choice) {
       const box = otherBox(choice.form, choice.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList)
@@ -209,5 +211,5 @@ export function createReasons(client: ReasonsClient) {
     'manage-reasons': manageReasons,
   }
 
-  return { reasonLabel, reasonChoices, readReason, askReason, reasonsPanel, editReason, actions }
+  return { reasonLabel, reasonChoices, readReason, askReason, reasonsPanel, editReason, actions, input, change }
 }

@@ -7,7 +7,7 @@ const many = (count: number) => Array.from({ length: count }, (_, at) => item(`i
 
 /** The markup of one tile, or of whatever else matches. */
 function piece(till: ReturnType<typeof fakeTill>, pattern: RegExp): string {
-  return pattern.exec(till.screen.renderPos().text)?.[0] ?? ''
+  return pattern.exec(till.screen.pages.pos().text)?.[0] ?? ''
 }
 const tile = (till: ReturnType<typeof fakeTill>, id: string) =>
   piece(till, new RegExp(`<button [^>]*data-action="add-item" data-id="${id}".*?</button>`, 's'))
@@ -32,8 +32,8 @@ test('a long catalogue is drawn by pages, and searched by name and code', () => 
   const till = fakeTill({
     items: [...many(121), item('x', 1, { variants: [{ id: 'v', name: 'V', price: 1, sku: 'AB9' }] })],
   })
-  const drawn = () => till.screen.renderPos().text.match(/data-action="add-item"/g)?.length ?? 0
-  expect([drawn(), plainText(till.screen.renderPos())]).toEqual([120, expect.stringContaining('Show 2 more')])
+  const drawn = () => till.screen.pages.pos().text.match(/data-action="add-item"/g)?.length ?? 0
+  expect([drawn(), plainText(till.screen.pages.pos())]).toEqual([120, expect.stringContaining('Show 2 more')])
   till.page.search = 'ab9'
   expect(drawn()).toBe(1)
 })

@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
@@ -165,7 +166,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   /** Enter on a whole barcode or SKU adds what it names; true when it did. */
   function onSearchEnter(field: HTMLInputElement): boolean {
-    if (page.view !== 'pos' || deps.needsShift()) return false
+    if (deps.needsShift()) return false
     const typed = field.value
     page.search = ''
     if (!basket.addByCode(typed)) {
@@ -198,7 +199,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   }
 
   return {
-    renderPos,
+    pages: { pos: renderPos },
     tillTools: tools.tillTools,
     tileStyle: tiles.tileStyle,
     tileNote: tiles.tileNote,
@@ -206,8 +207,8 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     priceLabel: tiles.priceLabel,
     tilePriceHtml: tiles.tilePriceHtml,
     markCategoryOverflow: categories.markCategoryOverflow,
-    onSearch,
-    onSearchEnter,
     actions,
-  }
+    input: [{ in: 'page:pos', on: '#search', run: onSearch }],
+    enter: [{ in: 'page:pos', on: '#search', run: onSearchEnter }],
+  } satisfies Screen & Record<string, unknown>
 }

@@ -1,4 +1,4 @@
-import { type Attributes, attributes, type Content, fill, html, Markup } from './html.ts'
+import { type Attributes, attributes, fill, Markup } from './html.ts'
 
 /**
  * Markup in pieces, for a screen that is redrawn at every tap: only the pieces that changed are touched, so a till with
@@ -118,30 +118,56 @@ export function update(element: Element, before: Markup, after: Markup): void {
   updateChildren(element, before.children, after.children)
 }
 
-const PLACE = html`<i></i>`
+/** What somebody typed into a page and hasn't sent yet: drawing the page again, after a sync, must not wipe it. */
+function keepTyped(root: Element): () => void {
+  const fields = [...root.querySelectorAll<HTMLInputElement & HTMLSelectElement>('input, select, textarea')]
+  const typed = fields.filter(isTyped).map((field) => ({ field, value: field.value, checked: field.checked }))
 
-/**
- * Draws a page in its frame. While the frame says the same, a live page is brought up to date in place; anything else is
- * drawn whole.
- */
-export function createPageDrawer(root: () => Element) {
-  let last: { frame: string; page: LiveMarkup; element: Element } | null = null
-
-  function bringUpToDate(frame: (content: Content) => Markup, page: Markup): void {
-    const around = page instanceof LiveMarkup ? frame(PLACE).text : ''
-    if (page instanceof LiveMarkup && last?.frame === around && last.element.isConnected) {
-      update(last.element, last.page, page)
-      last.page = page
-      return
+  return () => {
+    for (const { field, value, checked } of typed) {
+      const next = field.isConnected ? null : twinOf(field, root)
+      if (!next) continue
+      if (isChoice(field)) next.checked = checked
+      else next.value = value
+      // What stands beside it (grouped digits, a preview) follows.
+      if (!isChoice(field) && !field.options) next.dispatchEvent(new Event('input', { bubbles: true }))
     }
-    fill(root(), frame(page))
-    const element = page instanceof LiveMarkup ? root().querySelector('[data-live]') : null
-    last = element && { frame: around, page: page as LiveMarkup, element }
   }
+}
 
-  return function draw(frame: (content: Content) => Markup, page: Markup): void {
+const isChoice = ({ type }: { type: string }) => type === 'checkbox' || type === 'radio'
+
+function isTyped(field: HTMLInputElement & HTMLSelectElement): boolean {
+  if (field.options) return [...field.options].some((option) => option.selected !== option.defaultSelected)
+  return isChoice(field) ? field.checked !== field.defaultChecked : field.value !== field.defaultValue
+}
+
+/** The same field of the page drawn anew: in the same form, of the same name, and for a choice of the same value. */
+function twinOf(field: HTMLInputElement, root: Element): HTMLInputElement | undefined {
+  const { id, name, type } = field
+  const form = field.form?.id
+  const value = isChoice(field) ? field.value : null
+  return [...root.querySelectorAll<HTMLInputElement>('input, select, textarea')].find(
+    (one) =>
+      (id ? one.id === id : name !== '' && one.name === name) &&
+      one.type === type &&
+      one.form?.id === form &&
+      (value === null || one.value === value),
+  )
+}
+
+/** Draws a page in its frame, and from then on touches only the pieces that changed. */
+export function createPageDrawer(root: () => Element) {
+  let last: { key: string; markup: LiveMarkup; element: Element } | null = null
+
+  /** The key names the page: what was typed into one never lands in another. */
+  return function draw(key: string, markup: LiveMarkup): void {
     const refocus = keepFocus(root())
-    bringUpToDate(frame, page)
+    const retype = last?.key === key ? keepTyped(root()) : () => {}
+    if (last?.element.isConnected) update(last.element, last.markup, markup)
+    else fill(root(), markup)
+    last = { key, markup, element: root().firstElementChild as Element }
+    retype()
     refocus()
   }
 }
