@@ -5,8 +5,15 @@ import { shopServer } from './dev/shop-server/http.ts'
 export default defineConfig(({ command }) => ({
   // The page works from any folder, and at `/console` as well as at `/`.
   base: './',
-  server: { host: 'localhost' },
-  preview: { host: 'localhost' },
+  server: { host: 'localhost', fs: { deny: ['.env', '.env.*', '*.{crt,pem}', '**/.git/**', '**/.data/**'] } },
+  preview: {
+    host: 'localhost',
+    headers: {
+      'content-security-policy':
+        "default-src 'self'; img-src * data: blob:; style-src 'self' 'unsafe-inline'; font-src 'self' data:; object-src 'none'; base-uri 'none'; frame-ancestors 'none'",
+      'x-content-type-options': 'nosniff',
+    },
+  },
   // What is built is what a shop runs, also when a test builds it.
   define: command === 'build' ? { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' } : {},
   // One file: without a network it must all be there anyway.

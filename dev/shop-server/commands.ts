@@ -26,6 +26,12 @@ function assertPrefix(shop: Shop, command: ClientCommand): void {
   if (owner !== command.deviceId) refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
 }
 
+/** Nobody here can look the attempt up, and a till's word for it counts for nothing. */
+function assertNoAttempt({ data }: ClientCommand): void {
+  const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])]
+  if (rows.some((row) => row?.attemptId != null)) refuse(501, 'NOT_AVAILABLE', 'Provider payments are not taken yet')
+}
+
 /** Priced with today's catalogue, a sale could count for less than the customer paid. */
 function assertCatalogue(shop: Shop, command: ClientCommand): void {
   const named = command.type === 'sale.complete' && /^(command|shop):/.test(command.catalogVersion ?? '')
@@ -62,15 +68,18 @@ function keepRefusal(shop: Shop, command: ClientCommand, { code = '', message = 
     code,
     message,
     status: status ?? null,
-    deviceId: command.deviceId,
+    deviceId: textOf(command.deviceId),
     deviceName: shop.devices.get(command.deviceId)?.name ?? '',
     number: textOf(command.data.number),
     ...moneyOf(shop, command),
-    at: command.at,
+    at: textOf(command.at),
     rejectedAt: new Date(shop.now()).toISOString(),
     accepted: false,
     storeId: textOf(command.data.storeId) || shop.devices.get(command.deviceId)?.storeId || 'main',
   }
+  const before = shop.refusals.get(command.id)
+  // The first refusal tells what money was taken: nothing sent later under its id may hide that.
+  if (before && (before.deviceId !== row.deviceId || before.amount !== row.amount)) return
   keep(shop, { kind: 'refused', row })
 }
 
@@ -83,6 +92,7 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
     assertAllowed(shop, command, principal)
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
+    assertNoAttempt(command)
     assertRefundAdmissible(shop.state, command)
     return { state: applied(shop, command) }
   } catch (error) {

@@ -1,7 +1,7 @@
 import { assertId, findById, type PlainObject } from '../../shared/core/validate.ts'
 import { enrollCode } from '../../web/access/enroll-code.ts'
 import { receiptPrefix } from '../../web/device/numbering.ts'
-import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
+import { type Call, type Routes, refuse, textOf } from './call.ts'
 import type { Device } from './records.ts'
 import { issue, typedCode } from './secrets.ts'
 import { keep, type Shop } from './shop.ts'
@@ -36,7 +36,6 @@ interface SetupCode {
 export function deviceRoutes(shop: Shop): Routes {
   const codes = new Map<string, SetupCode>()
   const seen = new Map<string, { at: number; report: PlainObject }>()
-  const guarded = createAttempts(shop.now)
 
   function storeId(value: unknown): string {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
@@ -50,7 +49,7 @@ export function deviceRoutes(shop: Shop): Routes {
   }
 
   function storeOfCode(typed: string, deviceId: string): string {
-    const code = guarded('code', () => codes.get(enrollCode(typed)) ?? null)
+    const code = codes.get(enrollCode(typed))
     if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
     if (code.used) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')

@@ -2,10 +2,13 @@ import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { DENIALS } from '../../shared/access/denials.ts'
 import { profileDecision } from '../../shared/access/device-profile.ts'
+import { MAIN_STORE } from '../../shared/access/predicates.ts'
 import { rightsVersion, staffRole } from '../../shared/access/roles.ts'
 import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { Refused, refuse } from './call.ts'
 import { open } from './secrets.ts'
@@ -38,7 +41,8 @@ function assertGrant(shop: Shop, text: unknown, staffId: string, command: Client
 
 function assertActor(shop: Shop, command: ClientCommand, principal: Principal): void {
   const { actor, grant, deviceId } = command
-  if (principal.kind === 'device' && principal.deviceId !== deviceId) {
+  // An account's browser too: in a till's name it would take the numbers of that till's receipts.
+  if (principal.kind !== 'owner' && principal.deviceId !== deviceId) {
     refuse(403, 'FORBIDDEN', 'This operation belongs to another device')
   }
   if (principal.kind === 'staff' && principal.staffId === actor) {
@@ -61,6 +65,12 @@ function assertApprover(shop: Shop, command: ClientCommand): void {
   }
 }
 
+/** A refund or a payment correction names no shop: it belongs to that of its sale. */
+function shopOfSale({ sales }: State, { type, data }: ClientCommand): string | null {
+  const sale = type === 'sale.refund' || type === 'sale.repay' ? rowById(sales, data.saleId) : undefined
+  return sale ? sale.storeId || MAIN_STORE : null
+}
+
 export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal): void {
   const { type, entity, data, actor, deviceId, approval } = command
   assertActor(shop, command, principal)
@@ -68,9 +78,10 @@ export function assertAllowed(shop: Shop, command: ClientCommand, principal: Pri
 
   const { state } = shop
   const bound = principal.kind === 'device' ? (shop.devices.get(deviceId)?.storeId ?? null) : null
-  const storeId = bound ?? writeStores(type, data, state)[0] ?? null
+  const returned = shopOfSale(state, command)
+  const storeId = bound ?? returned ?? writeStores(type, data, state)[0] ?? null
   const member = findById(state.staff, actor)
-  if (!staffInStore(state, member, bound)) deny('staffStore')
+  if (!staffInStore(state, member, bound ?? returned)) deny('staffStore')
   const role = staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
 
   const access = { role, type, entity, data, state, actorId: actor }
@@ -82,6 +93,6 @@ export function assertAllowed(shop: Shop, command: ClientCommand, principal: Pri
   const catalogue = catalogueOf(shop, command)
   const seen = storeView(state, storeId)
   const priced = { catalog: catalogue?.snapshot ?? null, caps: catalogue?.caps ?? null }
-  const verdict = approvalVerdict({ ...access, ...priced, state: seen, approval })
+  const verdict = approvalVerdict({ ...access, ...priced, state: seen, approval, at: command.at })
   if (!verdict.ok) refuse(verdict.status, verdict.code, verdict.message)
 }

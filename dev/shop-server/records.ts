@@ -31,6 +31,7 @@ export interface Secret {
   grant?: GrantFacts
   tillId?: string
   expiresAt?: number
+  rightsVersion?: string
 }
 
 export interface Password {

@@ -1,73 +1,14 @@
-import { pbkdf2Sync } from 'node:crypto'
 import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { PlainObject } from '../../shared/core/validate.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
-import { serverFetch } from './fetch.ts'
-import { fileJournal, memoryJournal } from './journal.ts'
+import { command, item } from '../../shared/testing/shop.ts'
+import { fileJournal } from './journal.ts'
 import type { JournalRow } from './records.ts'
-import { createShopServer } from './server.ts'
+import { coffee, openTill } from './testing.ts'
 
-const PIN = '4711'
 const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
-const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
-const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
-const firstState = (): State =>
-  shop({ staff: shop().staff.map((member) => ({ ...member, pinHash, pinSalt })), items: [item('coffee', 25_000)] })
-
-function opened(journal = memoryJournal()) {
-  const clock = { now: Date.parse(NOON) }
-  const start = () => createShopServer({ journal, firstState, now: () => clock.now })
-  let server = start()
-  /** A browser of its own: gives the status and the body of each answer. */
-  const browser = () => {
-    const fetch = serverFetch(() => server)
-    return async (
-      call: string,
-      body?: object,
-      headers: Record<string, string> = {},
-    ): Promise<[number, PlainObject]> => {
-      const [method = '', path = ''] = call.split(' ')
-      const response = await fetch(path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
-      return [response.status, response.status === 304 ? {} : await response.json()]
-    }
-  }
-  const restart = () => {
-    server = start()
-  }
-  return { journal, clock, browser, restart, key: server.newOwnerKey(), shop: () => server.shop }
-}
-
-async function openTill() {
-  const made = opened()
-  const owner = made.browser()
-  await owner('POST /api/session', { token: made.key })
-  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
-  const till = made.browser()
-  const enrol = { code: String(code).toLowerCase(), deviceId: 'till-1', name: 'Bar' }
-  const [, { token }] = await till('POST /api/devices/enroll', enrol)
-  await till('POST /api/session', { token })
-  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
-  const push = async (...commands: Partial<ClientCommand>[]) => {
-    const [status, body] = await till('POST /api/commands', { commands, deviceId: 'till-1' })
-    const rejected = body.rejected as Array<{ code: string }>
-    return [status, ...rejected.map((row) => row.code)]
-  }
-  return { ...made, owner, till, enrol, grant: String(grant), push }
-}
-
-const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
-  const payments = [{ methodId: 'cash', amount: 25_000 }]
-  return command(
-    'sale.complete',
-    { lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...data },
-    { actor: 'ana', ...more },
-  )
-}
 
 test('a till sells with the grant of the member who typed their PIN, and with nothing else', async () => {
   const { push, grant, till, enrol, browser, clock } = await openTill()
@@ -109,6 +50,33 @@ test('a member whose rights changed signs in again; what the till refused shows 
   expect(await push(late)).toEqual([409, 'GRANT_REVOKED'])
   const row = { commandId: late.id, code: 'GRANT_REVOKED', deviceName: 'Bar', number: 'K7-1', amount: 25_000 }
   expect(await owner('GET /api/rejections?storeId=main')).toMatchObject([200, { rows: [row] }])
+})
+
+test('nothing sent later under the id of a refused sale hides the money it took', async () => {
+  const { push, owner, grant } = await openTill()
+  const sold = coffee({}, { number: 'K7-1' })
+  await push(sold)
+  await push({ ...sold, deviceId: 'till-2', grant }, { ...sold, data: { lines: [] } })
+  const row = { number: 'K7-1', amount: 25_000, deviceId: 'till-1' }
+  expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [row] }])
+})
+
+test('a till’s word for a provider’s payment counts for nothing', async () => {
+  const { push, grant } = await openTill()
+  const payments = [{ methodId: 'cash', amount: 25_000, attemptId: 'a1' }]
+  expect(await push(coffee({ grant }, { payments }))).toEqual([409, 'NOT_AVAILABLE'])
+})
+
+test('whoever guesses keys and codes locks nobody out', async () => {
+  const { key, browser, owner } = await openTill()
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const stranger = browser()
+  for (let turn = 0; turn < 20; turn++) {
+    await stranger('POST /api/session', { token: 'owner.guess' })
+    await stranger('POST /api/devices/enroll', { code: 'AAAAAAAAAA', deviceId: 'x' })
+  }
+  expect(await browser()('POST /api/session', { token: key })).toMatchObject([200, {}])
+  expect(await browser()('POST /api/devices/enroll', { code, deviceId: 'till-2' })).toMatchObject([200, {}])
 })
 
 test('a restart loses nothing, and no secret stands in the journal', async () => {

@@ -1,3 +1,4 @@
+import { rightsVersion } from '../../shared/access/roles.ts'
 import { EngineError } from '../../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Principal } from '../../web/device/envelope.ts'
@@ -8,7 +9,7 @@ import { deviceRoutes } from './devices.ts'
 import { displayRoutes } from './displays.ts'
 import type { Secret } from './records.ts'
 import { issue, open } from './secrets.ts'
-import { openShop, type Shop, type ShopOptions } from './shop.ts'
+import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
 import { SESSION_COOKIE, signInRoutes } from './sign-in.ts'
 
 /** A request as it arrives, from a browser or from a test in the same process. */
@@ -67,7 +68,9 @@ export function createShopServer(options: ShopOptions) {
     if (principal.kind !== 'staff') return principal
     if (expiresAt <= shop.now()) refuse(401, 'SESSION_EXPIRED', 'Your session expired. Sign in again.')
     const member = findById(shop.state.staff, principal.staffId)
-    if (!member || member.active === false) refuse(401, 'SESSION_REVOKED', 'Your access changed. Sign in again.')
+    if (member?.active === false || secret?.rightsVersion !== rightsVersion(shop.state, member)) {
+      refuse(401, 'SESSION_REVOKED', 'Your access changed. Sign in again.')
+    }
     return principal
   }
 
@@ -108,7 +111,13 @@ export function createShopServer(options: ShopOptions) {
   }
 
   /** Makes the key that opens the whole business. It is told once: only its hash stays. */
-  const newOwnerKey = (): string => issue(shop, { kind: 'owner', principal: OWNER }, 'owner')
+  function newOwnerKey(): string {
+    // Whoever signed in with the key before is out too.
+    for (const [name, { principal }] of shop.secrets) {
+      if (principal?.kind === 'owner') keep(shop, { kind: 'secret', name, secret: null })
+    }
+    return issue(shop, { kind: 'owner', principal: OWNER }, 'owner')
+  }
 
   return { handle, newOwnerKey, hasOwnerKey: () => shop.secrets.has('owner'), shop: shop as Readonly<Shop> }
 }

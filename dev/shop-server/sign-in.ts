@@ -34,7 +34,7 @@ export function signInRoutes(shop: Shop): Routes {
 
   /** A browser gets a cookie that the page cannot read, in exchange for a key. */
   function openSession({ body }: Call) {
-    const key = guarded('key', () => open(shop, body.token, ['owner', 'device']))
+    const key = open(shop, body.token, ['owner', 'device'])
     if (!key?.principal) return refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
     return answer(200, { ok: true }, sessionFor(key.principal))
   }
@@ -42,7 +42,9 @@ export function signInRoutes(shop: Shop): Routes {
   function sessionFor(principal: Principal) {
     const expiresAt = shop.now() + ACCOUNT_MS
     const account = principal.kind === 'staff'
-    const token = issue(shop, { kind: 'session', principal, ...(account && { expiresAt }) })
+    const member = findById(shop.state.staff, principal.staffId)
+    const limits = account && { expiresAt, rightsVersion: rightsVersion(shop.state, member) }
+    const token = issue(shop, { kind: 'session', principal, ...limits })
     return cookie(token, (account ? ACCOUNT_MS : KEY_MS) / 1000)
   }
 

@@ -24,6 +24,8 @@ export interface NeedsRequest {
   caps?: readonly RoleCaps[] | null
   /** The catalogue that a sale's basket is priced with: the sale itself is judged on nothing else. */
   catalog?: CatalogSnapshot | null
+  /** When the command was made: its prices are those of that moment. */
+  at: string
 }
 
 /** A measure that cannot be taken asks nothing: the engine then refuses the command on its own terms. */
@@ -53,7 +55,7 @@ function largestDiscount(basket: PricedBasket, pointsValue: number): number {
 function discountNeeds(state: State, request: NeedsRequest, data: PlainObject, base: RoleBase): ApprovedNeed[] {
   const lines = Array.isArray(data.lines) ? data.lines.filter(isPlainObject) : []
   if (!data.discount && !lines.some((line) => line.discount)) return []
-  const basket = measured(() => computeBasket(state, data, { value: true }))
+  const basket = measured(() => computeBasket(state, data, { value: true, at: request.at }))
   if (!basket) return []
 
   const details = [...basket.lines.map((line) => line.discountDetail), basket.ticketDiscountDetail].filter(isManual)

@@ -4,7 +4,7 @@ import type { PlainObject } from '../core/validate.ts'
 import type { Role } from '../schemas/roles.ts'
 import type { Approval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { item, shop } from '../testing/shop.ts'
+import { item, NOON, shop } from '../testing/shop.ts'
 import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
 import { approvalVerdict } from './approvals.ts'
 import type { PermissionId } from './permissions.ts'
@@ -62,7 +62,7 @@ function needs(
   more: Partial<State> = {},
   input: Partial<NeedsRequest> = {},
 ) {
-  return approvalNeeds(business(more), { role, type, data, ...input })
+  return approvalNeeds(business(more), { role, type, data, at: NOON, ...input })
 }
 
 const points = { ...sale(line('feast')), customerId: 'c', discount: 50_000, redeemedPoints: 20_000 }
@@ -155,6 +155,14 @@ test('a sale is measured on the catalogue its basket is priced with', () => {
   expect(needs('cashier', 'sale.complete', paid, changed)).toEqual([{ action: 'void', amount: 99_000 }])
 })
 
+test('a discount is measured on the prices of the moment of its sale', () => {
+  const lunch = { id: 'lunch', name: 'Lunch', startTime: '12:00', endTime: '14:00', entries: [] }
+  const priceLists = [{ ...lunch, rule: { percent: -50 } }] as unknown as State['priceLists'] & object
+  const paid = sale(line('coffee', 2_000))
+  expect(needs('cashier', 'sale.complete', paid, { priceLists })).toMatchObject([{ percent: 40 }])
+  expect(needs('cashier', 'sale.complete', paid, { priceLists }, { at: '2026-03-02T08:00:00.000Z' })).toEqual([])
+})
+
 test('role ceilings frozen with the sale hold over the present ones', () => {
   const caps = [{ id: 'cashier', base: 'cashier', limits: { discountPercent: 3 } }]
   expect(needs('cashier', 'sale.complete', sale(line('coffee', percent(5))), {}, { caps })).toEqual([
@@ -167,7 +175,7 @@ function verdict(approval: Partial<Approval> | null, actorId = 'ana', more: Part
   const role = state.staff.find((member) => member.id === actorId)?.role ?? ''
   const data = sale(line('coffee', COMP))
   const full = approval && { staffId: 'mia', actions: ['comp' as const], ...approval }
-  const result = approvalVerdict({ state, role, type: 'sale.complete', data, actorId, approval: full })
+  const result = approvalVerdict({ state, role, type: 'sale.complete', data, actorId, approval: full, at: NOON })
   return result.ok ? 'approved' : result.reason
 }
 

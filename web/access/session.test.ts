@@ -82,8 +82,8 @@ test('a connection replaces the workspace, whether or not the server wraps the s
   expect(account.client.page.currentStaff).toBe('ana')
 })
 
-test('data without items opens nothing and leaves the workspace', async () => {
-  const { client, session } = browser({}, { '/api/bootstrap': { state: {} } })
+test.each([{}, { items: [], settings: null }])('data that is no shop opens nothing: %j', async (state) => {
+  const { client, session } = browser({}, { '/api/bootstrap': { state } })
   const before = client.envelope
   await expect(session.connect({ token: 'key' })).rejects.toThrow('The server data is invalid.')
   expect(client.envelope).toBe(before)

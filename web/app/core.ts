@@ -145,7 +145,7 @@ export function createCore(platform: Platform, late: LateParts) {
   const { persist } = syncer
   const sync = (manual = true) => syncer.sync(manual)
   const cart = createCartSaver({ page, envelope, persist, showError })
-  const { command, authorizeCommand } = createDispatcher({
+  const { command } = createDispatcher({
     page,
     envelope,
     identity,
@@ -201,7 +201,6 @@ export function createCore(platform: Platform, late: LateParts) {
     sheets,
     syncer,
     cart,
-    authorizeCommand,
     /** Takes over the workspace that this device stored. */
     open(next: Envelope | null): void {
       workspace = next

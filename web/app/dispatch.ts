@@ -46,7 +46,7 @@ export function createDispatcher(deps: DispatchDeps) {
   }
 
   /** The client half of the access rules: early, before anything is written. The server decides again. */
-  function authorizeCommand(type: string, entity: string | undefined, data: object, approval?: Approval): void {
+  function assertAllowed({ type, entity, data, approval, at }: ClientCommand): void {
     const { state } = deps.envelope() as Envelope
     const input = { role: identity.roleId(), type, entity, data, actorId: identity.actor() }
     const decision = decide({ ...input, side: 'client', boundStoreId: identity.boundStore(), state })
@@ -57,6 +57,7 @@ export function createDispatcher(deps: DispatchDeps) {
       state: storeView(state, page.activeStore),
       catalog: priced,
       approval,
+      at,
     })
     if (!verdict.ok) throw new Refusal(verdict.key, verdict.code, verdict.needs)
   }
@@ -68,14 +69,12 @@ export function createDispatcher(deps: DispatchDeps) {
 
   /** Refuses what the operator may not do; what only passes a ceiling of theirs goes on with a manager's approval. */
   async function authorize(record: ClientCommand, options: CommandOptions): Promise<void> {
-    const { type, data } = record
-    const { entity } = options
     try {
-      authorizeCommand(type, entity, data)
+      assertAllowed(record)
     } catch (error) {
       if ((error as Refusal).code !== 'APPROVAL_REQUIRED' || options.as) throw error
       record.approval = await deps.askApproval((error as Refusal).needs)
-      authorizeCommand(type, entity, data, record.approval)
+      assertAllowed(record)
     }
   }
 
@@ -139,5 +138,5 @@ export function createDispatcher(deps: DispatchDeps) {
     }
   }
 
-  return { command, authorizeCommand }
+  return { command }
 }

@@ -24,7 +24,7 @@ export function readPull(answer: unknown): PullAnswer {
   const [catalogVersion, etag, prefix] = [text(body.catalogVersion), text(body.etag), text(body.receiptPrefix)]
   return {
     notModified: body.notModified === true,
-    state: Array.isArray(state.items) ? (state as State) : null,
+    state: Array.isArray(state.items) && state.settings !== null ? (state as State) : null,
     ...(principal && { principal }),
     ...(catalogVersion && { catalogVersion }),
     ...(etag && { etag }),

@@ -3,7 +3,7 @@ const SHORT_CUTS: Readonly<Record<string, string>> = { console: 'mode=console', 
 
 /** Where a short address leads; null for any other. A link's fragment stays with the browser. */
 export function shortCut(path: string, query = ''): string | null {
-  const [, folder = '', name = ''] = /^(.*\/)([a-z]+)\/?$/.exec(path) ?? []
+  const [, folder = '', name = ''] = /^(\/(?:[^/\\].*\/)?)([a-z]+)\/?$/.exec(path) ?? []
   const parameter = SHORT_CUTS[name]
   return parameter ? `${folder}?${[parameter, query.replace(/^\?/, '')].filter(Boolean).join('&')}` : null
 }

@@ -1,0 +1,71 @@
+import { pbkdf2Sync } from 'node:crypto'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
+import { serverFetch } from './fetch.ts'
+import { memoryJournal } from './journal.ts'
+import { createShopServer } from './server.ts'
+
+/** A shop server in the test's own process, with browsers and tills that talk to it. */
+
+export const PIN = '4711'
+const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
+const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
+const firstState = (more: Partial<State>): State => {
+  const state = shop({ items: [item('coffee', 25_000)], ...more })
+  return { ...state, staff: state.staff.map((member) => ({ ...member, pinHash, pinSalt })) }
+}
+
+export function opened(more: Partial<State> = {}) {
+  const journal = memoryJournal()
+  const clock = { now: Date.parse(NOON) }
+  const start = () => createShopServer({ journal, firstState: () => firstState(more), now: () => clock.now })
+  let server = start()
+  /** A browser of its own: gives the status and the body of each answer. */
+  const browser = () => {
+    const fetch = serverFetch(() => server)
+    return async (
+      call: string,
+      body?: object,
+      headers: Record<string, string> = {},
+    ): Promise<[number, PlainObject]> => {
+      const [method = '', path = ''] = call.split(' ')
+      const response = await fetch(path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
+      return [response.status, response.status === 304 ? {} : await response.json()]
+    }
+  }
+  const restart = () => {
+    server = start()
+  }
+  const newKey = () => server.newOwnerKey()
+  return { journal, clock, browser, restart, newKey, key: newKey(), shop: () => server.shop }
+}
+
+export async function openTill(more: Partial<State> = {}) {
+  const made = opened(more)
+  const owner = made.browser()
+  await owner('POST /api/session', { token: made.key })
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const till = made.browser()
+  const enrol = { code: String(code).toLowerCase(), deviceId: 'till-1', name: 'Bar' }
+  const [, { token }] = await till('POST /api/devices/enroll', enrol)
+  await till('POST /api/session', { token })
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
+  const push = async (...commands: Partial<ClientCommand>[]) => {
+    const [status, body] = await till('POST /api/commands', { commands, deviceId: 'till-1' })
+    const rejected = body.rejected as Array<{ code: string }>
+    return [status, ...rejected.map((row) => row.code)]
+  }
+  return { ...made, owner, till, enrol, grant: String(grant), push }
+}
+
+/** A coffee sold for cash. */
+export const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  return command(
+    'sale.complete',
+    { lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...data },
+    { actor: 'ana', ...more },
+  )
+}
