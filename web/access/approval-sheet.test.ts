@@ -35,7 +35,7 @@ function approvalOf(operator: string, roleId: string, gone: string[] = []) {
     hasSealedGrant: () => false,
     verifyStaffPin: async () => null,
   }
-  return { notices, approval: createApproval(client, deps) }
+  return { notices, client, approval: createApproval(client, deps) }
 }
 
 test('managers of this shop approve, but never for themselves', () => {
@@ -64,6 +64,13 @@ test('an owner approves at once; without a manager nobody does', async () => {
 test('each need says what is approved', () => {
   const { describe } = approvalOf('made', 'cashier').approval
   expect(describe({ action: 'discount', percent: 33.33, limit: 20 })).toBe('Discount of 33,33 % (ceiling 20 %)')
-  expect(describe({ action: 'cash.difference', amount: -5000 })).toMatch(/^Cash difference of Rp\s5\.000$/)
   expect(describe({ action: 'availability' })).toBe('Selling a paused or sold-out item')
+})
+
+test('in a blind close the approval keeps the difference to itself', () => {
+  const { approval, client } = approvalOf('made', 'cashier')
+  const told = () => approval.describe({ action: 'cash.difference', amount: -5000 })
+  expect(told()).toBe('Cash difference above what the shop allows')
+  client.state.settings.showExpectedAtClose = true
+  expect(told()).toMatch(/^Cash difference of Rp\s5\.000$/)
 })

@@ -363,6 +363,11 @@ export const access = {
     id: 'Selisih kas {amount}',
     fr: 'Écart de caisse de {amount}',
   },
+  'approval.blindDifference': {
+    en: 'Cash difference above what the shop allows',
+    id: 'Selisih kas melebihi batas toko',
+    fr: 'Écart de caisse supérieur à ce que le magasin tolère',
+  },
   'approval.action.refund': { en: 'Refund', id: 'Pengembalian dana', fr: 'Remboursement' },
   'approval.action.permission': {
     en: "Action that needs a manager's PIN",

@@ -15,7 +15,7 @@ const workspace = (more: Partial<Envelope> = {}): Envelope => ({
 
 /** A device whose user picks this file, and what it saved last. */
 function device(envelope: Envelope, file: Partial<File> = {}) {
-  const saved = { name: '' }
+  const saved = { name: '', text: async () => '' }
   const page = {
     createElement: () => ({
       files: [file],
@@ -25,6 +25,9 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
       click() {},
       set download(name: string) {
         saved.name = name
+      },
+      set href(url: string) {
+        saved.text = async () => (await fetch(url)).text()
       },
     }),
   } as unknown as Document
@@ -45,6 +48,17 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
   const backup = createBackup(client as unknown as Client, { page, resetBasket() {} })
   return { ...backup, client, saved, confirm: () => submit?.({} as HTMLFormElement) }
 }
+
+test('a backup holds no grant: it opens nothing for whoever finds it', async () => {
+  const sale = { ...command('sale.complete'), grant: 'signed', approval: { staffId: 'mia', grant: 'signed' } }
+  const refused = { id: 'r', code: 'X', command: sale } as unknown as RejectedRow
+  const outbox = [sale] as unknown as Envelope['outbox']
+  const till = device(workspace({ outbox, rejected: [refused], grants: { ana: { encrypted: 'signed' } } }))
+  await till.exportBackup()
+  const text = await till.saved.text()
+  expect(text).toContain('"sale.complete"')
+  expect(text).not.toContain('signed')
+})
 
 const fileOf = (content: object): Partial<File> => ({ size: 1, text: async () => JSON.stringify(content) })
 

@@ -14,6 +14,9 @@ export const MAX_BACKUP_BYTES = 30 * 1024 * 1024
 
 const isList = (value: unknown): value is unknown[] => Array.isArray(value)
 
+/** A file travels, and a grant opens the till in its member's name: none goes along, wherever it stands. */
+const withoutGrants = (key: string, value: unknown) => (key === 'grant' || key === 'grants' ? undefined : value)
+
 function isQueued(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
 }
@@ -48,7 +51,7 @@ export function createBackup(client: BackupClient, { page, resetBasket }: Backup
     const { envelope } = client
     if (!envelope) return
     const exportedAt = client.now()
-    const content = JSON.stringify({ ...envelope, exportedAt }, null, 2)
+    const content = JSON.stringify({ ...envelope, exportedAt }, withoutGrants, 2)
     download(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
     // A refusal that arrives while the file is written is in no backup.
