@@ -1,8 +1,8 @@
 import { findById } from '../core/validate.ts'
 import type { RoleLimits } from '../schemas/roles.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { ROLE_BASES, type RoleBase } from './permissions.ts'
-import { MAIN_STORE } from './predicates.ts'
 import { roleBase, roleList } from './roles.ts'
 
 /** How far a role may go before a manager's PIN is asked. */

@@ -1,8 +1,8 @@
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
+import { accessSpec } from '../state/command-table.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { AVAILABILITY_COMMANDS, ENTITY_COMMANDS, PRODUCTION_ROUTED, PROOF_AFTER_COMMANDS } from './command-lists.ts'
-import { PERMISSIONS, type PermissionId, type RoleBase } from './permissions.ts'
+import type { PermissionId, RoleBase } from './permissions.ts'
 import { typedPrice } from './predicates.ts'
 
 /** Which permissions a command needs, from its type and from what its data does. */
@@ -15,16 +15,29 @@ export interface PluginPermission {
   plugin: string
 }
 
-const CORE_PERMISSIONS: ReadonlyMap<string, PermissionId> = new Map([
-  ...PERMISSIONS.flatMap((row) => row.commands.map((type): [string, PermissionId] => [type, row.id])),
-  ...['prepaid.batch', ...AVAILABILITY_COMMANDS, 'sale.tip', ...PROOF_AFTER_COMMANDS].map(
-    (type): [string, PermissionId] => [type, 'sale.complete'],
+/** The permission to write the rows of a collection; the others are the owner's alone. */
+const ENTITY_PERMISSIONS: Readonly<Record<string, PermissionId>> = {
+  customers: 'customers.write',
+  ...Object.fromEntries(
+    [
+      'items',
+      'categories',
+      'taxes',
+      'discounts',
+      'promotions',
+      'modifierGroups',
+      'paymentMethods',
+      'stations',
+      'reasons',
+      'suppliers',
+      'priceLists',
+      'customerGroups',
+      'orderTypes',
+    ].map((collection) => [collection, 'catalog.write' as const]),
   ),
-  ['catalog.reorder', 'catalog.write'],
-  ['stock.rules.set', 'stock.write'],
-  ...PRODUCTION_ROUTED.map((type): [string, PermissionId] => [type, 'kitchen.send']),
-  ['production.reprint', 'print.reprint'],
-])
+}
+
+export const writesEntity = (type: string): boolean => type.startsWith('entity.')
 
 let pluginPermissions: ReadonlyMap<string, PluginPermission> = new Map()
 
@@ -37,18 +50,14 @@ export function pluginPermission(type: string): PluginPermission | null {
   return pluginPermissions.get(type) ?? null
 }
 
-export function corePermissionOf(type: string): PermissionId | null {
-  return CORE_PERMISSIONS.get(type) ?? null
-}
-
 /** The collection that an entity command writes. An import may name it in its data alone, and is judged all the same. */
 export function writtenEntity(entity: unknown, data: unknown): unknown {
   return entity ?? (isPlainObject(data) ? data.entity : undefined)
 }
 
 export function permissionOf(type: string, entity?: unknown): PermissionId | null {
-  const key = ENTITY_COMMANDS.includes(type) ? `${type}:${entity}` : type
-  return corePermissionOf(key) ?? pluginPermission(key)?.permission ?? null
+  const core = writesEntity(type) ? ENTITY_PERMISSIONS[String(entity)] : accessSpec(type)?.needs
+  return core ?? pluginPermission(type)?.permission ?? null
 }
 
 export function commandPermissions(type: string, entity: unknown, data: PlainObject, state: Rows): PermissionId[] {

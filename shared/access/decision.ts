@@ -4,9 +4,10 @@ import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
+import { accessSpec } from '../state/command-table.ts'
 import type { OpaqueRow, State } from '../state/model.ts'
-import * as lists from './command-lists.ts'
-import { commandPermissions, pluginPermission, writtenEntity } from './command-permissions.ts'
+import { MAIN_STORE } from '../state/shops.ts'
+import { commandPermissions, pluginPermission, writesEntity, writtenEntity } from './command-permissions.ts'
 import { ALLOWED, type Decision, type DenialReason, deny } from './denials.ts'
 import type { RoleBase } from './permissions.ts'
 import {
@@ -14,12 +15,11 @@ import {
   CASHIER_CUSTOMER_FIELDS,
   changesPaymentQr,
   isOpenShift,
-  MAIN_STORE,
   receiptAddressAllowed,
   voidOfClosedShift,
 } from './predicates.ts'
 import { rightsVersion, roleBase, roleProfile, staffRole, staffStoreRoles } from './roles.ts'
-import { storesOf } from './write-stores.ts'
+import { writeStores } from './write-stores.ts'
 
 export interface AccessRequest {
   side?: 'server' | 'client'
@@ -56,6 +56,7 @@ const ACCOUNT_TERMS = ['creditLimit', 'limitPolicy', 'termsDays', 'overdraftToRe
 
 const given = (value: unknown) => value !== undefined && value !== null
 const namesAnother = ({ data, actorId }: Request) => Boolean(data.staffId) && data.staffId !== actorId
+const inOwnName = (request: Request): Answer => (namesAnother(request) ? 'operatorSelf' : 'allow')
 const keeper = (shift: Shift) => shift.staffId || shift.actor
 
 /** Rules that hold for every role before its own are read. */
@@ -64,10 +65,9 @@ function commonRules(request: Request, base: RoleBase): Answer | null {
   if (voidOfClosedShift(type, data, state)) return 'voidClosedShift'
   if (billCopyRefused(base, type, data, state)) return 'billReprint'
   if (shop) {
-    const elsewhere = (storeId: string | undefined) => Boolean(storeId) && storeId !== shop
-    if (lists.STORE_WRITES.includes(type) && storesOf(type, data, state).some(elsewhere)) return 'otherShop'
+    if (writeStores(type, data, state).some((storeId) => storeId !== shop)) return 'otherShop'
     const favorites = type === 'catalog.reorder' && data.target === 'favorites'
-    if ((lists.AVAILABILITY_COMMANDS.includes(type) || favorites) && data.storeId !== shop) return 'otherShop'
+    if ((type.startsWith('availability.') || favorites) && data.storeId !== shop) return 'otherShop'
     if (base === 'owner' && type === 'plugins.configure' && given(data.storeId) && data.storeId !== shop) {
       return 'otherShop'
     }
@@ -77,17 +77,17 @@ function commonRules(request: Request, base: RoleBase): Answer | null {
   return bound && sends && !office && !receiptAddressAllowed(data, state, type) ? 'receiptAddress' : null
 }
 
+/** Collections that only the owner writes. */
+const OWNER_ENTITIES: readonly unknown[] = ['staff', 'stores', 'settings', 'roles']
+
 function managerRules({ type, entity, data, state }: Request): Answer {
-  const writes = lists.ENTITY_COMMANDS.includes(type)
-  const ownersOwn =
-    (writes && lists.OWNER_ENTITIES.includes(entity as string)) ||
-    type.startsWith('settings.') ||
-    type === 'sale.archive' ||
-    lists.PLUGIN_COMMANDS.includes(type) ||
-    lists.OWNER_COMMANDS.includes(type)
-  if (ownersOwn) return 'ownerOnly'
+  const writes = writesEntity(type)
+  if (accessSpec(type)?.only === 'owner' || (writes && OWNER_ENTITIES.includes(entity))) return 'ownerOnly'
   return writes && entity === 'paymentMethods' && changesPaymentQr(type, data, state) ? 'paymentQr' : 'allow'
 }
+
+/** Tasks that end by their own submission, never by ticking them off. */
+const WORKFLOW_TASKS: readonly unknown[] = ['inventory', 'recount', 'delivery']
 
 function taskRule({ data, state, actorId, bound }: Request): Answer {
   const task = findById(rowsOf<OpaqueRow>(state, 'tasks'), data.id)
@@ -95,7 +95,7 @@ function taskRule({ data, state, actorId, bound }: Request): Answer {
   const assignee = task.assigneeId || task.assignedTo
   if (assignee && assignee !== actorId) return 'taskOtherStaff'
   if (task.storeId && bound && task.storeId !== bound) return 'taskOtherShop'
-  return task.refId && lists.WORKFLOW_TASKS.includes(String(task.type)) ? 'taskSubmission' : 'allow'
+  return task.refId && WORKFLOW_TASKS.includes(task.type) ? 'taskSubmission' : 'allow'
 }
 
 function tipRule({ data, state, actorId }: Request): Answer {
@@ -113,14 +113,6 @@ function customerRule({ data, state }: Request): Answer {
   return Object.keys(data).every((key) => CASHIER_CUSTOMER_FIELDS.includes(key)) ? 'allow' : 'customerFields'
 }
 
-const MONEY_NOW: readonly string[] = [
-  'sale.complete',
-  'account.settle',
-  'ticket.pay',
-  'payment.start',
-  ...lists.VALUE_COMMANDS,
-]
-
 /** The shift that the engine will take when the command names none. */
 function guessedShift({ side, state, actorId, deviceId }: Request, storeId: unknown): Shift | undefined {
   const open = rowsOf<Shift>(state, 'shifts').filter(
@@ -136,63 +128,58 @@ function ownShiftRule(request: Request): Answer {
   const { type, data, state, actorId } = request
   if (namesAnother(request)) return 'operatorSelf'
   const order = type === 'engagement.save'
+  const takesMoney = accessSpec(type)?.cashier === 'money'
   if (order && !isPlainObject(data.deposit)) return 'allow'
   const context = order ? { storeId: data.storeId, shiftId: (data.deposit as PlainObject).shiftId } : data
-  if ((order || MONEY_NOW.includes(type)) && !context.shiftId) {
+  if ((order || takesMoney) && !context.shiftId) {
     const shift = guessedShift(request, context.storeId)
     if (shift && shift.staffId !== actorId) return 'ownShiftSale'
   }
-  const counts = MONEY_NOW.includes(type) || type === 'shift.close' || type === 'cash.move'
+  const counts = takesMoney || type === 'shift.close' || type === 'cash.move'
   const named = order ? context.shiftId : counts ? data.shiftId || data.id : undefined
   const shift = findById(rowsOf<Shift>(state, 'shifts'), named)
   return shift && keeper(shift) !== actorId ? 'ownShift' : 'allow'
 }
 
-const SHIFT_MONEY: readonly string[] = [
-  ...lists.CASHIER_COMMANDS,
-  ...lists.PART_COMMANDS,
-  ...lists.PAYMENT_COMMANDS,
-  ...lists.VALUE_COMMANDS,
-  ...lists.ENGAGEMENT_SALE,
-]
+/** What a cashier may do of a command whose data decides. */
+const CASHIER_RULES: Readonly<Record<string, (request: Request) => Answer>> = {
+  'account.open': ({ data }) => (ACCOUNT_TERMS.some((key) => given(data[key])) ? 'roleDenied' : 'allow'),
+  'account.close': ({ data }) => (given(data.carryTo) ? 'roleDenied' : 'allow'),
+  'engagement.cancel': (request) =>
+    request.data.outcome === 'keep' || request.data.override === true ? 'roleDenied' : inOwnName(request),
+  'sale.tip': tipRule,
+}
 
 /** What the cashier, waiter and stock bases may do; a command that no rule names is refused. */
 function operatorRules(request: Request, base: RoleBase): Answer {
   const { type, entity, data, bound } = request
-  const cashier = base === 'cashier'
-  const waiter = base === 'waiter'
-  const forThemselves = (): Answer => (namesAnother(request) ? 'operatorSelf' : 'allow')
-
-  if (!waiter && lists.STAFF_SUBMISSIONS.includes(type)) return bound && data.storeId !== bound ? 'otherShop' : 'allow'
+  const spec = accessSpec(type)
+  if (spec?.submission && base !== 'waiter') return bound && data.storeId !== bound ? 'otherShop' : 'allow'
   if (type === 'task.complete') return taskRule(request)
-  if (base === 'stock' && lists.STOCK_DIRECT.includes(type)) return 'stockReview'
-  if (waiter && lists.WAITER_COMMANDS.includes(type)) return forThemselves()
-  if ((cashier || waiter) && lists.FLOOR_COMMANDS.includes(type)) return forThemselves()
-  if (cashier && lists.ACCOUNT_CASHIER.includes(type)) {
-    const beyond = type === 'account.open' ? ACCOUNT_TERMS.some((key) => given(data[key])) : given(data.carryTo)
-    return beyond ? 'roleDenied' : 'allow'
-  }
-  if (cashier && lists.ENGAGEMENT_CANCEL.includes(type)) {
-    return data.outcome === 'keep' || data.override === true ? 'roleDenied' : forThemselves()
-  }
-  const alone = [...lists.AUDIT_COMMANDS, 'sale.refund', ...lists.AVAILABILITY_COMMANDS]
-  if (cashier && alone.includes(type)) return forThemselves()
-  if (cashier && lists.PROOF_AFTER_COMMANDS.includes(type)) return 'allow'
-  if (cashier && lists.TIP_COMMANDS.includes(type)) return tipRule(request)
-  if (pluginPermission(type)?.roles.includes(base)) {
-    return bound && typeof data.storeId === 'string' && data.storeId && data.storeId !== bound
-      ? 'otherShop'
-      : forThemselves()
-  }
-  if (cashier && SHIFT_MONEY.includes(type)) return ownShiftRule(request)
-  if ((cashier || waiter) && type === 'entity.upsert' && entity === 'customers') return customerRule(request)
-  return 'roleDenied'
+  if (base === 'stock') return spec?.reviewed ? 'stockReview' : pluginAnswer(request, base)
+  const own = base === 'cashier' ? CASHIER_RULES[type] : undefined
+  if (own) return own(request)
+  const way = base === 'cashier' ? spec?.cashier : spec?.waiter
+  if (way === 'free') return 'allow'
+  if (way === 'self') return inOwnName(request)
+  if (way) return ownShiftRule(request)
+  if (type === 'entity.upsert' && entity === 'customers') return customerRule(request)
+  return pluginAnswer(request, base)
+}
+
+/** A plugin's manifest may open its command to a base by itself. */
+function pluginAnswer(request: Request, base: RoleBase): Answer {
+  const { type, data, bound } = request
+  if (!pluginPermission(type)?.roles.includes(base)) return 'roleDenied'
+  const elsewhere = bound && typeof data.storeId === 'string' && data.storeId && data.storeId !== bound
+  return elsewhere ? 'otherShop' : inOwnName(request)
 }
 
 function baseAnswer(request: Request): Answer {
   const { type, data, bound, state, role } = request
-  if (lists.TIMECLOCK_PUNCHES.includes(type)) return bound && data.storeId !== bound ? 'otherShop' : 'allow'
-  if (lists.SERVER_COMMANDS.includes(type)) return 'serverOnly'
+  const only = accessSpec(type)?.only
+  if (only === 'everyone') return bound && data.storeId !== bound ? 'otherShop' : 'allow'
+  if (only === 'server') return 'serverOnly'
   const base = roleBase(state, role)
   if (!base) return 'unknownRole'
   const common = commonRules(request, base)
@@ -226,7 +213,7 @@ export function baseDecision(request: AccessRequest): Decision {
 /** Whether a command may be sent at all. The till asks before it queues, the shop server before it applies. */
 export function decide(request: AccessRequest): Decision {
   const decision = baseDecision(request)
-  if (!decision.ok || lists.TIMECLOCK_PUNCHES.includes(request.type)) return decision
+  if (!decision.ok || accessSpec(request.type)?.only === 'everyone') return decision
   const { type, entity, data, state, role } = read(request)
   const profile = roleProfile(state, role)
   if (profile?.base === 'owner') return ALLOWED

@@ -1,3 +1,4 @@
+import '../engine/commands.ts'
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { DEVICE_PROFILES, profileDecision, profilePageAllowed, profileProjection } from './device-profile.ts'

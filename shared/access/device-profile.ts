@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
+import { accessSpec } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { FLOOR_COMMANDS, TIMECLOCK_PUNCHES, WAITER_COMMANDS } from './command-lists.ts'
 import { commandPermissions } from './command-permissions.ts'
 import { PERMISSIONS, type PermissionId } from './permissions.ts'
 import { isOpenShift } from './predicates.ts'
@@ -31,11 +31,11 @@ export const PROFILE_PERMISSIONS: Readonly<Record<Narrowed, readonly PermissionI
 })
 
 /** Commands without a permission of their own that a profile may send all the same. */
-export const PROFILE_FREE: Readonly<Record<Narrowed, readonly string[]>> = Object.freeze({
-  waiter: [...WAITER_COMMANDS, ...FLOOR_COMMANDS, ...TIMECLOCK_PUNCHES],
-  kitchen: TIMECLOCK_PUNCHES,
-  display: [],
-})
+function sendsFreely(profile: Narrowed, type: string): boolean {
+  const spec = accessSpec(type)
+  if (profile === 'display' || !spec) return false
+  return spec.only === 'everyone' || (profile === 'waiter' && spec.waiter !== undefined)
+}
 
 export const PROFILE_PAGES: Readonly<Partial<Record<DeviceProfile, readonly string[]>>> = Object.freeze({
   waiter: ['tickets', 'floor', 'pos', 'kitchen', 'timeclock'],
@@ -88,9 +88,7 @@ export function profileDecision(profile: unknown, { type, entity, data, state = 
   const kind = deviceProfileOf(profile)
   if (kind === 'till') return { ok: true as const }
   const needed = commandPermissions(type, entity, isPlainObject(data) ? data : {}, state)
-  const allowed = needed.length
-    ? needed.every((id) => PROFILE_PERMISSIONS[kind].includes(id))
-    : PROFILE_FREE[kind].includes(type)
+  const allowed = needed.length ? needed.every((id) => PROFILE_PERMISSIONS[kind].includes(id)) : sendsFreely(kind, type)
   return allowed ? { ok: true as const } : { ok: false as const, reason: 'deviceProfile' as const, ...PROFILE_DENIAL }
 }
 

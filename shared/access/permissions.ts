@@ -1,6 +1,4 @@
-import { STAFF_SUBMISSIONS } from './command-lists.ts'
-
-/** Who may do what, as data: the bases, and every named permission with the commands it covers. */
+/** Who may do what, as data: the bases, and every named permission. A command names the one that covers it. */
 
 export const ROLE_BASES = ['owner', 'manager', 'cashier', 'waiter', 'stock'] as const
 export type RoleBase = (typeof ROLE_BASES)[number]
@@ -18,123 +16,48 @@ export const PERMISSION_GROUPS = [
 ] as const
 export type PermissionGroup = (typeof PERMISSION_GROUPS)[number]
 
-const CATALOG_COLLECTIONS = [
-  'items',
-  'categories',
-  'taxes',
-  'discounts',
-  'promotions',
-  'modifierGroups',
-  'paymentMethods',
-  'stations',
-  'reasons',
-  'suppliers',
-  'priceLists',
-  'customerGroups',
-  'orderTypes',
-]
-
-function entityWrites(collections: readonly string[]): string[] {
-  return collections.flatMap((name) => [`entity.upsert:${name}`, `entity.delete:${name}`, `entity.import:${name}`])
-}
-
 export interface Permission<Id extends string = string> {
   readonly id: Id
   readonly group: PermissionGroup
-  readonly commands: readonly string[]
   /** A right to read: it covers no command and is never put under a PIN. */
   readonly view: boolean
 }
 
-function covers<const Id extends string>(id: Id, group: PermissionGroup, ...commands: string[]): Permission<Id> {
-  return Object.freeze({ id, group, commands: Object.freeze(commands), view: false })
+function covers<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id> {
+  return Object.freeze({ id, group, view: false })
 }
 
 function view<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id> {
-  return Object.freeze({ id, group, commands: Object.freeze([]), view: true })
+  return Object.freeze({ id, group, view: true })
 }
 
 /** The order is part of the format: it is the order of every stored permission list. */
 export const PERMISSIONS = Object.freeze([
-  covers(
-    'sale.complete',
-    'sale',
-    'sale.complete',
-    'ticket.pay',
-    'payment.start',
-    'payment.cancel',
-    'engagement.save',
-    'engagement.status',
-  ),
-  covers('receipt.send', 'sale', 'receipt.email', 'receipt.whatsapp'),
-  covers(
-    'sale.refund',
-    'sale',
-    'sale.refund',
-    'ticket.refundPayment',
-    'sale.repay',
-    'payment.refund',
-    'payment.resolve',
-    'deposit.refund',
-    'prepaid.adjust',
-    'value.adjust',
-    'engagement.cancel',
-  ),
-  covers('print.reprint', 'sale', 'print.reprint'),
-  covers('shift.manage', 'money', 'shift.open', 'shift.close'),
-  covers('cash.move', 'money', 'cash.move'),
-  covers(
-    'account.settle',
-    'money',
-    'account.settle',
-    'statement.email',
-    'deposit.take',
-    'prepaid.issue',
-    'account.open',
-    'account.close',
-  ),
-  covers('drawer.open', 'money', 'drawer.open'),
+  covers('sale.complete', 'sale'),
+  covers('receipt.send', 'sale'),
+  covers('sale.refund', 'sale'),
+  covers('print.reprint', 'sale'),
+  covers('shift.manage', 'money'),
+  covers('cash.move', 'money'),
+  covers('account.settle', 'money'),
+  covers('drawer.open', 'money'),
   view('shift.viewExpected', 'money'),
-  covers('ticket.save', 'tickets', 'ticket.save', 'ticket.lines.add', 'ticket.claim'),
-  covers('ticket.split', 'tickets', 'ticket.split'),
-  covers('ticket.merge', 'tickets', 'ticket.merge', 'restaurant.table.merge'),
-  covers('ticket.delete', 'tickets', 'ticket.delete'),
-  covers('kitchen.send', 'tickets', 'kitchen.send', 'kitchen.status', 'production.send'),
+  covers('ticket.save', 'tickets'),
+  covers('ticket.split', 'tickets'),
+  covers('ticket.merge', 'tickets'),
+  covers('ticket.delete', 'tickets'),
+  covers('kitchen.send', 'tickets'),
   view('tickets.viewAll', 'tickets'),
-  covers('customers.write', 'customers', ...entityWrites(['customers'])),
-  covers('stock.submit', 'stock', ...STAFF_SUBMISSIONS),
-  covers(
-    'stock.write',
-    'stock',
-    'stock.adjust',
-    'stock.transfer',
-    'document.save',
-    'document.update',
-    'items.barcodes',
-    'stock.cost.correct',
-  ),
-  covers(
-    'stock.review',
-    'stock',
-    'staff.transfer.approve',
-    'staff.transfer.cancel',
-    'staff.document.review',
-    'staff.config.update',
-    'staff.count.session',
-    'staff.delivery.expect',
-  ),
-  covers('task.complete', 'tasks', 'task.complete'),
-  covers('task.manage', 'tasks', 'task.save'),
-  covers(
-    'catalog.write',
-    'catalog',
-    ...entityWrites(CATALOG_COLLECTIONS),
-    'restaurant.zone.save',
-    'restaurant.table.save',
-  ),
+  covers('customers.write', 'customers'),
+  covers('stock.submit', 'stock'),
+  covers('stock.write', 'stock'),
+  covers('stock.review', 'stock'),
+  covers('task.complete', 'tasks'),
+  covers('task.manage', 'tasks'),
+  covers('catalog.write', 'catalog'),
   covers('price.override', 'sale'),
   view('sales.viewAll', 'sale'),
-  covers('table.move', 'tickets', 'restaurant.table.move'),
+  covers('table.move', 'tickets'),
   covers('ticket.cancel', 'tickets'),
   covers('drawer.noSale', 'money'),
   view('customers.view', 'customers'),

@@ -8,13 +8,12 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { OpaqueRow } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import type { RoleBase } from './permissions.ts'
 import { roleBase } from './roles.ts'
 
 /** Questions that the access decision and the screens ask of a command's data. None of them ever throws. */
-
-export const MAIN_STORE = 'main'
 
 export function isOpenShift(shift: Shift | undefined): boolean {
   return shift?.status === 'open' && !shift.closedAt

@@ -4,8 +4,9 @@ import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { isOpenShift, MAIN_STORE } from './predicates.ts'
+import { isOpenShift } from './predicates.ts'
 import { roleBase, roleCan } from './roles.ts'
 
 /** What a role sees in the lists of the till. */

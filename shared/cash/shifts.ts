@@ -2,9 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertMoney, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { cashMove } from './cash-move.ts'
 import type { Shift } from './rows.ts'
-import { closeShift } from './shift-close.ts'
 import { noteOf, rowId } from './shift-rows.ts'
 
 /** A drawer has one keeper: one open shift for each member and, unless shifts are personal, for each till. */
@@ -23,7 +21,7 @@ function assertNoneOpen(state: State, storeId: string, staffId: string, deviceId
   )
 }
 
-function openShift(state: State, command: Command): Shift {
+export function openShift(state: State, command: Command): Shift {
   const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')
   const id = rowId(data, command)
   if (findById(state.shifts, id)) fail('SHIFT_EXISTS', 'Shift id already exists')
@@ -47,10 +45,4 @@ function openShift(state: State, command: Command): Shift {
   }
   state.shifts.push(shift)
   return shift
-}
-
-/** `shift.open`, `shift.close` and `cash.move`. */
-export function shiftCommand(state: State, command: Command): unknown {
-  if (command.type === 'shift.open') return openShift(state, command)
-  return command.type === 'shift.close' ? closeShift(state, command) : cashMove(state, command)
 }

@@ -14,7 +14,6 @@ import {
   type Target,
 } from './availability-rows.ts'
 import { businessDay, endOfBusinessDay, withinBusinessDay } from './business-day.ts'
-import { reorderCatalog } from './layout.ts'
 import { pauseEnd } from './portions.ts'
 
 /** The longest pause: 7 days. */
@@ -99,11 +98,7 @@ function resolveUntil(state: State, storeId: string, until: unknown, at: string)
   return new Date(end).toISOString()
 }
 
-function setPause(state: State, command: Command): void {
-  const pauses = command.type === 'availability.pause'
-  const data = allowKeys(command.data, pauses ? [...TARGET_KEYS, 'until'] : TARGET_KEYS, 'data')
-  const target = targetOf(state, data)
-  const until = pauses ? resolveUntil(state, target.storeId, data.until, command.at) : null
+function setPause(state: State, command: Command, target: Target, until: string | null): void {
   const row = findOrAddRow(state, target)
   if (isNewer(command, row.pausedAt, row.pausedBy)) {
     row.pausedUntil = until
@@ -112,6 +107,16 @@ function setPause(state: State, command: Command): void {
     stamp(row, command)
   }
   purge(state, command.at)
+}
+
+export function pauseItem(state: State, command: Command): void {
+  const data = allowKeys(command.data, [...TARGET_KEYS, 'until'], 'data')
+  const target = targetOf(state, data)
+  setPause(state, command, target, resolveUntil(state, target.storeId, data.until, command.at))
+}
+
+export function resumeItem(state: State, command: Command): void {
+  setPause(state, command, targetOf(state, allowKeys(command.data, TARGET_KEYS, 'data')), null)
 }
 
 /** What the day's sales took since a count, also those that reached this state before the count did. */
@@ -134,7 +139,7 @@ function assertCount(value: unknown): number | null {
   return value as number
 }
 
-function setPortions(state: State, command: Command): void {
+export function setPortions(state: State, command: Command): void {
   const data = allowKeys(command.data, [...TARGET_KEYS, 'count'], 'data')
   const target = targetOf(state, data)
   const count = assertCount(data.count)
@@ -150,13 +155,6 @@ function setPortions(state: State, command: Command): void {
     stamp(row, command)
   }
   purge(state, command.at)
-}
-
-/** Pauses, resumes and counts, and the layout of the till. */
-export function availabilityCommand(state: State, command: Command): void {
-  if (command.type === 'catalog.reorder') reorderCatalog(state, command)
-  else if (command.type === 'availability.portions') setPortions(state, command)
-  else setPause(state, command)
 }
 
 /** A row's count, when it rules a sale of this day made at this time. */

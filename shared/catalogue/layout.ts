@@ -7,8 +7,6 @@ import { validateFavorites } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
-export const LAYOUT_COMMANDS = ['catalog.reorder'] as const
-
 const MAX_REORDERED = 5000
 /** Leaves room between two tiles for a row that is placed by hand. */
 const ORDER_STEP = 10

@@ -86,6 +86,5 @@ test('shares between states what a command leaves as it was', () => {
 test('knows every command, also those that this version refuses', () => {
   expect(COMMAND_TYPES).toHaveLength(106)
   expect(COMMANDS.size).toBe(108)
-  expect(COMMAND_TYPES.slice(0, 4)).toEqual(['entity.upsert', 'entity.delete', 'entity.import', 'settings.update'])
   expect(refusal(() => run(shop(), command('deposit.take')))).toContain('NOT_AVAILABLE')
 })

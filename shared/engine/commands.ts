@@ -1,90 +1,47 @@
-import { drawerCommand } from '../cash/drawer.ts'
-import { shiftCommand } from '../cash/shifts.ts'
-import { availabilityCommand } from '../catalogue/availability.ts'
-import { pluginCommandTables } from '../plugins/index.ts'
-import { chargesPreset } from '../sale/charges.ts'
-import { saleComplete } from '../sale/complete.ts'
-import { repaySale } from '../sale/corrections.ts'
-import { refundSale } from '../sale/refunds.ts'
-import { tipCommand } from '../sale/tips.ts'
-import { type CommandTable, defineCommands } from '../state/command-table.ts'
-import { stockCommand } from '../stock/adjustments.ts'
-import { costCorrectCommand } from '../stock/costing.ts'
-import { kitchenCommand } from '../tickets/kitchen.ts'
-import { ticketPaymentCommand } from '../tickets/payments.ts'
-import { ticketCommand } from '../tickets/tickets.ts'
-import { receiptEmail, statementEmail } from './emails.ts'
-import { entityCommand, settingsCommand } from './entities.ts'
-import { later } from './later.ts'
-import { pluginsCommand } from './plugin-switches.ts'
+import { CASH_COMMANDS } from '../cash/commands.ts'
+import { CATALOGUE_COMMANDS } from '../catalogue/commands.ts'
+import type { PlainObject } from '../core/validate.ts'
+import { SERVER_OPERATIONS } from '../payments/operations.ts'
+import { type PluginCommandTables, pluginCommands } from '../plugins/index.ts'
+import { SALE_COMMANDS } from '../sale/commands.ts'
+import type { Command } from '../state/command.ts'
+import { type CommandTable, declareCommands, defineCommands } from '../state/command-table.ts'
+import type { State } from '../state/model.ts'
+import { STOCK_COMMANDS } from '../stock/commands.ts'
+import { TICKET_COMMANDS } from '../tickets/commands.ts'
+import { EMAIL_COMMANDS } from './emails.ts'
+import { ENTITY_COMMANDS } from './entities.ts'
+import { LATER_COMMANDS } from './later-commands.ts'
+import { PLUGIN_COMMANDS } from './plugin-switches.ts'
 
-export const STAFF_COMMANDS = [
-  'staff.count.submit',
-  'staff.delivery.submit',
-  'staff.stockop.submit',
-  'staff.transfer.request',
-  'staff.transfer.approve',
-  'staff.transfer.ship',
-  'staff.transfer.receive',
-  'staff.transfer.cancel',
-  'staff.document.review',
-  'staff.task.complete',
-  'staff.count.session',
-  'staff.delivery.expect',
-  'staff.config.update',
-] as const
+/** Every command of the engine, a table each subject. */
+export const CORE_COMMANDS = {
+  ...ENTITY_COMMANDS,
+  ...PLUGIN_COMMANDS,
+  ...CATALOGUE_COMMANDS,
+  ...SALE_COMMANDS,
+  ...TICKET_COMMANDS,
+  ...CASH_COMMANDS,
+  ...STOCK_COMMANDS,
+  ...EMAIL_COMMANDS,
+  ...LATER_COMMANDS,
+} satisfies CommandTable
 
-/** Every command of the engine with the handler that runs it. The order is that of `COMMAND_TYPES`. */
-export const CORE_COMMANDS: CommandTable = [
-  [['entity.upsert', 'entity.delete', 'entity.import'], entityCommand],
-  [['settings.update'], settingsCommand],
-  [['settings.chargesPreset'], chargesPreset],
-  [['items.barcodes'], later],
-  [['sale.complete'], saleComplete],
-  [['sale.refund'], refundSale],
-  [['sale.archive'], later],
-  [['kitchen.send', 'kitchen.status'], kitchenCommand],
-  [['receipt.email'], receiptEmail],
-  [['statement.email'], statementEmail],
-  [['receipt.whatsapp'], later],
-  [['receipt.issue', 'print.reprint', 'ticket.bill'], later],
-  [['ticket.unbill'], later],
-  [['account.settle'], later],
-  [['shift.open', 'shift.close', 'cash.move'], shiftCommand],
-  [['stock.adjust', 'stock.transfer'], stockCommand],
-  [['stock.cost.correct'], costCorrectCommand],
-  [['stock.rules.set'], later],
-  [['ticket.save', 'ticket.delete', 'ticket.split', 'ticket.merge', 'ticket.lines.add', 'ticket.claim'], ticketCommand],
-  [['ticket.pay', 'ticket.refundPayment'], ticketPaymentCommand],
-  [['sale.repay'], repaySale],
-  [['document.save', 'document.update'], later],
-  [['task.save', 'task.complete'], later],
-  [[...STAFF_COMMANDS, 'staff.*'], later, { audit: 'staff' }],
-  [['plugins.enable', 'plugins.disable', 'plugins.configure'], pluginsCommand],
-  [['drawer.open'], drawerCommand],
-  [['training.configure', 'training.start', 'training.stop'], later],
-  [['deposit.take', 'deposit.refund'], later],
-  [['prepaid.issue', 'prepaid.adjust', 'prepaid.expire'], later],
-  [['value.adjust', 'value.expire', 'prepaid.batch'], later],
-  [
-    [
-      'account.open',
-      'account.update',
-      'account.transfer',
-      'account.close',
-      'account.reopen',
-      'account.writeoff',
-      'account.post',
-    ],
-    later,
-  ],
-  [['engagement.save', 'engagement.status', 'engagement.cancel', 'engagement.autocancel'], later],
-  [['availability.pause', 'availability.resume', 'availability.portions', 'catalog.reorder'], availabilityCommand],
-  [['sale.tip'], tipCommand],
-  [['sale.paymentProof'], later],
-  [['sale.setCustomer'], later],
-]
-
-export const COMMANDS = defineCommands(CORE_COMMANDS, ...pluginCommandTables())
+export const COMMANDS = defineCommands(CORE_COMMANDS, ...pluginCommands())
+declareCommands(COMMANDS, SERVER_OPERATIONS)
 
 export const COMMAND_TYPES: readonly string[] = [...COMMANDS.keys()].filter((type) => !type.endsWith('.*'))
+
+type Declared = typeof CORE_COMMANDS & PluginCommandTables
+
+/** Every command that a client sends. */
+export type CommandType = Exclude<keyof Declared, `${string}.*`>
+
+/** What it takes, where its handler says so. */
+export type CommandData<T extends CommandType> = Declared[T] extends {
+  run: (state: State, command: Command<infer Data>) => unknown
+}
+  ? PlainObject extends Data
+    ? object
+    : Data
+  : object

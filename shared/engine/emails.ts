@@ -3,7 +3,9 @@ import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
+import type { CommandTable } from '../state/command-table.ts'
 import type { OpaqueRow, State } from '../state/model.ts'
+import { ofSale } from '../state/shops.ts'
 
 /** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
 
@@ -26,7 +28,7 @@ function queue(state: State, command: Command, subject: Omit<OpaqueRow, 'id'>, t
   state.receiptRequests.push({ id, ...subject, to, status: 'queued', actor, deviceId, at })
 }
 
-export function receiptEmail(state: State, command: Command): void {
+function receiptEmail(state: State, command: Command): void {
   const data = allowKeys(command.data, ['saleId', 'to'], 'data')
   const saleId = assertId(data.saleId, 'data.saleId')
   if (!rowById(state.sales, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')
@@ -45,10 +47,15 @@ function periodEnd(value: unknown, path: string): string | null {
   }
 }
 
-export function statementEmail(state: State, command: Command): void {
+function statementEmail(state: State, command: Command): void {
   const data = allowKeys(command.data, ['accountId', 'from', 'to', 'recipient'], 'data')
   const accountId = assertId(data.accountId, 'data.accountId')
   if (!findAccount(state, accountId)) fail('UNKNOWN_ACCOUNT', 'Account not found')
   const period = { from: periodEnd(data.from, 'data.from'), to: periodEnd(data.to, 'data.to') }
   queue(state, command, { kind: 'statement', accountId, period }, oneAddress(data.recipient, 'data.recipient'))
 }
+
+export const EMAIL_COMMANDS = {
+  'receipt.email': { run: receiptEmail, needs: 'receipt.send', cashier: 'shift', shops: ofSale },
+  'statement.email': { run: statementEmail, needs: 'account.settle', cashier: 'shift' },
+} satisfies CommandTable

@@ -1,3 +1,4 @@
+import { writtenEntity } from '../access/command-permissions.ts'
 import { accountBalance, customerValueBlocker } from '../accounts/balances.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
@@ -6,6 +7,7 @@ import { allowKeys, assertArray, assertId, assertPlainObject, findById } from '.
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings } from '../schemas/settings.ts'
 import type { Command } from '../state/command.ts'
+import type { CommandTable, Handler } from '../state/command-table.ts'
 import type { EntityRow } from '../state/finalize.ts'
 import type { State } from '../state/model.ts'
 import { customerPrepaid, heldDeposits } from '../value/balances.ts'
@@ -58,15 +60,23 @@ function importRows(state: State, collection: string, command: Command): void {
 }
 
 /** Writes the configuration of the shop: one row, one deletion, or a whole import that succeeds or fails as one. */
-export function entityCommand(state: State, command: Command): void {
-  const collection = (command.entity ?? command.data.entity) as string
-  if (!COLLECTIONS.includes(collection)) fail('UNKNOWN_ENTITY', 'Unknown writable collection')
-  rowsIn(state, collection)
-  if (command.type === 'entity.delete') deleteRow(state, collection, command)
-  else if (command.type === 'entity.import') importRows(state, collection, command)
-  else upsertRow(state, collection, command.data, command)
-}
+const writes =
+  (write: (state: State, collection: string, command: Command) => void): Handler =>
+  (state, command: Command) => {
+    const collection = writtenEntity(command.entity, command.data) as string
+    if (!COLLECTIONS.includes(collection)) fail('UNKNOWN_ENTITY', 'Unknown writable collection')
+    rowsIn(state, collection)
+    write(state, collection, command)
+  }
 
-export function settingsCommand(state: State, command: Command): void {
-  state.settings = normalizeSettings(state, command.data)
-}
+export const ENTITY_COMMANDS = {
+  'entity.upsert': { run: writes((state, name, command) => upsertRow(state, name, command.data, command)) },
+  'entity.delete': { run: writes(deleteRow) },
+  'entity.import': { run: writes(importRows) },
+  'settings.update': {
+    run: (state, command: Command) => {
+      state.settings = normalizeSettings(state, command.data)
+    },
+    only: 'owner',
+  },
+} satisfies CommandTable

@@ -1,4 +1,4 @@
-import { ENTITY_COMMANDS } from '../access/command-lists.ts'
+import { writesEntity } from '../access/command-permissions.ts'
 import type { Shift } from '../cash/rows.ts'
 import { isPlainObject, roundQuantity } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
@@ -169,7 +169,7 @@ function shiftEvents(shift: Shift, previous: Shift | undefined, at: string): Int
 
 /** The rows that an entity command writes, when they are of this collection; null for any other command. */
 function entityTargets(command: Command, collection: string): Set<string> | null {
-  if (!ENTITY_COMMANDS.includes(command.type)) return null
+  if (!writesEntity(command.type)) return null
   const { data } = command
   if ((command.entity ?? data.entity) !== collection) return new Set()
   const rows: unknown[] = command.type !== 'entity.import' ? [data] : Array.isArray(data.rows) ? data.rows : []

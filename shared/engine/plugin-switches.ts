@@ -18,6 +18,7 @@ import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { normalizePluginSettings, type PluginSettings, type PluginStoreRow } from '../schemas/features.ts'
 import type { Rows } from '../schemas/fields.ts'
 import type { Command } from '../state/command.ts'
+import type { CommandTable } from '../state/command-table.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 
@@ -217,19 +218,30 @@ function storeOf(state: State, value: unknown): string | null {
   return findById(state.stores, id) ? id : fail('UNKNOWN_STORE', 'Unknown store')
 }
 
-/** `plugins.enable`, `plugins.disable` and `plugins.configure`: each rewrites the entry of its own plugin only. */
-export function pluginsCommand(state: State, command: Command): void {
-  const configures = command.type === 'plugins.configure'
-  const data = allowKeys(command.data, ['id', 'storeId', ...(configures ? ['config'] : [])], 'data')
+/** Rewrites the entry of one plugin only. */
+function rewriteEntry(state: State, data: PlainObject, change: (change: Change) => void): void {
   const id = assertId(data.id, 'data.id')
   const plugin = findLoadedPlugin(id) ?? fail('UNKNOWN_PLUGIN', `No plugin ${id} in this version`)
   const stored = storedEntry(state, id)
   const entry = stored ? clone(stored) : { enabled: plugin.manifest.enabledByDefault === true }
-  const change = { state, plugin, entry, storeId: storeOf(state, data.storeId) }
-
-  if (configures) configure(change, data.config)
-  else if (command.type === 'plugins.enable') enable(change)
-  else disable(change)
-
+  change({ state, plugin, entry, storeId: storeOf(state, data.storeId) })
   state.settings.plugins = { ...state.settings.plugins, [id]: normalizeEntry(id, entry) }
 }
+
+export const PLUGIN_COMMANDS = {
+  'plugins.enable': {
+    run: (state, { data }) => rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), enable),
+    only: 'owner',
+  },
+  'plugins.disable': {
+    run: (state, { data }) => rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), disable),
+    only: 'owner',
+  },
+  'plugins.configure': {
+    run: (state, { data }) =>
+      rewriteEntry(state, allowKeys(data, ['id', 'storeId', 'config'], 'data'), (change) =>
+        configure(change, data.config),
+      ),
+    only: 'owner',
+  },
+} satisfies CommandTable

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import { pluginPermission } from '../access/command-permissions.ts'
 import { refusal } from '../testing/shop.ts'
 import type { CommandDeclaration, PluginBundle, PluginManifest } from './bundle.ts'
-import { PLUGINS, pluginCommandTables } from './index.ts'
+import { PLUGINS, pluginCommands } from './index.ts'
 import { loadedPlugins, loadPlugins, pluginDictionary, usePlugins } from './loader.ts'
 import { satisfies } from './manifest.ts'
 
@@ -18,7 +18,7 @@ const bundle = (manifest: object, more: object = {}): PluginBundle => ({
 })
 /** A plugin with the one command `salon.book`, declared as given. */
 const booking = (declaration: object) =>
-  bundle({ commands: { 'salon.book': declaration } }, { engine: { commands: [[['salon.book'], () => null]] } })
+  bundle({ commands: { 'salon.book': declaration } }, { engine: { commands: { 'salon.book': { run: () => null } } } })
 const loading = (...bundles: PluginBundle[]) => refusal(() => loadPlugins(bundles))
 
 test('the delivered plugins load, each with the hooks and commands of its own', () => {
@@ -26,7 +26,7 @@ test('the delivered plugins load, each with the hooks and commands of its own', 
   expect(delivered).toBe(PLUGINS)
   for (const { engine, manifest } of PLUGINS)
     expect(manifest.hooks).toEqual(expect.arrayContaining(Object.keys(engine.hooks ?? {})))
-  expect(pluginCommandTables()[1]?.[0]?.[2]).toEqual({ plugin: 'production' })
+  expect(pluginCommands()[1]).toMatchObject({ plugin: 'production', commands: { 'production.send': {} } })
   expect(pluginDictionary('id')['plugin.trade.home']).toBe('Operasi')
 })
 
@@ -58,11 +58,11 @@ test.each<[bundles: PluginBundle[], detail: string]>([
   ],
   [[bundle({ legacyCommands: ['cut.hair'] })], 'Plugin salon: legacy command cut.hair must be a namespace'],
   [
-    [bundle({}, { engine: { commands: [[['sale.book'], () => null]] } })],
+    [bundle({}, { engine: { commands: { 'sale.book': { run: () => null } } } })],
     'Plugin salon: command sale.book is outside its namespace',
   ],
   [
-    [bundle({}, { engine: { commands: [[['salon.book'], () => null]] } })],
+    [bundle({}, { engine: { commands: { 'salon.book': { run: () => null } } } })],
     'Plugin salon: command salon.book is not declared in its manifest',
   ],
   [[bundle({ commands: { 'salon.book': cashier } })], 'Plugin salon: declared command salon.book has no handler'],

@@ -15,7 +15,6 @@ import { resolveShift } from './shift.ts'
 
 /** A tip is money on top of a receipt: in no total, no tax and no points, and the sale row is never edited for it. */
 
-export const TIP_COMMANDS = ['sale.tip'] as const
 /** Above this share of what is due the till asks whether the tip is right; it never refuses for it. */
 export const TIP_WARN_PERCENT = 30
 

@@ -33,7 +33,7 @@ function variantOf(value: unknown, path: string): string | null {
   return value ? assertId(value, path) : null
 }
 
-function adjustStock(state: State, command: Command): void {
+export function adjustStock(state: State, command: Command): void {
   const data = allowKeys(command.data, ADJUST_KEYS, 'data')
   const item = stockItem(state, data.itemId, 'data.itemId')
   const delta = itemQuantity(item, data.quantity, 'data.quantity', { allowNegative: true })
@@ -59,7 +59,7 @@ function activeStore(state: State, value: unknown, path: string): string {
 }
 
 /** Moves goods in one step; all lines are judged together, so a transfer moves whole or not at all. */
-function transferStock(state: State, command: Command): void {
+export function transferStock(state: State, command: Command): void {
   const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
   if (data.fromStoreId === data.toStoreId) fail('SAME_STORE', 'Transfer needs two different stores')
   const from = activeStore(state, data.fromStoreId, 'data.fromStoreId')
@@ -82,10 +82,4 @@ function transferStock(state: State, command: Command): void {
     ]
   })
   applyStockChanges(state, changes, command)
-}
-
-/** `stock.adjust` and `stock.transfer`. */
-export function stockCommand(state: State, command: Command): void {
-  if (command.type === 'stock.adjust') adjustStock(state, command)
-  else transferStock(state, command)
 }

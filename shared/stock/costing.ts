@@ -28,8 +28,6 @@ export interface RefundedCost {
   optionComponents?: readonly FrozenComponent[]
 }
 
-export const COST_CORRECT_COMMANDS = ['stock.cost.correct'] as const
-
 /** The cost at which a sold unit or an ingredient is counted: the average when the shop keeps one, else the reference. */
 export function liveUnitCost(
   state: State,

@@ -17,7 +17,7 @@ const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
 }
 
 /** Tells a station what changed on a ticket since the station's last slip. */
-function sendToKitchen(state: State, command: Command): KitchenOrder {
+export function sendToKitchen(state: State, command: Command): KitchenOrder {
   const data = allowKeys(command.data, ['ticketId', 'stationId'], 'data')
   const ticket = findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
   if (!ticket) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
@@ -67,7 +67,7 @@ function sendToKitchen(state: State, command: Command): KitchenOrder {
   return slip
 }
 
-function changeStatus(state: State, command: Command): KitchenOrder {
+export function changeKitchenStatus(state: State, command: Command): KitchenOrder {
   const data = allowKeys(command.data, ['id', 'status'], 'data')
   const slip = findById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true }))
   if (!slip) return fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
@@ -85,11 +85,4 @@ function changeStatus(state: State, command: Command): KitchenOrder {
   }
   state.kitchenOrders[state.kitchenOrders.indexOf(slip)] = next
   return next
-}
-
-/** `kitchen.send` and `kitchen.status`. */
-export function kitchenCommand(state: State, command: Command): KitchenOrder {
-  if (command.type === 'kitchen.send') return sendToKitchen(state, command)
-  if (command.type === 'kitchen.status') return changeStatus(state, command)
-  return fail('UNKNOWN_KITCHEN_COMMAND', 'unknown kitchen operation')
 }

@@ -136,7 +136,7 @@ function append<T extends TicketPayment>(state: State, row: T): T {
 }
 
 /** `ticket.pay`: takes a share of an open ticket. The money is real at once, so it never exceeds what is still due. */
-function payTicket(state: State, command: Command): TicketPart {
+export function payTicket(state: State, command: Command): TicketPart {
   const data = allowKeys(command.data, TICKET_PAY_KEYS, 'data')
   const id = newPaymentId(state, command)
   const ticket = payableTicket(state, data.ticketId, data.storeId)
@@ -203,7 +203,7 @@ function returningMethod(state: State, value: unknown): PaymentMethod {
 }
 
 /** `ticket.refundPayment`: gives a part back whole, while its ticket is open. */
-function refundTicketPayment(state: State, command: Command): TicketPartRefund {
+export function refundTicketPayment(state: State, command: Command): TicketPartRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const id = newPaymentId(state, command)
   const part = returnedPart(state, data.paymentId)
@@ -226,9 +226,4 @@ function refundTicketPayment(state: State, command: Command): TicketPartRefund {
     reason,
     ...trail(state, command, part.storeId),
   })
-}
-
-/** Money taken on an open ticket, and given back. */
-export function ticketPaymentCommand(state: State, command: Command): TicketPayment {
-  return command.type === 'ticket.refundPayment' ? refundTicketPayment(state, command) : payTicket(state, command)
 }

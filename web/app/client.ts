@@ -1,6 +1,7 @@
 import type { PermissionId } from '../../shared/access/permissions.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
@@ -120,7 +121,7 @@ export interface Client {
   money(amount: number): string
 
   /** Sends one change of business data: checked, approved where a ceiling is passed, applied here and queued. */
-  command(type: string, data: object, options?: CommandOptions): Promise<ClientCommand>
+  command<T extends CommandType>(type: T, data: CommandData<T>, options?: CommandOptions): Promise<ClientCommand>
   /** The text shown for any error: of the engine, of the server or of the client. */
   errorText(error: unknown): string
 

@@ -1,17 +1,24 @@
-import { later } from '../../engine/later.ts'
 import { type Allergen, validateAllergens, validateAllergyNote } from '../../schemas/allergens.ts'
 import { optional } from '../../schemas/fields.ts'
+import type { CommandTable } from '../../state/command-table.ts'
+import { later } from '../../state/later.ts'
+import { ofData, ofRow } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { lineExtFields } from './line-data.ts'
 import { keepRoutedStation, validateStationIds } from './routes.ts'
 
-export const PRODUCTION_COMMANDS: readonly string[] = [
-  'production.send',
-  'production.release',
-  'production.message',
-  'production.reprint',
-  'production.printed',
-]
+/** Whoever sends to the kitchen also sends what follows: held lines, a message, a print attempt. */
+const sent = { run: later, needs: 'kitchen.send', cashier: 'shift', waiter: 'self' } as const
+const ofTicket = ofRow('tickets', 'ticketId')
+const ofSlip = ofRow('kitchenOrders', 'orderId')
+
+export const commands = {
+  'production.send': { ...sent, shops: ofTicket },
+  'production.release': { ...sent, shops: ofTicket },
+  'production.message': { ...sent, shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state) },
+  'production.reprint': { run: later, needs: 'print.reprint', cashier: 'shift', shops: ofSlip },
+  'production.printed': { ...sent, shops: ofSlip },
+} satisfies CommandTable
 
 const route = { stationIds: optional(validateStationIds) }
 
@@ -25,7 +32,7 @@ const allergy = {
 }
 
 export const engine: PluginEngine = {
-  commands: [[PRODUCTION_COMMANDS, later]],
+  commands,
   ext: { items: route, categories: route, sale: allergy, saleLine: lineExtFields },
   hooks: { 'entity.beforeDelete': keepRoutedStation },
   migrate: (state) => state,

@@ -1,16 +1,24 @@
-import { later } from '../../engine/later.ts'
 import { FIELD } from '../../schemas/fields.ts'
+import type { CommandTable } from '../../state/command-table.ts'
+import { later } from '../../state/later.ts'
+import { ofDataAnd, ofRow } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 
-export const RESTAURANT_COMMANDS = [
-  'restaurant.zone.save',
-  'restaurant.table.save',
-  'restaurant.table.move',
-  'restaurant.table.merge',
-] as const
+const onTicket = { run: later, cashier: 'self', waiter: 'self' } as const
+
+export const commands = {
+  'restaurant.zone.save': { run: later, needs: 'catalog.write' },
+  'restaurant.table.save': { run: later, needs: 'catalog.write' },
+  'restaurant.table.move': { ...onTicket, needs: 'table.move', shops: ofDataAnd('tickets') },
+  'restaurant.table.merge': {
+    ...onTicket,
+    needs: 'ticket.merge',
+    shops: (data, state) => [...ofDataAnd('tickets')(data, state), ...ofRow('tickets', 'targetId')(data, state)],
+  },
+} satisfies CommandTable
 
 export const engine: PluginEngine = {
-  commands: RESTAURANT_COMMANDS.map((type) => [[type], later] as const),
+  commands,
   /** Where the guests of a ticket sit, and how many they are. */
   ext: { sale: { tableId: FIELD.str(64), covers: FIELD.int(0, 99) } },
   migrate: (state) => state,

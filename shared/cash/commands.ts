@@ -1,0 +1,19 @@
+import type { CommandTable, ShopsOf } from '../state/command-table.ts'
+import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.ts'
+import { cashMove } from './cash-move.ts'
+import { drawerCommand } from './drawer.ts'
+import { closeShift } from './shift-close.ts'
+import { openShift } from './shifts.ts'
+
+/** An automatic opening names no shop: it is that of the operation which opened the drawer. */
+const ofOpening: ShopsOf = (data, state) => {
+  if (data.origin === 'no_sale') return [namedShop(data)]
+  return data.origin === 'cash_move' ? ofRow('cashMovements', 'refId')(data, state) : [receiptShop(state, data.refId)]
+}
+
+export const CASH_COMMANDS = {
+  'shift.open': { run: openShift, needs: 'shift.manage', cashier: 'shift', shops: ofData },
+  'shift.close': { run: closeShift, needs: 'shift.manage', cashier: 'shift', shops: ofShift },
+  'cash.move': { run: cashMove, needs: 'cash.move', cashier: 'shift', shops: ofShift },
+  'drawer.open': { run: drawerCommand, needs: 'drawer.open', cashier: 'self', shops: ofOpening },
+} satisfies CommandTable

@@ -1,0 +1,14 @@
+import type { AccessSpec } from '../state/command-table.ts'
+import { ofDataAnd } from '../state/shops.ts'
+
+/** What the shop server does itself, and judges by the same rules as a command: payments at a provider, and the relay. */
+
+const ofTicket = ofDataAnd('tickets', 'ticketId')
+
+export const SERVER_OPERATIONS = {
+  'payment.start': { needs: 'sale.complete', cashier: 'money', shops: ofTicket },
+  'payment.cancel': { needs: 'sale.complete', cashier: 'shift', shops: ofTicket },
+  'payment.refund': { needs: 'sale.refund', shops: ofTicket },
+  'payment.resolve': { needs: 'sale.refund' },
+  'relay.designate': {},
+} satisfies Readonly<Record<string, AccessSpec>>

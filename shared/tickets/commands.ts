@@ -1,0 +1,66 @@
+import type { CommandTable } from '../state/command-table.ts'
+import { ofDataAnd, ofRow } from '../state/shops.ts'
+import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
+import { mergeTickets } from './merge.ts'
+import { payTicket, refundTicketPayment } from './payments.ts'
+import { splitTicket } from './split.ts'
+import { claimTicket } from './ticket-claim.ts'
+import { deleteTicket } from './ticket-delete.ts'
+import { addTicketLines } from './ticket-lines.ts'
+import { saveTicket } from './ticket-save.ts'
+
+const ofMerged = ofRow('tickets')
+
+export const TICKET_COMMANDS = {
+  'ticket.save': {
+    run: saveTicket,
+    needs: 'ticket.save',
+    cashier: 'shift',
+    waiter: 'self',
+    shops: ofDataAnd('tickets'),
+  },
+  'ticket.delete': { run: deleteTicket, needs: 'ticket.delete', cashier: 'shift', shops: ofRow('tickets') },
+  'ticket.split': {
+    run: splitTicket,
+    needs: 'ticket.split',
+    cashier: 'shift',
+    waiter: 'self',
+    shops: ofRow('tickets'),
+  },
+  'ticket.merge': {
+    run: mergeTickets,
+    needs: 'ticket.merge',
+    cashier: 'shift',
+    waiter: 'self',
+    shops: ({ ids }, state) => (Array.isArray(ids) ? ids.flatMap((id) => ofMerged({ id }, state)) : []),
+  },
+  'ticket.lines.add': {
+    run: addTicketLines,
+    needs: 'ticket.save',
+    cashier: 'self',
+    waiter: 'self',
+    shops: ofDataAnd('tickets'),
+  },
+  'ticket.claim': {
+    run: claimTicket,
+    needs: 'ticket.save',
+    cashier: 'self',
+    waiter: 'self',
+    shops: ofDataAnd('tickets'),
+  },
+  'ticket.pay': { run: payTicket, needs: 'sale.complete', cashier: 'money', shops: ofDataAnd('tickets', 'ticketId') },
+  // Whatever shop it names, the money comes out of the one that took the part.
+  'ticket.refundPayment': {
+    run: refundTicketPayment,
+    needs: 'sale.refund',
+    shops: ofDataAnd('ticketPayments', 'paymentId'),
+  },
+  'kitchen.send': {
+    run: sendToKitchen,
+    needs: 'kitchen.send',
+    cashier: 'shift',
+    waiter: 'self',
+    shops: ofRow('tickets', 'ticketId'),
+  },
+  'kitchen.status': { run: changeKitchenStatus, needs: 'kitchen.send', cashier: 'shift', waiter: 'self' },
+} satisfies CommandTable
