@@ -59,7 +59,7 @@ test('freezes the chosen options; an item’s own add-on wins over a shared opti
       groupName: 'Milk',
     },
   ])
-  const missing = (options?: { unknown: string }) =>
+  const missing = (options?: { unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' }) =>
     refusal(() => resolveModifiers(cafe, latte, ['soy'], 'line', options))
   expect(missing()).toBe('UNKNOWN_MODIFIER: line: "soy" does not belong to "latte"')
   expect(missing({ unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' })).toContain('KITCHEN_MODIFIER_UNAVAILABLE: line')

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { findById } from '../core/validate.ts'
+import type { ErrorCode } from '../errors/index.ts'
 import type { BasketLine, FrozenModifier } from '../sale/rows.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import { rowsOf } from '../schemas/fields.ts'
@@ -61,7 +62,7 @@ export function resolveModifiers(
   item: Item,
   ids: readonly string[],
   path: string,
-  { unknown = 'UNKNOWN_MODIFIER' }: { unknown?: string } = {},
+  { unknown = 'UNKNOWN_MODIFIER' }: { unknown?: ErrorCode } = {},
 ): ResolvedModifier[] {
   if (!ids.length) return []
   const groups = itemModifierGroups(state, item)

@@ -1,3 +1,5 @@
+import type { ErrorCode } from '../errors/index.ts'
+
 /** A detail quotes what was sent, which may be a whole photo. */
 const MAX_DETAIL = 2_000
 
@@ -15,7 +17,7 @@ export class EngineError extends Error {
   }
 }
 
-export function fail(code: string, detail = ''): never {
+export function fail(code: ErrorCode, detail = ''): never {
   throw new EngineError(code, detail)
 }
 

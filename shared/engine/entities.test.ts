@@ -106,11 +106,11 @@ afterEach(() => {
 })
 
 test('a plugin may refuse a write or a deletion with a code of its own', () => {
-  const guard = (_row: unknown, { id }: { id: string }) => id === 'tea' && fail('TEA_KEPT')
+  const guard = (_row: unknown, { id }: { id: string }) => id === 'tea' && fail('ITEM_INACTIVE')
   installPlugins([
     { id: 'guard', enabledByDefault: true, hooks: { 'entity.validate': guard, 'entity.beforeDelete': guard } },
   ])
-  expect(refusal(() => saved(shop(), 'items', { id: 'tea', price: 1 }))).toBe('TEA_KEPT')
-  expect(refusal(() => run(shop(), remove('items', 'tea')))).toBe('TEA_KEPT')
+  expect(refusal(() => saved(shop(), 'items', { id: 'tea', price: 1 }))).toBe('ITEM_INACTIVE')
+  expect(refusal(() => run(shop(), remove('items', 'tea')))).toBe('ITEM_INACTIVE')
   expect(ids(run(shop(), remove('items', 'coffee')).items)).toEqual(['tea'])
 })

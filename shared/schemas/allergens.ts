@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { assertArray, assertString } from '../core/validate.ts'
+import type { ErrorCode } from '../errors/index.ts'
 
 /** The 14 allergens of annex II of EU Regulation 1169/2011. Information only: they never change an amount. */
 export const ALLERGENS = [
@@ -26,7 +27,7 @@ export type Diet = (typeof DIETS)[number]
 export const MAX_ALLERGY_NOTE = 200
 
 /** Known tags only, each once, in the order of the closed list. */
-function tagList<T extends string>(value: unknown, known: readonly T[], code: string, path: string): T[] {
+function tagList<T extends string>(value: unknown, known: readonly T[], code: ErrorCode, path: string): T[] {
   const tags = assertArray(value, path, { max: known.length })
   for (const [index, tag] of tags.entries()) {
     if (!known.includes(tag as T)) {

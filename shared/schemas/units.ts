@@ -8,6 +8,7 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
+import type { ErrorCode } from '../errors/index.ts'
 
 /** An extra unit of an item, such as a carton of 24; the base unit has factor 1 and is never listed. */
 export interface ItemUnit {
@@ -123,7 +124,7 @@ export function findUnit(
   const id = assertId(unitId, path)
   const unit = findById(item.units, id)
   if (!unit) return fail('UNKNOWN_UNIT', `${path}: "${item.name}" has no unit "${id}"`)
-  const refuse = (code: string, detail: string) =>
+  const refuse = (code: ErrorCode, detail: string) =>
     fail(code, `${path}: unit "${unit.name}" of "${item.name}" ${detail}`)
   if (unit.active === false) refuse('UNIT_INACTIVE', 'is inactive')
   if (usage === 'sale' && !unit.sellable) refuse('UNIT_NOT_FOR_SALE', 'is not sold')

@@ -37,7 +37,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   const variant = variantOf(item, line)
   const modifierIds = [...(line.modifierIds ?? [])].sort(byCodeUnit)
   for (const id of modifierIds) assertId(id, 'ticket.modifierId')
-  const options = { unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' }
+  const options = { unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' } as const
   const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', options)
   const note = line.note == null ? '' : assertString(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
   return {

@@ -1,4 +1,5 @@
 import type { Text, TextRow } from '../../shared/core/texts.ts'
+import { ERROR_TEXTS } from '../../shared/errors/index.ts'
 import { texts as localisationPlugin } from '../../shared/plugins/l10n_id/texts.ts'
 import { texts as productionPlugin } from '../../shared/plugins/production/texts.ts'
 import { texts as pspPlugin } from '../../shared/plugins/psp/texts.ts'
@@ -15,7 +16,6 @@ import { customers } from './customers.ts'
 import { demo } from './demo.ts'
 import { device } from './device.ts'
 import { documents } from './documents.ts'
-import { errors } from './errors.ts'
 import { kitchen } from './kitchen.ts'
 import { orders } from './orders.ts'
 import { payments } from './payments.ts'
@@ -33,7 +33,7 @@ import { till } from './till.ts'
 /** The files of rows, a subject each; a new one is added here and nowhere else. */
 export const SUBJECTS = [
   common,
-  errors,
+  ...ERROR_TEXTS,
   shell,
   device,
   demo,

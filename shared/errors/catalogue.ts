@@ -1,0 +1,206 @@
+import type { TextRows } from '../core/texts.ts'
+
+/** Items, prices, promotions and what is sold out. */
+export const catalogue = {
+  'error.UNKNOWN_ITEM': {
+    en: 'Item not found or unavailable.',
+    id: 'Produk tidak ditemukan atau tidak tersedia.',
+    fr: 'Article introuvable ou indisponible.',
+  },
+  'error.INVALID_ITEM': {
+    en: 'An item with a free price cannot have variants.',
+    id: 'Produk dengan harga bebas tidak dapat punya varian.',
+    fr: 'Un article à prix libre ne peut pas avoir de variantes.',
+  },
+  'error.VARIANT_HAS_STOCK': {
+    en: 'This variant still has stock: bring it to 0 in every store before removing it.',
+    id: 'Varian ini masih punya stok: jadikan 0 di semua toko sebelum menghapusnya.',
+    fr: 'Cette variante a encore du stock : ramenez-le à 0 dans chaque boutique avant de la retirer.',
+  },
+  'error.VARIANT_IN_RECEIPTS': {
+    en: 'This variant was used as an ingredient on past receipts: deactivate it instead of removing it.',
+    id: 'Varian ini pernah dipakai sebagai bahan di struk lama: nonaktifkan, jangan dihapus.',
+    fr: 'Cette variante a servi d’ingrédient sur d’anciens reçus : désactivez-la au lieu de la retirer.',
+  },
+  'error.UNKNOWN_CATEGORY': { en: 'Unknown category.', id: 'Kategori tidak dikenal.', fr: 'Catégorie inconnue.' },
+  'error.UNKNOWN_UNIT': {
+    en: 'This unit does not exist for this item.',
+    id: 'Satuan ini tidak ada untuk produk ini.',
+    fr: 'Cette unité n’existe pas pour cet article.',
+  },
+  'error.UNIT_IN_USE': {
+    en: 'This unit has already been used: deactivate it instead of deleting it.',
+    id: 'Satuan ini sudah pernah dipakai: nonaktifkan, jangan dihapus.',
+    fr: 'Cette unité a déjà servi : désactivez-la au lieu de la supprimer.',
+  },
+  'error.UNIT_FACTOR_LOCKED': {
+    en: 'This unit has already been used: its conversion can no longer change. Create a new unit.',
+    id: 'Satuan ini sudah pernah dipakai: konversinya tidak dapat diubah lagi. Buat satuan baru.',
+    fr: 'Cette unité a déjà servi : sa conversion ne peut plus changer. Créez une nouvelle unité.',
+  },
+  'error.BASE_UNIT_LOCKED': {
+    en: 'Bring the stock to 0 in every store before changing the base unit.',
+    id: 'Jadikan stok 0 di semua toko sebelum mengganti satuan dasar.',
+    fr: 'Ramenez le stock à 0 dans chaque boutique avant de changer l’unité de base.',
+  },
+  'error.BARCODE_TAKEN': {
+    en: 'Barcode already used in the catalog: {detail}. Generate again to get a new code.',
+    id: 'Barcode sudah dipakai di katalog: {detail}. Buat ulang untuk mendapat kode baru.',
+    fr: 'Code-barres déjà utilisé dans le catalogue : {detail}. Générez à nouveau pour obtenir un autre code.',
+  },
+  'error.COMPOSITE_FINISHED_STOCK': {
+    en: 'This item still has stock: bring it to 0 before giving it a recipe.',
+    id: 'Produk ini masih punya stok: jadikan 0 sebelum memakai resep.',
+    fr: 'Cet article a encore du stock : ramenez-le à 0 avant de lui donner une recette.',
+  },
+  'error.COMPOSITE_NESTING_UNSUPPORTED': {
+    en: 'A recipe cannot contain another recipe.',
+    id: 'Resep tidak dapat berisi resep lain.',
+    fr: 'Une recette ne peut pas contenir une autre recette.',
+  },
+  'error.COMPONENT_UNAVAILABLE': {
+    en: 'An ingredient of this item is no longer available. Check its recipe.',
+    id: 'Salah satu bahan produk ini tidak tersedia lagi. Periksa resepnya.',
+    fr: 'Un ingrédient de cet article n’est plus disponible. Vérifiez sa recette.',
+  },
+  'error.COMPONENT_QUANTITY_TOO_SMALL': {
+    en: 'This quantity uses less than 0.001 of an ingredient. Raise the quantity.',
+    id: 'Jumlah ini memakai kurang dari 0,001 bahan. Tambah jumlahnya.',
+    fr: 'Cette quantité consomme moins de 0,001 d’un ingrédient. Augmentez la quantité.',
+  },
+  'error.UNKNOWN_MODIFIER': {
+    en: 'This add-on does not belong to this item.',
+    id: 'Tambahan ini bukan milik produk ini.',
+    fr: 'Ce supplément n’appartient pas à cet article.',
+  },
+  'error.MODIFIER_REQUIRED': {
+    en: 'Choose the required options of this item.',
+    id: 'Pilih opsi wajib produk ini.',
+    fr: 'Choisissez les options obligatoires de cet article.',
+  },
+  'error.MODIFIER_LIMIT': {
+    en: 'Too many options chosen in one group.',
+    id: 'Terlalu banyak opsi dipilih dalam satu grup.',
+    fr: 'Trop d’options choisies dans un même groupe.',
+  },
+  'error.MENU_NESTED': {
+    en: 'A set menu cannot hold a set menu.',
+    id: 'Paket tidak dapat berisi paket lain.',
+    fr: 'Une formule ne peut pas contenir une formule.',
+  },
+  'error.CHOICES_ON_NON_MENU': {
+    en: 'This item is not a set menu.',
+    id: 'Produk ini bukan paket.',
+    fr: 'Cet article n’est pas une formule.',
+  },
+  'error.UNKNOWN_MENU_STEP': {
+    en: 'Unknown set-menu step. Reload the catalogue.',
+    id: 'Langkah paket tidak dikenal. Muat ulang katalog.',
+    fr: 'Étape de formule inconnue. Rechargez le catalogue.',
+  },
+  'error.MENU_CHOICE_NOT_ALLOWED': {
+    en: 'This choice is not offered in the set menu.',
+    id: 'Pilihan ini tidak ada di paket.',
+    fr: 'Ce choix n’est pas proposé dans la formule.',
+  },
+  'error.MENU_CHOICE_UNAVAILABLE': {
+    en: 'A set-menu choice is unavailable here. Pick another one.',
+    id: 'Salah satu pilihan paket tidak tersedia di sini. Pilih yang lain.',
+    fr: 'Un choix de la formule est indisponible ici. Prenez-en un autre.',
+  },
+  'error.MENU_STEP_MIN': {
+    en: 'The set menu is incomplete: choose in every step.',
+    id: 'Paket belum lengkap: pilih di setiap langkah.',
+    fr: 'La formule est incomplète : choisissez à chaque étape.',
+  },
+  'error.MENU_STEP_MAX': {
+    en: 'Too many choices in a set-menu step.',
+    id: 'Terlalu banyak pilihan dalam satu langkah paket.',
+    fr: 'Trop de choix dans une étape de la formule.',
+  },
+  'error.PRICE_NOT_NEGOTIABLE': {
+    en: 'This item’s price cannot be negotiated.',
+    id: 'Harga produk ini tidak dapat ditawar.',
+    fr: 'Le prix de cet article n’est pas négociable.',
+  },
+  'error.PRICE_ABOVE_LIST': {
+    en: 'A negotiated price cannot be above the price.',
+    id: 'Harga tawar tidak boleh di atas harga jual.',
+    fr: 'Un prix négocié ne peut pas dépasser le prix.',
+  },
+  'error.PRICE_BELOW_FLOOR': {
+    en: 'Negotiated price below the floor. Ask a manager for a discount.',
+    id: 'Harga tawar di bawah batas. Minta diskon ke manajer.',
+    fr: 'Prix négocié sous le plancher. Demandez une remise à un responsable.',
+  },
+  'error.ITEM_HIDDEN_FOR_PRICE_LIST': {
+    en: 'This item is not sold with the price list in use.',
+    id: 'Produk ini tidak dijual dengan daftar harga yang dipakai.',
+    fr: 'Cet article n’est pas vendu avec la liste de prix en cours.',
+  },
+  'error.UNKNOWN_CUSTOMER_GROUP': {
+    en: 'Unknown customer group.',
+    id: 'Grup pelanggan tidak dikenal.',
+    fr: 'Groupe de clients inconnu.',
+  },
+  'error.CUSTOMER_REQUIRED_FOR_PRICE_GROUP': {
+    en: 'A group price needs a customer.',
+    id: 'Harga grup butuh pelanggan.',
+    fr: 'Un prix de groupe demande un client.',
+  },
+  'error.AVAILABILITY_INVALID_UNTIL': {
+    en: 'Choose an end for the pause within the next 7 days.',
+    id: 'Pilih akhir jeda dalam 7 hari ke depan.',
+    fr: 'Choisissez une fin de pause dans les 7 prochains jours.',
+  },
+  'error.PORTIONS_INVALID': {
+    en: 'Portions left must be a whole number (0 = sold out, empty = unlimited).',
+    id: 'Sisa porsi harus bilangan bulat (0 = habis, kosong = tanpa batas).',
+    fr: 'Les portions restantes doivent être un nombre entier (0 = épuisé, vide = illimité).',
+  },
+  'error.UNKNOWN_ORDER_TYPE': {
+    en: 'Unknown order type.',
+    id: 'Jenis pesanan tidak dikenal.',
+    fr: 'Type de commande inconnu.',
+  },
+  'error.ORDER_TYPE_INACTIVE': {
+    en: 'This order type is switched off.',
+    id: 'Jenis pesanan ini nonaktif.',
+    fr: 'Ce type de commande est désactivé.',
+  },
+  'error.ORDER_TYPE_STORE_MISMATCH': {
+    en: 'This order type is not offered in this shop.',
+    id: 'Jenis pesanan ini tidak tersedia di toko ini.',
+    fr: 'Ce type de commande n’est pas proposé dans cette boutique.',
+  },
+  'error.ORDER_TYPE_FIELD_REQUIRED': {
+    en: 'This order type needs more details: {detail}',
+    id: 'Jenis pesanan ini butuh data tambahan: {detail}',
+    fr: 'Ce type de commande demande d’autres informations : {detail}',
+  },
+  'error.PAYMENT_METHOD_NOT_ALLOWED': {
+    en: 'This payment method is not accepted for this order type.',
+    id: 'Metode pembayaran ini tidak diterima untuk jenis pesanan ini.',
+    fr: 'Ce mode de paiement n’est pas accepté pour ce type de commande.',
+  },
+  'error.EXTERNAL_REF_TAKEN': {
+    en: 'This platform order number is already on a sale of this shop.',
+    id: 'Nomor pesanan platform ini sudah ada di penjualan toko ini.',
+    fr: 'Ce numéro de commande de la plateforme figure déjà sur une vente de cette boutique.',
+  },
+  'error.STOCK_READONLY': {
+    en: 'Stock cannot be edited from the item form: use a stock adjustment.',
+    id: 'Stok tidak dapat diubah dari formulir produk: gunakan penyesuaian stok.',
+    fr: 'Le stock ne se modifie pas depuis la fiche article : faites un ajustement de stock.',
+  },
+  'error.REORDER_READONLY': {
+    en: 'Reorder levels are set in Stock, not on the item sheet.',
+    id: 'Batas restok diatur di Stok, bukan di formulir produk.',
+    fr: 'Les seuils de réassort se règlent dans Stock, pas sur la fiche article.',
+  },
+  'error.VALUE_ITEM_INVALID': {
+    en: 'This value item is set up wrongly or cannot be sold this way.',
+    id: 'Produk bernilai ini salah pengaturannya atau tidak dapat dijual dengan cara ini.',
+    fr: 'Cet article de valeur est mal réglé ou ne se vend pas ainsi.',
+  },
+} satisfies TextRows

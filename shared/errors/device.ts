@@ -1,0 +1,75 @@
+import type { TextRows } from '../core/texts.ts'
+
+/** The device: its store, sync, relay, printers and updates. */
+export const device = {
+  'error.COMMAND_REJECTED': {
+    en: 'The server rejected this operation.',
+    id: 'Server menolak operasi ini.',
+    fr: 'Le serveur a refusé cette opération.',
+  },
+  'error.RECEIPT_PREFIX_TAKEN': {
+    en: 'This receipt prefix belongs to another till of the instance: the till receives its own prefix and renumbers its pending sales by itself.',
+    id: 'Prefiks struk ini milik kasir lain: kasir ini akan menerima prefiksnya sendiri dan memberi nomor baru pada penjualan yang tertunda.',
+    fr: 'Ce préfixe de reçu appartient à une autre caisse : celle-ci reçoit son propre préfixe et renumérote seule ses ventes en attente.',
+  },
+  'error.OFFLINE_FORBIDDEN': {
+    en: 'This ticket is shared: paying, splitting, merging or deleting it needs the relay till or the server. Try again when one of them is reachable.',
+    id: 'Pesanan ini dipakai bersama: membayar, memisah, menggabung atau menghapusnya butuh kasir relay atau server. Coba lagi saat salah satunya terhubung.',
+    fr: 'Ce ticket est partagé : le payer, le partager, le fusionner ou le supprimer demande la caisse relais ou le serveur. Réessayez quand l’un des deux est joignable.',
+  },
+  'error.UNAUTHORIZED': {
+    en: 'You are not signed in. Sign in again.',
+    id: 'Anda belum masuk. Masuk lagi.',
+    fr: 'Vous n’êtes pas connecté. Reconnectez-vous.',
+  },
+  'error.RELAY_UNREACHABLE': {
+    en: 'The relay till does not answer. Nothing was saved; try again.',
+    id: 'Kasir relay tidak merespons. Tidak ada yang disimpan; coba lagi.',
+    fr: 'La caisse relais ne répond pas. Rien n’a été enregistré ; réessayez.',
+  },
+  'error.RELAY_UNAUTHORIZED': {
+    en: 'This till is not registered with the relay till. Connect it to the server once.',
+    id: 'Kasir ini belum terdaftar di kasir relay. Hubungkan sekali ke server.',
+    fr: 'Cette caisse n’est pas inscrite auprès de la caisse relais. Connectez-la une fois au serveur.',
+  },
+  'error.RELAY_UNSUPPORTED': {
+    en: 'This device cannot join the local relay. Update the app.',
+    id: 'Perangkat ini tidak dapat ikut relay lokal. Perbarui aplikasi.',
+    fr: 'Cet appareil ne peut pas rejoindre le relais local. Mettez l’application à jour.',
+  },
+  'error.RELAY_GAP': {
+    en: 'This till missed some operations: it is catching up. Try again in a moment.',
+    id: 'Kasir ini tertinggal beberapa operasi: sedang menyusul. Coba lagi sebentar.',
+    fr: 'Cette caisse a manqué des opérations : elle se met à jour. Réessayez dans un instant.',
+  },
+  'error.RELAY_TYPE_FORBIDDEN': {
+    en: 'This operation does not go through the relay till. Try again when the server is reachable.',
+    id: 'Operasi ini tidak lewat kasir relay. Coba lagi saat server terhubung.',
+    fr: 'Cette opération ne passe pas par la caisse relais. Réessayez quand le serveur est joignable.',
+  },
+  'error.RELAY_STORAGE_FAILED': {
+    en: 'The relay till could not save this operation. Nothing was saved; try again.',
+    id: 'Kasir relay gagal menyimpan operasi ini. Tidak ada yang disimpan; coba lagi.',
+    fr: 'La caisse relais n’a pas pu enregistrer cette opération. Rien n’a été enregistré ; réessayez.',
+  },
+  'error.RELAY_DEVICE_INVALID': {
+    en: 'This device is not an active till of the shop. Choose another one as relay.',
+    id: 'Perangkat ini bukan kasir aktif toko ini. Pilih yang lain sebagai relay.',
+    fr: 'Cet appareil n’est pas une caisse active de la boutique. Choisissez-en un autre comme relais.',
+  },
+  'error.RELAY_KEY_INVALID': {
+    en: 'The relay key of this till is not valid. Update the app, then connect it to the server again.',
+    id: 'Kunci relay kasir ini tidak valid. Perbarui aplikasi, lalu hubungkan lagi ke server.',
+    fr: 'La clé relais de cette caisse est invalide. Mettez l’application à jour, puis reconnectez-la au serveur.',
+  },
+  'error.COMMAND_CONFLICT': {
+    en: 'This operation was already recorded with other content. Sync the till.',
+    id: 'Operasi ini sudah tercatat dengan isi lain. Sinkronkan kasir.',
+    fr: 'Cette opération est déjà enregistrée avec un autre contenu. Synchronisez la caisse.',
+  },
+  'error.CARRIED_TYPE_FORBIDDEN': {
+    en: 'A till cannot send this operation for another till. Connect the other till to the server.',
+    id: 'Kasir tidak dapat mengirim operasi ini untuk kasir lain. Hubungkan kasir itu ke server.',
+    fr: 'Une caisse ne peut pas envoyer cette opération pour une autre. Connectez l’autre caisse au serveur.',
+  },
+} satisfies TextRows
