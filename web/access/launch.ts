@@ -18,7 +18,7 @@ export interface LaunchDeps {
   /** The account sign-in of a browser. */
   account?: { blocked(): boolean; section(): Content; ownerKeyTitle(): Content; signupLink(): Content }
   /** The account sign-in of the Android app, and the other ways in that it lists under its form. */
-  appSignin?: { form(): Markup; more(ownerKeyForm: Markup): Markup }
+  appSignin: { form(): Markup; more(ownerKeyForm: Markup): Markup } | null
 }
 
 export const brand = (place: Content): Markup =>

@@ -16,7 +16,7 @@ export interface LockDeps {
   page: Document
   staffLogin: Pick<StaffLogin, 'staffLoginFields'>
   /** The time clock listens for its own button. */
-  timeClock?: boolean
+  timeClock: boolean | null
 }
 
 export function createDeviceLock(client: Pick<Client, 'state' | 'page' | 'networkDown'>, deps: LockDeps) {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
+import { LATER } from '../app/later.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { NextEnvelope } from '../device/writes.ts'
 import { type AppBridge, createServerAccess } from './server-access.ts'
@@ -56,8 +57,8 @@ function browser(
       client.page.activeStore = id
     },
   }
-  const session = createSession(asClient, { access, identity, resetBasket() {} })
-  const setup = createTillSetup(asClient, { access, identity })
+  const session = createSession(asClient, { ...LATER.session, access, identity, resetBasket() {} })
+  const setup = createTillSetup(asClient, { ...LATER.setup, access, identity })
   return { client, calls, session, setup, confirm: async () => submit?.(FORM) }
 }
 

@@ -42,9 +42,9 @@ export interface SessionDeps {
   /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
   account?: { blocked(): boolean; reset(): void }
   /** Keeps what is being typed in the staff app. */
-  saveDrafts?(): Promise<void>
+  saveDrafts: (() => Promise<void>) | null
   /** Other tills must not reach a workspace that is about to go. */
-  stopRelay?(): void
+  stopRelay: (() => void) | null
 }
 
 export interface Connection {

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { rightsVersion } from '../../shared/access/roles.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { PageMemory, StaffGrant } from '../app/client.ts'
+import { LATER } from '../app/later.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf } from './failure.ts'
 import { hashPin, openGrant, type PinHash, sealGrant, verifyPin } from './pin-crypto.ts'
@@ -49,6 +50,7 @@ function till(more: Partial<Envelope> = {}) {
   }
   const bridge = { native: () => false, offers: () => false, bridgeCall: () => null }
   const grants = createStaffGrants(client, {
+    ...LATER.grants,
     lockout: createPinLockout({ now: () => world.now, storage, bridge, locks: undefined }),
     identity: { boundStore: () => 'main' },
     online: () => world.online,

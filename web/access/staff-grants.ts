@@ -28,9 +28,9 @@ export interface StaffGrantDeps {
   /** Ends the wait for a manager's PIN. */
   cancelApproval?(): void
   /** Keeps what is being typed in the staff app. */
-  saveDrafts?(): Promise<void>
+  saveDrafts: (() => Promise<void>) | null
   /** Open tasks of a member in the shop at work. */
-  pendingTasks?(staffId: string): number
+  pendingTasks: ((staffId: string) => number) | null
 }
 
 interface GrantAnswer {

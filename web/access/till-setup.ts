@@ -22,7 +22,7 @@ export interface TillSetupDeps {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'storeAllowed' | 'chooseStore'>
   /** Keeps what is being typed in the staff app. */
-  saveDrafts?(): Promise<void>
+  saveDrafts: (() => Promise<void>) | null
 }
 
 interface EnrollAnswer {

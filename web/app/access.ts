@@ -8,6 +8,7 @@ import { createStaffGrants } from '../access/staff-grants.ts'
 import { createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
 import type { Core } from './core.ts'
+import { LATER } from './later.ts'
 
 /** How a device and its people get in, put together. */
 export function createAccess(core: Core) {
@@ -16,15 +17,21 @@ export function createAccess(core: Core) {
   const access = createServerAccess(client, bridge)
   const connect: Session['connect'] = (connection) => session.connect(connection)
   const account = createConsoleLogin(client, { native: bridge.native, connect })
-  const session = createSession(client, { access, identity, resetBasket, account })
+  const session = createSession(client, { ...LATER.session, access, identity, resetBasket, account })
 
   const locks = globalThis.navigator?.locks
   const lockout = createPinLockout({ storage: preferences, bridge, locks })
-  const grants = createStaffGrants(client, { lockout, identity, online, cancelApproval: () => approval.close() })
+  const grants = createStaffGrants(client, {
+    ...LATER.grants,
+    lockout,
+    identity,
+    online,
+    cancelApproval: () => approval.close(),
+  })
   const staffLogin = createStaffLogin(client, grants)
-  const login = createLoginUI(client, { page, bridge, access, connect, identity, account, staffLogin })
+  const login = createLoginUI(client, { ...LATER.login, page, bridge, access, connect, identity, account, staffLogin })
   const approval = createApproval(client, { ...grants, page, online })
-  const setup = createTillSetup(client, { access, identity })
+  const setup = createTillSetup(client, { ...LATER.setup, access, identity })
 
   return {
     verifyStaffPin: grants.verifyStaffPin,

@@ -16,6 +16,7 @@ import { createTillPreferences } from '../till/preferences.ts'
 import { createReasons } from '../till/reasons.ts'
 import { createPosUI } from '../till/till-screen.ts'
 import type { Core } from './core.ts'
+import { LATER } from './later.ts'
 
 /** The screens of the day at the till, each handed what it needs of the others. */
 export function createTill(core: Core, offers: (action: string) => boolean) {
@@ -31,6 +32,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
 
   const reasons = createReasons(client)
   const basket = createBasketController(client, {
+    ...LATER.basket,
     editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
     scheduleCart,
     resetBasket,
@@ -43,10 +45,12 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     priceLabel: (item) => pos.priceLabel(item),
   })
   const shifts = createShiftUI(client, {
+    ...LATER.shifts,
     checkout: () => checkout.checkout(),
     refusedNotice: createRefusedNotice(client),
   })
   const pos = createPosUI(client, {
+    ...LATER.till,
     basket,
     preferences,
     document: page,
@@ -58,6 +62,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
 
   const voidRules = createVoidRules(client)
   const receipts = createReceiptsUI(client, {
+    ...LATER.receipts,
     ...voidRules,
     reasonLabel: reasons.reasonLabel,
     bridge,
@@ -66,6 +71,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     shareText: createShareText(bridge, globalThis.navigator),
   })
   const checkout = createCheckoutUI(client, {
+    ...LATER.checkout,
     basket,
     preferences,
     resetBasket,
@@ -79,7 +85,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  const sales = createSalesUI(client, { offers, showReceipt: (id) => receipts.showReceipt(id) })
+  const sales = createSalesUI(client, { ...LATER.sales, offers, showReceipt: (id) => receipts.showReceipt(id) })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
   return { screens: [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash] }

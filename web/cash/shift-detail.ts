@@ -17,9 +17,9 @@ export type ShiftDetailClient = Pick<Client, 'state' | 'showModal' | 'money'>
 
 export interface ShiftDetailDeps {
   /** The paper of a closed shift; without it the sheet lists how the count came out. */
-  showZReport?(shiftId: string): unknown
-  cashOutList?(shift: Shift): Content
-  shiftAttendanceHtml?(state: State, shift: Shift): Content
+  showZReport: ((shiftId: string) => unknown) | null
+  cashOutList: ((shift: Shift) => Content) | null
+  shiftAttendanceHtml: ((state: State, shift: Shift) => Content) | null
 }
 
 export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDeps) {

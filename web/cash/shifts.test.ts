@@ -4,6 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, deepFreeze, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../app/client.ts'
+import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { formatMoney, setLanguage } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -40,7 +41,7 @@ function clientOf(state: State, actor: string) {
     uid: () => 'new',
     now: () => '2026-03-02T05:00:00.000Z',
   }
-  const shifts = createShiftUI(client, { checkout() {}, refusedNotice: () => '' })
+  const shifts = createShiftUI(client, { ...LATER.shifts, checkout() {}, refusedNotice: () => '' })
   return { client, shifts, sent, sheets }
 }
 

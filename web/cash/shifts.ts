@@ -11,7 +11,7 @@ export type ShiftClient = ShiftOpenClient & ShiftCloseClient & ShiftDetailClient
 
 export interface ShiftDeps extends ShiftOpenDeps, ShiftDetailDeps, Pick<ShiftCloseDeps, 'refusedNotice'> {
   /** Reads the receipts of a shift that began before what this device keeps. */
-  ensureShift?(shiftId: string): Promise<unknown>
+  ensureShift: ((shiftId: string) => Promise<unknown>) | null
 }
 
 const TEXT_FIELDS = 'input:not([type="hidden"], [type="checkbox"], [type="radio"]), select, textarea'

@@ -5,6 +5,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { LATER } from '../app/later.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { setLanguage, t } from '../i18n.ts'
@@ -83,6 +84,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     now: () => clock,
   }
   const ui = createCheckoutUI(client, {
+    ...LATER.checkout,
     basket: {
       salePayload: () => ({ lines: page.basket, storeId: 'main', customerId: null, ticketId: page.currentTicket }),
       catalogState: () => state,

@@ -64,19 +64,19 @@ export interface CheckoutDeps extends DrawerDeps {
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
   openShift(toCheckout: boolean): unknown
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
-  needVoidReason?(then: () => unknown): boolean
+  needVoidReason: ((then: () => unknown) => boolean) | null
   /** Stops the payment of a ticket that has no bill yet; true when it did. */
-  requireBill?(ticketId: string): boolean
+  requireBill: ((ticketId: string) => boolean) | null
   showReceipt(id: string, done: { change: number }): unknown
   printSale?(id: string): unknown
   /** The customer display. */
-  display?: { paid(sale: { paid: number; change: number }): void; update(): void }
+  display: { paid(sale: { paid: number; change: number }): void; update(): void } | null
   /** Takes a row's money through its provider and confirms the sheet again once it has come. */
-  payAttempt?(row: PayRow, session: PaySession): unknown
+  payAttempt: ((row: PayRow, session: PaySession) => unknown) | null
   /** Sheets of their own, which bring the actions of their buttons. */
-  openSplit?(): unknown
-  refundPart?(partId: string): unknown
-  redeemPoints?(): unknown
+  openSplit: (() => unknown) | null
+  refundPart: ((partId: string) => unknown) | null
+  redeemPoints: (() => unknown) | null
   view?: PayView
 }
 

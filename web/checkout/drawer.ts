@@ -5,12 +5,14 @@ export type DrawerOrigin = 'sale' | 'refund'
 
 export interface DrawerDeps {
   /** The hardware service: one opening for each operation, skipped where the till has no drawer. */
-  openDrawerFor?(order: {
-    origin: DrawerOrigin
-    refId: string
-    label: string
-    record(): Promise<unknown>
-  }): Promise<{ skipped?: string }>
+  openDrawerFor:
+    | ((order: {
+        origin: DrawerOrigin
+        refId: string
+        label: string
+        record(): Promise<unknown>
+      }) => Promise<{ skipped?: string }>)
+    | null
 }
 
 /** Opens the drawer once for a sale or refund that moves cash. */

@@ -27,7 +27,7 @@ export interface PrintQueue {
 export interface DispatchDeps {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   printBrowser(markup: string): unknown
-  queue?: PrintQueue
+  queue: PrintQueue | null
 }
 
 export type Route = 'queued' | 'native' | 'browser'

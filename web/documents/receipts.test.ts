@@ -4,6 +4,7 @@ import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
+import { LATER } from '../app/later.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { withPresentation } from './paper.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
@@ -42,6 +43,7 @@ function till(state: State, reply?: unknown) {
     showModal: (title: string, body: unknown) => log.push(title, String(body)),
   } as unknown as ReceiptsClient
   const deps: ReceiptsDeps = {
+    ...LATER.receipts,
     reasonLabel: (_id, text) => text ?? '',
     bridge: {
       native: () => reply !== undefined,

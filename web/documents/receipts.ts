@@ -45,7 +45,7 @@ export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
   canRepay(sale: ReceiptRow): boolean
   /** Hands a text to the app, to the device's share sheet or to the clipboard. */
   shareText(title: string, text: string): Promise<'shared' | 'copied'>
-  issued?: IssuedReceipts
+  issued: IssuedReceipts | null
 }
 
 /** How a sale ended, for the sheet that closes it. */

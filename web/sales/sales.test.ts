@@ -3,6 +3,7 @@ import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-ro
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { setLanguage } from '../i18n.ts'
 import { plainText } from '../ui/html.ts'
@@ -45,7 +46,10 @@ function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] 
     render() {},
     toast() {},
   }
-  return { page, ui: createSalesUI(client, { offers: (name) => offers.includes(name), showReceipt() {} }) }
+  return {
+    page,
+    ui: createSalesUI(client, { ...LATER.sales, offers: (name) => offers.includes(name), showReceipt() {} }),
+  }
 }
 
 const text = (markup: { text: string }) => plainText(markup as never).replace(/\s+/g, ' ')

@@ -25,8 +25,8 @@ export interface SalesHistory {
 
 export interface SalesDeps extends TicketsDeps {
   showReceipt(saleId: string): unknown
-  history?: SalesHistory
-  paymentProofsOf?: ProofReader
+  history: SalesHistory | null
+  paymentProofsOf: ProofReader | null
 }
 
 const KEPT_DAYS = 7
@@ -47,7 +47,12 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     }
     const key = JSON.stringify(query)
     if (last?.state !== state || last.count !== state.sales.length || last.key !== key) {
-      last = { state, count: state.sales.length, key, found: findSales(state, query, deps.paymentProofsOf) }
+      last = {
+        state,
+        count: state.sales.length,
+        key,
+        found: findSales(state, query, deps.paymentProofsOf ?? undefined),
+      }
     }
     return last.found
   }

@@ -23,7 +23,7 @@ export interface TicketsDeps {
   /** Whether an action can run: a control is drawn only when what it does is there. */
   offers(action: string): boolean
   /** The bill of one ticket: its button, the release of a billed ticket, and its state. */
-  billActions?(ticket: Ticket): Content
+  billActions: ((ticket: Ticket) => Content) | null
 }
 
 const ID_TAIL = 6

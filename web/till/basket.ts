@@ -21,9 +21,9 @@ export interface BasketDeps {
   /** Opens the line editor; without an index for a new line of the item. */
   editLine(index: number | null, itemId?: string, preset?: Partial<BasketLine>): unknown
   /** The order type chosen at the till, for every payload; nothing while none is chosen. */
-  orderType?(): OrderTypeChoice
+  orderType: (() => OrderTypeChoice) | null
   /** True when the item is paused or used up and the add must stop; `retry` runs it again once a manager agrees. */
-  availabilityCheck?(item: Item, variantId: string | null, retry: () => unknown): boolean
+  availabilityCheck: ((item: Item, variantId: string | null, retry: () => unknown) => boolean) | null
   /** Saves the basket on the device, shortly after. */
   scheduleCart(): void
   resetBasket(): void

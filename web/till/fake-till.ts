@@ -1,6 +1,7 @@
 import type { State } from '../../shared/state/model.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
+import { LATER } from '../app/later.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createBasketController } from './basket.ts'
@@ -36,11 +37,13 @@ export function fakeTill(more: Partial<State> = {}) {
   } as unknown as Client & { state: State }
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
+    ...LATER.basket,
     editLine: (index, itemId) => opened.push([index, itemId]),
     scheduleCart: () => undefined,
     resetBasket: reset,
   })
   const screen = createPosUI(client, {
+    ...LATER.till,
     basket,
     preferences: createTillPreferences({ native: () => false }),
     offers: () => true,

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { item, NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
+import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
@@ -40,7 +41,7 @@ function till(more: Partial<State> = {}) {
       sheet = null
     },
   } as unknown as Client
-  const basket = createBasketController(client, { editLine() {}, scheduleCart() {}, resetBasket() {} })
+  const basket = createBasketController(client, { ...LATER.basket, editLine() {}, scheduleCart() {}, resetBasket() {} })
   const reasons = createReasons(client)
   const discounts = createDiscounts(client, { ...basket, ...reasons })
   const visual = { itemVisual: () => '', priceLabel: () => '', openForm: () => null }

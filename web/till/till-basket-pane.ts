@@ -22,9 +22,9 @@ export interface PaneDeps {
   tiles: Pick<TileGrid, 'tileStyle' | 'lineBadge'>
   /** Whether an action has somebody who answers it: a control without one is not drawn. */
   offers(action: string): boolean
-  orderTypeControl?(): Content
+  orderTypeControl: (() => Content) | null
   /** The offer to make a cheaper set of what stands in the basket. */
-  menuChip?(): Content
+  menuChip: (() => Content) | null
 }
 
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {

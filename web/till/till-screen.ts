@@ -43,9 +43,9 @@ export interface PosDeps extends Pick<PaneDeps, 'offers' | 'orderTypeControl' | 
   needsShift(): boolean
   shiftGate(): Markup | false
   scheduleCart(): void
-  availability?: AvailabilityControls
+  availability: AvailabilityControls | null
   /** What plugins show under the tiles, one element each. */
-  panels?(): readonly Markup[]
+  panels: (() => readonly Markup[]) | null
 }
 
 export type PosClient = TileClient & PaneClient & Pick<Client, 'render'>
@@ -91,7 +91,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     const ordered = availability?.arrange(found) ?? found
     const drawn = ordered.slice(0, page.listLimit)
     const ids = availability ? drawn.map((item) => item.id) : []
-    const facts = availability && ((item: Item) => availability.tile(item, ids))
+    const facts = availability ? (item: Item) => availability.tile(item, ids) : undefined
     const names = classes(
       'items-grid',
       `is-${preferences.tileSize()}`,

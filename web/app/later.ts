@@ -1,0 +1,28 @@
+/**
+ * What screens ask for and nobody builds yet. A screen then shows no button for it, or leaves the rule to the engine,
+ * which refuses with a code. Each row goes when its unit is wired; the file ends empty.
+ */
+
+const drafts = { saveDrafts: null }
+
+export const LATER = {
+  basket: { orderType: null, availabilityCheck: null },
+  till: { availability: null, panels: null, orderTypeControl: null, menuChip: null },
+  checkout: {
+    needVoidReason: null,
+    requireBill: null,
+    display: null,
+    payAttempt: null,
+    openSplit: null,
+    refundPart: null,
+    redeemPoints: null,
+    openDrawerFor: null,
+  },
+  sales: { history: null, paymentProofsOf: null, billActions: null },
+  receipts: { issued: null, queue: null },
+  shifts: { ensureShift: null, showZReport: null, cashOutList: null, shiftAttendanceHtml: null },
+  session: { ...drafts, stopRelay: null },
+  grants: { ...drafts, pendingTasks: null },
+  setup: drafts,
+  login: { appSignin: null, timeClock: null },
+}
