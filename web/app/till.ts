@@ -88,5 +88,9 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const sales = createSalesUI(client, { ...LATER.sales, offers, showReceipt: (id) => receipts.showReceipt(id) })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
-  return { screens: [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash] }
+  const screens = [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash]
+  return { screens, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
 }
+
+/** What pages of the office may ask of the till's. */
+export type Till = ReturnType<typeof createTill>

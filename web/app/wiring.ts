@@ -12,6 +12,7 @@ import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
+import { officeScreens } from './office.ts'
 import { createRender } from './render.ts'
 import { createScreens } from './screens.ts'
 import { createStart, type StartDeps } from './start.ts'
@@ -46,6 +47,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
 
   const screens = createScreens(client, registry)
   screens.add(language, shell, access, syncSheet, backup, ...till.screens)
+  for (const screen of officeScreens(core, till)) screens.addLazy(screen)
   const render = createRender(core, {
     screens,
     chrome: createChrome(client, identity),

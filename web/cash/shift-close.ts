@@ -2,9 +2,9 @@ import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.t
 import type { Shift } from '../../shared/cash/rows.ts'
 import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-close.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
-import { ticketTotal } from '../sales/ticket-total.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -179,7 +179,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   function ticketsWarning({ tickets, shift }: CountSheet): Markup | false {
     if (!tickets.length) return false
     const rows = tickets.map((ticket) => {
-      const total = ticketTotal(client.state, ticket, shift.storeId, client.now())
+      const total = openTotal(client.state, ticket, shift.storeId, client.now())
       return html`<li>${ticket.name || ticket.id.slice(-6)} · <span class="amount">${money(total)}</span></li>`
     })
     const list = html`<ul>${rows}</ul><p>${t('shift.openTicketsHint')}</p>`

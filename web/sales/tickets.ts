@@ -1,6 +1,7 @@
 import { ticketVisible } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../app/client.ts'
@@ -10,7 +11,6 @@ import { ghost, iconButton, primary } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { inPlaceOrder, ticketKey, ticketsByKey } from './places.ts'
-import { ticketTotal } from './ticket-total.ts'
 
 /** The orders that wait for their guests, and the shop's tables with them. */
 
@@ -33,7 +33,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   const ticketNames = (): readonly string[] => store()?.ticketNames ?? []
   const storeTickets = () =>
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
-  const priced = (ticket: Ticket) => ticketTotal(client.state, ticket, client.page.activeStore, client.now())
+  const priced = (ticket: Ticket) => openTotal(client.state, ticket, client.page.activeStore, client.now())
   const staffName = (id: string) => findById(client.state.staff, id)?.name || id
 
   const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, ticketNames())
