@@ -16,7 +16,7 @@ export async function serveClient(): Promise<ServedClient> {
   const folder = mkdtempSync(join(tmpdir(), 'till-'))
   const journal = join(folder, 'shop.jsonl')
   // The server that `preview` starts reads this journal, and with it the key that was made here.
-  const ownerKey = createShopServer({ journal: fileJournal(journal) }).newOwnerKey()
+  const ownerKey = createShopServer({ journal: fileJournal(journal), mail: () => undefined }).newOwnerKey()
   process.env.SHOP_JOURNAL = journal
   const outDir = join(folder, 'dist')
   await build({ logLevel: 'error', build: { outDir } })

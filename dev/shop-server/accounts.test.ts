@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
 import { coffee, opened, openTill } from './testing.ts'
+import { codeAt, stepAt } from './totp.ts'
 
 const PASSWORD = 'correct horse'
 
@@ -32,6 +33,17 @@ test('an account’s sign-in ends with the rights it was opened with', async () 
   expect(await mia('GET /api/bootstrap')).toMatchObject([401, { code: 'SESSION_REVOKED' }])
 })
 
+test('an owner’s account makes tills as the business’s key does, while its sign-in holds', async () => {
+  const { owner, browser, clock } = await office()
+  await owner('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })
+  const account = browser()
+  await account('POST /api/session/account', { account: 'owner', password: PASSWORD, deviceId: 'desk' })
+  const enrol = (deviceId: string) => account('POST /api/devices/enroll', { deviceId, storeId: 'main' })
+  expect(await enrol('till-2')).toMatchObject([200, {}])
+  clock.now += 31 * 86_400_000
+  expect(await enrol('till-3')).toMatchObject([403, {}])
+})
+
 test('a refund is judged with the role that its member has in the shop of the sale', async () => {
   const { push, grant, ...made } = await office()
   const sold = coffee({ grant })
@@ -54,4 +66,102 @@ test('a new owner’s key ends every sign-in made with the one before', async ()
   expect((await owner('GET /api/bootstrap'))[0]).toBe(200)
   newKey()
   expect((await owner('GET /api/bootstrap'))[0]).toBe(401)
+})
+
+const tokenIn = (text = '') => new URL(text.slice(text.indexOf('http'))).searchParams.get('t')
+
+test('the codes are those of any authenticator app', () => {
+  // The published example: the secret "12345678901234567890" at 1111111109 seconds.
+  expect(codeAt('GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ', stepAt(1_111_111_109_000))).toBe('081804')
+})
+
+test('an invited manager creates a password with the newest link, once', async () => {
+  const { owner, browser, mails } = await office()
+  const invited = { name: 'Komang', email: 'komang@shop.example', role: 'manager', language: 'id', storeIds: ['beach'] }
+  expect(await owner('POST /api/accounts/invites', invited)).toMatchObject([200, {}])
+  const [, { invites }] = await owner('GET /api/accounts/invites')
+  const [{ staffId }] = invites as [{ staffId: string }]
+  expect(invites).toMatchObject([{ name: 'Komang', status: 'pending' }])
+  await owner('POST /api/accounts/invites', { staffId })
+
+  const komang = browser()
+  const [first, second] = mails.map(({ text }) => tokenIn(text))
+  const accept = (token = second) => komang('POST /api/accounts/invite/accept', { token, password: PASSWORD })
+  expect(await accept(first)).toMatchObject([410, { code: 'TOKEN_INVALID' }])
+  expect(await accept()).toMatchObject([200, { account: 'komang@shop.example' }])
+  expect(await accept()).toMatchObject([410, { code: 'TOKEN_INVALID' }])
+  const signIn = { account: 'Komang@shop.example', password: PASSWORD, deviceId: 'd' }
+  expect(await komang('POST /api/session/account', signIn)).toMatchObject([200, { principal: { staffId } }])
+  expect(await komang('GET /api/accounts/invites')).toMatchObject([403, {}])
+  expect(await owner('GET /api/accounts/invites')).toEqual([200, { invites: [] }])
+})
+
+test('an account sets up the second step when the shop requires it, and no code serves twice', async () => {
+  const { owner, browser, clock } = await office()
+  await owner('POST /api/accounts/2fa/policy', { required: 'dashboard' })
+  const mia = browser()
+  const password = () => mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'd' })
+  const second = (challenge: unknown, code: unknown) => mia('POST /api/session/account/2fa', { challenge, code })
+
+  const [, due] = await password()
+  expect(due).toMatchObject({ twoFactor: 'enroll' })
+  const [, { secret }] = await mia('POST /api/session/account/2fa/setup', { challenge: due.challenge })
+  const code = codeAt(String(secret), stepAt(clock.now))
+  const [status, { recoveryCodes }] = await second(due.challenge, code)
+  expect([status, recoveryCodes]).toMatchObject([200, { length: 10 }])
+
+  const [, { twoFactor, challenge }] = await password()
+  expect(twoFactor).toBe('verify')
+  expect(await second(challenge, code)).toMatchObject([403, { code: 'TWO_FACTOR_INVALID' }])
+  const [spare] = recoveryCodes as string[]
+  expect((await second(challenge, spare))[0]).toBe(200)
+  expect(await second((await password())[1].challenge, spare)).toMatchObject([403, { code: 'TWO_FACTOR_INVALID' }])
+  expect(await mia('POST /api/accounts/2fa/disable', { currentPassword: PASSWORD, code })).toMatchObject([409, {}])
+})
+
+test('a forgotten password is chosen anew by mail, and signs out whoever had the old one', async () => {
+  const { owner, mia, browser, mails } = await office()
+  const changed = command('entity.upsert', { id: 'mia', email: 'mia@shop.example' }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [changed] })
+  await owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
+  const anyone = browser()
+  const ask = async (account: string) => [await anyone('POST /api/accounts/reset', { account }), mails.length]
+  expect([await ask('nobody'), await ask('mia@shop.example')]).toEqual([
+    [[200, { ok: true }], 0],
+    [[200, { ok: true }], 1],
+  ])
+  await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
+  const chosen = { token: tokenIn(mails[0]?.text), password: 'another long one' }
+  expect((await anyone('POST /api/accounts/reset/confirm', chosen))[0]).toBe(200)
+  expect(await mia('GET /api/bootstrap')).toMatchObject([401, {}])
+})
+
+test('a new address signs in once it proves to be its member’s', async () => {
+  const { owner, browser, mails } = await office()
+  const change = (email: string) => {
+    const commands = [command('entity.upsert', { id: 'mia', email }, { entity: 'staff' })]
+    return owner('POST /api/commands', { commands })
+  }
+  await change('old@shop.example')
+  await owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
+  await change('new@shop.example')
+  const signIn = async (account: string) =>
+    (await browser()('POST /api/session/account', { account, password: PASSWORD, deviceId: 'd' }))[0]
+  expect([await signIn('old@shop.example'), await signIn('new@shop.example')]).toEqual([200, 403])
+  expect(mails).toMatchObject([{ to: 'new@shop.example' }])
+  await browser()('POST /api/accounts/verify', { token: tokenIn(mails[0]?.text) })
+  expect([await signIn('old@shop.example'), await signIn('new@shop.example')]).toEqual([403, 200])
+})
+
+test('the app makes itself a till with an account, in its member’s shops only', async () => {
+  const { browser } = await office()
+  const app = browser()
+  const [, { ticket, stores, hasPin }] = await app('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+  expect([stores, hasPin]).toEqual([[{ id: 'beach', name: 'beach' }], true])
+  const enrol = (storeId: string) => app('POST /api/app/enroll', { ticket, storeId, deviceId: 'tablet', name: 'Bar' })
+  expect(await enrol('main')).toMatchObject([403, { code: 'NO_ENROLLABLE_STORE' }])
+  const [, { token, apiUrl }] = await enrol('beach')
+  expect(apiUrl).toBe('http://shop')
+  expect(await enrol('beach')).toMatchObject([403, { code: 'ENROLL_TICKET_INVALID' }])
+  expect((await app('GET /api/bootstrap', undefined, { authorization: `Bearer ${token}` }))[0]).toBe(200)
 })

@@ -11,6 +11,15 @@ export interface Call {
   token: string
   /** Tag of the last answer that the caller holds. */
   tag: string
+  /** Where the browser found this server, for links that lead back to it. */
+  home: string
+  from: Visitor
+}
+
+/** The browser that asks, as its owner would recognise it in a list. */
+export interface Visitor {
+  agent: string
+  ip: string
 }
 
 export interface Answer {
@@ -50,14 +59,18 @@ export const isAnswer = (value: unknown): value is Answer =>
 
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
+const TOO_MANY = { code: 'RATE_LIMITED', message: 'Too many attempts. Wait a moment and try again.' }
+
 /** Slows guessing down: after some failures for one name, it waits. */
-export function createAttempts(now: () => number, most = 10, forMs = 10 * 60_000) {
+export function createAttempts(now: () => number, { code, message } = TOO_MANY) {
+  const most = 10
+  const forMs = 10 * 60_000
   const failures = new Map<string, { count: number; until: number }>()
 
   return function guarded<T>(name: string, work: () => T | null): T | null {
     const known = failures.get(name)
     const open = known && known.until > now() ? known : { count: 0, until: now() + forMs }
-    if (open.count >= most) refuse(429, 'RATE_LIMITED', 'Too many attempts. Wait a moment and try again.')
+    if (open.count >= most) refuse(429, code, message)
     const result = work()
     if (result === null) failures.set(name, { ...open, count: open.count + 1 })
     else failures.delete(name)

@@ -9,6 +9,7 @@ import { salePrefix } from '../../web/device/numbering.ts'
 import type { Refusal } from '../../web/device/quarantine.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
+import { confirmNewAddress } from './invitations.ts'
 import { assertAllowed } from './judge.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
 
@@ -120,7 +121,8 @@ const isCommand = (value: unknown): value is ClientCommand =>
   isPlainObject(value) && typeof value.id === 'string' && typeof value.type === 'string' && isPlainObject(value.data)
 
 export function commandRoutes(shop: Shop): Routes {
-  function push({ body, principal }: Call) {
+  function push(call: Call) {
+    const { body, principal } = call
     const { commands, carried } = body
     if (carried !== undefined) refuse(501, 'NOT_AVAILABLE', 'Commands of other tills are not taken in this version')
     if (!Array.isArray(commands) || commands.length > MOST_COMMANDS || !commands.every(isCommand)) {
@@ -128,10 +130,14 @@ export function commandRoutes(shop: Shop): Routes {
     }
     const accepted: string[] = []
     const rejected: Refusal[] = []
+    const addresses = new Map(shop.state.staff.map(({ id, email }) => [id, email]))
     for (const command of commands) {
       const refusal = accept(shop, command, principal)
       if (refusal) rejected.push(refusal)
       else accepted.push(command.id)
+    }
+    for (const { id, email } of shop.state.staff) {
+      if (addresses.has(id) && addresses.get(id) !== email) confirmNewAddress(shop, call, id)
     }
     // Nobody hears that a command is accepted before it is on the disk.
     shop.journal.flush()

@@ -4,6 +4,7 @@ import { receiptPrefix } from '../../web/device/numbering.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
 import type { Device } from './records.ts'
 import { issue, typedCode } from './secrets.ts'
+import { isOwner } from './sessions.ts'
 import { keep, type Shop } from './shop.ts'
 
 const CODE_LENGTH = 10
@@ -25,6 +26,16 @@ export function prefixOf(shop: Shop, deviceId: string): string {
 /** A prefix that nobody used yet belongs to the device that sold with it first. */
 export function claimPrefix(shop: Shop, prefix: string, deviceId: string): void {
   if (!shop.prefixes.has(prefix)) keep(shop, { kind: 'prefix', prefix, deviceId })
+}
+
+/** Makes a device a till of one shop, and gives the key it comes back with. */
+export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id' | 'name' | 'storeId'>) {
+  // What a device may do is never its own choice: here each one becomes a till.
+  const device: Device = { id, name: name.slice(0, 120) || id, storeId, profile: 'till', active: true }
+  keep(shop, { kind: 'device', device })
+  prefixOf(shop, id)
+  const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId } })
+  return { token, deviceId: id, storeId }
 }
 
 interface SetupCode {
@@ -64,15 +75,12 @@ export function deviceRoutes(shop: Shop): Routes {
   function enroll({ body, principal }: Call) {
     const id = assertId(body.deviceId, 'deviceId', { command: true })
     const code = textOf(body.code)
-    if (!code && principal.kind !== 'owner') refuse(403, 'FORBIDDEN', 'Owner access required')
-    const store = code ? storeOfCode(code, id) : storeId(body.storeId)
-    const name = textOf(body.name).slice(0, 120) || id
-    // What a device may do is never its own choice: here each one becomes a till.
-    const device: Device = { id, name, storeId: store, profile: 'till', active: true }
-    keep(shop, { kind: 'device', device })
-    prefixOf(shop, id)
-    const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId: store } })
-    return { token, deviceId: id, storeId: store }
+    if (!code && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
+    return enrolDevice(shop, {
+      id,
+      name: textOf(body.name),
+      storeId: code ? storeOfCode(code, id) : storeId(body.storeId),
+    })
   }
 
   function fleet() {

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Connect, Plugin } from 'vite'
 import { shortCut } from '../../web/device/short-cuts.ts'
+import { fileMail } from '../mail.ts'
 import { answer, Refused, refuse } from './call.ts'
 import { fileJournal } from './journal.ts'
 import { createShopServer, type ShopServer } from './server.ts'
@@ -35,10 +36,12 @@ async function readText(request: IncomingMessage): Promise<string> {
 }
 
 async function respond(server: ShopServer, request: IncomingMessage, url: string) {
+  const { method = 'GET', headers, socket } = request
   try {
     assertLocal(request)
     const body = await readText(request)
-    return await server.handle({ method: request.method ?? 'GET', url, headers: request.headers, body })
+    const home = `http://${headers.host}${request.url?.slice(0, -url.length) ?? ''}`
+    return await server.handle({ method, url, headers, body, home, ip: socket.remoteAddress ?? '' })
   } catch (error) {
     if (error instanceof Refused) return answer(error.status, { error: error.message, code: error.code })
     throw error
@@ -65,7 +68,7 @@ function middleware(server: ShopServer): Connect.NextHandleFunction {
 }
 
 function openServer(): ShopServer {
-  const server = createShopServer({ journal: fileJournal(JOURNAL) })
+  const server = createShopServer({ journal: fileJournal(JOURNAL), mail: fileMail(`${JOURNAL}.mail`) })
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')

@@ -23,15 +23,48 @@ export interface GrantFacts {
   expiresAt: number
 }
 
+export const TWO_FACTOR_POLICIES = ['off', 'owner', 'dashboard'] as const
+/** Whom the shop obliges to two-step verification: nobody, owners, or every account. */
+export type TwoFactorPolicy = (typeof TWO_FACTOR_POLICIES)[number]
+
+/** The second step of a member's sign-in: a secret that their phone knows too, and codes for when it is lost. */
+export interface TwoFactor {
+  /** In clear, for it makes the codes. */
+  secret: string
+  /** Hashes; each code works once. */
+  recovery: string[]
+  /** The time step of the last code that was taken: it works once too. */
+  lastStep: number
+}
+
+export interface Invitation {
+  email: string
+  language: string
+  expiresAt: number
+  revoked?: true
+}
+
+/** What a link in a mail lets its reader do, once. */
+export interface Link {
+  purpose: 'invite' | 'reset' | 'verify'
+  staffId: string
+  email: string
+}
+
 /** What a key, a sign-in or a member's grant opens. The text itself is told once and kept as a hash only. */
 export interface Secret {
   hash: string
-  kind: 'owner' | 'device' | 'session' | 'grant' | 'display'
+  kind: 'owner' | 'device' | 'session' | 'grant' | 'display' | 'link'
   principal?: Principal
   grant?: GrantFacts
   tillId?: string
   expiresAt?: number
   rightsVersion?: string
+  link?: Link
+  /** The browser that signed in, as its owner recognises it. */
+  agent?: string
+  ip?: string
+  at?: number
 }
 
 export interface Password {
@@ -53,3 +86,8 @@ export type JournalRow =
   | { kind: 'prefix'; prefix: string; deviceId: string }
   | { kind: 'secret'; name: string; secret: Secret | null }
   | ({ kind: 'password'; staffId: string } & Password)
+  /** Where an account's mails go, and what it signs in with. */
+  | { kind: 'address'; staffId: string; email: string }
+  | { kind: 'twoFactor'; staffId: string; twoFactor: TwoFactor | null }
+  | { kind: 'policy'; policy: TwoFactorPolicy }
+  | { kind: 'invitation'; staffId: string; invitation: Invitation | null }

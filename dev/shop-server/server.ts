@@ -2,15 +2,22 @@ import { rightsVersion } from '../../shared/access/roles.ts'
 import { EngineError } from '../../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Principal } from '../../web/device/envelope.ts'
+import { accountSignInRoutes, createAccountSignIn } from './account-sign-in.ts'
+import { accountRoutes } from './accounts.ts'
 import { bootstrapRoutes } from './bootstrap.ts'
 import { type Answer, answer, type Call, isAnswer, Refused, type Routes, refuse, type Who } from './call.ts'
 import { commandRoutes } from './commands.ts'
 import { deviceRoutes } from './devices.ts'
 import { displayRoutes } from './displays.ts'
+import { invitationRoutes } from './invitations.ts'
+import { portalRoutes } from './portal.ts'
 import type { Secret } from './records.ts'
 import { issue, open } from './secrets.ts'
+import { isOwner, SESSION_COOKIE, sessionRoutes } from './sessions.ts'
 import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
-import { SESSION_COOKIE, signInRoutes } from './sign-in.ts'
+import { grantRoutes } from './staff-grants.ts'
+import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
+import { visitorOf } from './visitor.ts'
 
 /** A request as it arrives, from a browser or from a test in the same process. */
 export interface ServerCall {
@@ -19,12 +26,15 @@ export interface ServerCall {
   url: string
   headers: Readonly<Record<string, string | string[] | undefined>>
   body?: string
+  /** The address that it was sent to, up to the calls of this server. */
+  home?: string
+  ip?: string
 }
 
 const NOBODY: Principal = { kind: 'device' }
 const OWNER: Principal = { kind: 'owner' }
 /** Paths of what this server does not do yet. They refuse, so that nothing seems done that was not. */
-const LATER = /^\/api\/(accounts|app|relay|reports|sales|digest|export|stock|value|payments|p|config|import|staff)\//
+const LATER = /^\/api\/(relay|reports|sales|digest|export|stock|value|payments|p|config|import|staff)\//
 
 function tokenOf({ headers }: ServerCall): string {
   const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]
@@ -45,8 +55,16 @@ function readBody({ body }: ServerCall): PlainObject {
 
 export function createShopServer(options: ShopOptions) {
   const shop = openShop(options)
+  const twoFactor = createTwoFactor(shop)
+  const signIn = createAccountSignIn(shop, twoFactor)
   const routes: Routes = {
-    ...signInRoutes(shop),
+    ...sessionRoutes(shop),
+    ...accountRoutes(shop),
+    ...accountSignInRoutes(shop, signIn),
+    ...twoFactorRoutes(shop, twoFactor),
+    ...invitationRoutes(shop),
+    ...portalRoutes(shop, signIn),
+    ...grantRoutes(shop),
     ...commandRoutes(shop),
     ...bootstrapRoutes(shop),
     ...deviceRoutes(shop),
@@ -60,18 +78,19 @@ export function createShopServer(options: ShopOptions) {
     return { status: 200, content: found.bytes, headers: { 'content-type': found.type, 'cache-control': 'private' } }
   }
 
-  /** Who a key or cookie speaks for, as long as that device or member still may. */
-  function principalOf(secret: Secret | null): Principal | null {
-    const { principal, expiresAt = Number.POSITIVE_INFINITY } = secret ?? {}
-    if (!principal) return null
-    if (principal.kind === 'device') return shop.devices.get(principal.deviceId ?? '')?.active ? principal : null
-    if (principal.kind !== 'staff') return principal
-    if (expiresAt <= shop.now()) refuse(401, 'SESSION_EXPIRED', 'Your session expired. Sign in again.')
+  /** Why a member's sign-in no longer counts. */
+  function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): string | null {
+    if (principal?.kind !== 'staff') return null
     const member = findById(shop.state.staff, principal.staffId)
-    if (member?.active === false || secret?.rightsVersion !== rightsVersion(shop.state, member)) {
-      refuse(401, 'SESSION_REVOKED', 'Your access changed. Sign in again.')
-    }
-    return principal
+    if (member?.active === false || version !== rightsVersion(shop.state, member)) return 'SESSION_REVOKED'
+    return expiresAt > shop.now() ? null : 'SESSION_EXPIRED'
+  }
+
+  /** Who a key or cookie speaks for, as long as that device or member still may. */
+  function principalOf(secret: Secret): Principal | null {
+    const { principal = null } = secret
+    if (principal?.kind === 'device' && !shop.devices.get(principal.deviceId ?? '')?.active) return null
+    return endOf(secret) ? null : principal
   }
 
   function admitted(who: readonly Who[], token: string): Principal {
@@ -79,10 +98,15 @@ export function createShopServer(options: ShopOptions) {
     if (who.includes('display')) {
       return secret?.kind === 'display' ? NOBODY : refuse(401, 'UNAUTHORIZED', 'This display is not paired')
     }
-    if (who.includes('anyone')) return (secret?.kind !== 'grant' && secret?.principal) || NOBODY
-    const principal = principalOf(secret)
-    if (!principal) return refuse(401, token ? 'SESSION_INVALID' : 'UNAUTHORIZED', 'You are not signed in')
-    return who.includes(principal.kind) ? principal : refuse(403, 'FORBIDDEN', 'Owner access required')
+    const principal = secret && principalOf(secret)
+    if (who.includes('anyone')) return principal ?? NOBODY
+    if (!principal) {
+      const code = token ? 'SESSION_INVALID' : 'UNAUTHORIZED'
+      return refuse(401, (secret && endOf(secret)) ?? code, 'You are not signed in')
+    }
+    if (secret.kind === 'session') shop.lastSeen.set(token.slice(0, token.lastIndexOf('.')), shop.now())
+    const may = who.includes(principal.kind) || (who.includes('owner') && isOwner(shop, principal))
+    return may ? principal : refuse(403, 'FORBIDDEN', 'Owner access required')
   }
 
   async function respond(request: ServerCall): Promise<Answer> {
@@ -94,7 +118,9 @@ export function createShopServer(options: ShopOptions) {
     const token = tokenOf(request)
     const tag = String(request.headers['if-none-match'] ?? '').replaceAll('"', '')
     const principal = admitted(who, token)
-    const result = await route({ path, query, body: readBody(request), principal, token, tag })
+    const { home = '', ip = '' } = request
+    const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
+    const result = await route({ path, query, body: readBody(request), principal, token, tag, home, from })
     return isAnswer(result) ? result : answer(200, result)
   }
 

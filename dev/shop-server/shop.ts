@@ -3,12 +3,22 @@ import { roleList } from '../../shared/access/roles.ts'
 import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
+import type { ClientCommand, Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
+import type { SendMail } from '../mail.ts'
 import type { Journal } from './journal.ts'
 import { type Photos, withReferences } from './media.ts'
-import type { Device, JournalRow, LoggedRefusal, Password, Secret } from './records.ts'
+import type {
+  Device,
+  Invitation,
+  JournalRow,
+  LoggedRefusal,
+  Password,
+  Secret,
+  TwoFactor,
+  TwoFactorPolicy,
+} from './records.ts'
 
 /** The catalogue as it stood at one moment, with the ceilings that the tills then had. */
 interface Catalogue {
@@ -33,6 +43,13 @@ export interface Shop {
   prefixes: Map<string, string>
   secrets: Map<string, Secret>
   passwords: Map<string, Password>
+  addresses: Map<string, string>
+  twoFactors: Map<string, TwoFactor>
+  policy: TwoFactorPolicy
+  invitations: Map<string, Invitation>
+  /** When each sign-in was last used, since the start. */
+  lastSeen: Map<string, number>
+  mail: SendMail
   photos: Photos
   /** Rows that a device can see in the state it gets. */
   changes: number
@@ -42,6 +59,7 @@ export interface Shop {
 
 export interface ShopOptions {
   journal: Journal
+  mail: SendMail
   /** What a new shop starts from; the same at every start, for the journal holds changes only. */
   firstState?: () => State
   now?: () => number
@@ -78,6 +96,12 @@ export function applied(shop: Shop, command: ClientCommand): State {
   return applyWithCatalog(shop.state, command, catalogueOf(shop, command)?.snapshot, applyCommand)
 }
 
+/** Keeps one member of a map, or drops it. */
+function put<T>(rows: Map<string, T>, id: string, row: T | null): void {
+  if (row === null) rows.delete(id)
+  else rows.set(id, row)
+}
+
 /** What the shop is after a row. The state of a command is given when it was computed already. */
 function take(shop: Shop, row: JournalRow, state?: State): void {
   if (row.kind === 'shop') shop.id = row.id
@@ -85,8 +109,11 @@ function take(shop: Shop, row: JournalRow, state?: State): void {
   if (row.kind === 'prefix') shop.prefixes.set(row.prefix, row.deviceId)
   if (row.kind === 'device') shop.devices.set(row.device.id, row.device)
   if (row.kind === 'password') shop.passwords.set(row.staffId, row)
-  if (row.kind === 'secret' && row.secret) shop.secrets.set(row.name, row.secret)
-  if (row.kind === 'secret' && !row.secret) shop.secrets.delete(row.name)
+  if (row.kind === 'secret') put(shop.secrets, row.name, row.secret)
+  if (row.kind === 'address') shop.addresses.set(row.staffId, row.email)
+  if (row.kind === 'twoFactor') put(shop.twoFactors, row.staffId, row.twoFactor)
+  if (row.kind === 'policy') shop.policy = row.policy
+  if (row.kind === 'invitation') put(shop.invitations, row.staffId, row.invitation)
   if (row.kind === 'command') {
     const { command } = row
     shop.state = state ?? applied(shop, command)
@@ -105,14 +132,23 @@ export function keep(shop: Shop, row: JournalRow, state?: State): void {
   take(shop, row, state)
 }
 
+/** A change that the server itself makes of the shop's data. */
+export function write(shop: Shop, entity: string, data: Command['data']): void {
+  const at = new Date(shop.now()).toISOString()
+  const command = { id: randomUUID(), type: 'entity.upsert', entity, data, actor: 'owner', deviceId: 'server', at }
+  keep(shop, { kind: 'command', command }, applied(shop, command))
+}
+
 export function openShop({
   journal,
+  mail,
   firstState = createState,
   now = Date.now,
   report = console.error,
 }: ShopOptions): Shop {
   const shop: Shop = {
     journal,
+    mail,
     now,
     report,
     id: '',
@@ -125,6 +161,11 @@ export function openShop({
     prefixes: new Map(),
     secrets: new Map(),
     passwords: new Map(),
+    addresses: new Map(),
+    twoFactors: new Map(),
+    policy: 'off',
+    invitations: new Map(),
+    lastSeen: new Map(),
     photos: new Map(),
     changes: 0,
     lastCommand: '',

@@ -3,6 +3,7 @@ import type { PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
+import type { Mail } from '../mail.ts'
 import { serverFetch } from './fetch.ts'
 import { memoryJournal } from './journal.ts'
 import { createShopServer } from './server.ts'
@@ -20,7 +21,14 @@ const firstState = (more: Partial<State>): State => {
 export function opened(more: Partial<State> = {}) {
   const journal = memoryJournal()
   const clock = { now: Date.parse(NOON) }
-  const start = () => createShopServer({ journal, firstState: () => firstState(more), now: () => clock.now })
+  const mails: Mail[] = []
+  const options = {
+    journal,
+    firstState: () => firstState(more),
+    now: () => clock.now,
+    mail: (mail: Mail) => void mails.push(mail),
+  }
+  const start = () => createShopServer(options)
   let server = start()
   /** A browser of its own: gives the status and the body of each answer. */
   const browser = () => {
@@ -39,7 +47,7 @@ export function opened(more: Partial<State> = {}) {
     server = start()
   }
   const newKey = () => server.newOwnerKey()
-  return { journal, clock, browser, restart, newKey, key: newKey(), shop: () => server.shop }
+  return { journal, clock, mails, browser, restart, newKey, key: newKey(), shop: () => server.shop }
 }
 
 export async function openTill(more: Partial<State> = {}) {

@@ -61,7 +61,8 @@ function createServer(world: World) {
       rows.append(row)
     },
   }
-  const start = () => createShopServer({ journal, firstState, now: world.now, report: () => undefined })
+  const start = () =>
+    createShopServer({ journal, firstState, now: world.now, mail: () => undefined, report: () => undefined })
   let server = start()
   const restart = () => {
     world.rowsLeft = Number.POSITIVE_INFINITY

@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto'
+import { roleList } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { accountOf, addressOf, setPassword } from './accounts.ts'
+import { type Call, type Routes, refuse, textOf } from './call.ts'
+import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
+import type { Invitation } from './records.ts'
+import { keep, type Shop, write } from './shop.ts'
+
+/** People who come to an account by mail: invited, with a forgotten password, or with a new address. */
+
+const INVITATION_MS = 7 * 24 * HOUR_MS
+/** A stranger who asks for somebody's link again and again fills no inbox. */
+const QUIET_MS = 60_000
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+
+export function invitationRoutes(shop: Shop): Routes {
+  const lastReset = new Map<string, number>()
+
+  function statusOf({ revoked, expiresAt }: Invitation): string {
+    if (revoked) return 'revoked'
+    return expiresAt > shop.now() ? 'pending' : 'expired'
+  }
+
+  function list() {
+    const invites = [...shop.invitations].flatMap(([staffId, invitation]) => {
+      const member = findById(shop.state.staff, staffId)
+      const { email, expiresAt } = invitation
+      const row = { staffId, name: member?.name, email, status: statusOf(invitation) }
+      return member ? { ...row, expiresAt: new Date(expiresAt).toISOString() } : []
+    })
+    return { invites }
+  }
+
+  function send(call: Call, staffId: string, email: string, language: string): void {
+    sendLink(shop, call, { purpose: 'invite', staffId, email }, INVITATION_MS, language)
+    const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS }
+    keep(shop, { kind: 'invitation', staffId, invitation })
+  }
+
+  /** An invited person is on the team once they accept: until then the role is theirs on paper only. */
+  function invite(call: Call) {
+    const { body } = call
+    const known = textOf(body.staffId)
+    if (known) {
+      const before = shop.invitations.get(known) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
+      send(call, known, before.email, before.language)
+      return { ok: true }
+    }
+    const [name, email, role] = [textOf(body.name), textOf(body.email), textOf(body.role)]
+    const storeIds = Array.isArray(body.storeIds) ? body.storeIds : []
+    if (!name) refuse(400, 'INVALID_NAME', 'Enter a name')
+    if (!EMAIL.test(email)) refuse(400, 'INVALID_EMAIL', 'Invalid e-mail address')
+    const taken = shop.state.staff.some((member) => {
+      return [member.email, addressOf(shop, member)].some((used) => used?.toLowerCase() === email.toLowerCase())
+    })
+    if (taken) refuse(409, 'INVITE_EMAIL_TAKEN', 'This address already belongs to an account')
+    const found = findById(roleList(shop.state), role)
+    if (found?.base !== 'manager' || found.active === false) refuse(403, 'INVITE_ROLE_DENIED', 'Not a manager’s role')
+    if (!storeIds.every((id) => findById(shop.state.stores, id))) refuse(403, 'INVITE_STORE_DENIED', 'Unknown shop')
+    if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+
+    const id = randomUUID()
+    write(shop, 'staff', { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) })
+    send(call, id, email, textOf(body.language))
+    return { ok: true }
+  }
+
+  function revoke({ body }: Call) {
+    const staffId = textOf(body.staffId)
+    const invitation = shop.invitations.get(staffId)
+    if (!invitation || invitation.revoked) return refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
+    dropLinks(shop, staffId, 'invite')
+    keep(shop, { kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
+    return { ok: true }
+  }
+
+  function accept({ body }: Call) {
+    const { staffId, email } = openLink(shop, body.token, 'invite')
+    const member = findById(shop.state.staff, staffId) ?? refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
+    setPassword(shop, staffId, body.password)
+    dropLinks(shop, staffId)
+    if (member.active === false) write(shop, 'staff', { id: staffId, active: true })
+    return { account: email }
+  }
+
+  /** The answer never tells whether there is such an account. */
+  function forgot(call: Call) {
+    const member = accountOf(shop, textOf(call.body.account))
+    const email = member && addressOf(shop, member)
+    if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+    if (!member || !email || !shop.passwords.has(member.id)) return { ok: true }
+    if (shop.now() - (lastReset.get(member.id) ?? 0) < QUIET_MS) return { ok: true }
+    lastReset.set(member.id, shop.now())
+    sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'en')
+    return { ok: true }
+  }
+
+  function choosePassword({ body }: Call) {
+    const { staffId, email } = openLink(shop, body.token, 'reset')
+    setPassword(shop, staffId, body.password)
+    dropLinks(shop, staffId)
+    return { account: email }
+  }
+
+  function verify({ body }: Call) {
+    const { staffId, email } = openLink(shop, body.token, 'verify')
+    keep(shop, { kind: 'address', staffId, email })
+    dropLinks(shop, staffId)
+    return { ok: true }
+  }
+
+  return {
+    'GET /api/accounts/invites': [['owner'], list],
+    'POST /api/accounts/invites': [['owner'], invite],
+    'POST /api/accounts/invites/revoke': [['owner'], revoke],
+    'POST /api/accounts/link': [['anyone'], ({ body }) => ({ ok: Boolean(openLink(shop, body.token, body.kind)) })],
+    'POST /api/accounts/invite/accept': [['anyone'], accept],
+    'POST /api/accounts/reset': [['anyone'], forgot],
+    'POST /api/accounts/reset/confirm': [['anyone'], choosePassword],
+    'POST /api/accounts/verify': [['anyone'], verify],
+  }
+}
+
+/** A member whose address changes signs in with the former one until the new one proves to be theirs. */
+export function confirmNewAddress(shop: Shop, call: Call, staffId: string): void {
+  const member = findById(shop.state.staff, staffId)
+  const { email = '' } = member ?? {}
+  const known = shop.addresses.get(staffId)
+  if (!member || !email || !known || known.toLowerCase() === email.toLowerCase() || !call.home) return
+  sendLink(shop, call, { purpose: 'verify', staffId, email }, 24 * HOUR_MS, member.language ?? 'en')
+}
