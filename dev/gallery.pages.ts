@@ -1,27 +1,8 @@
 import { field, fieldGroup, switchRow } from '../web/ui/fields.ts'
 import { type Content, html, type Markup } from '../web/ui/html.ts'
-import { uiIcon } from '../web/ui/icons.ts'
-import { avatar, chips, ghost, listGroup, listRow, primary, stat, statusLine } from '../web/ui/kit.ts'
+import { chips, ghost, listGroup, listRow, primary, stat } from '../web/ui/kit.ts'
 import { table } from '../web/ui/tables.ts'
 import { shell } from './gallery.shell.ts'
-
-const PEOPLE = ['Sari/Cashier', 'Made/Cashier', 'Ketut/Waiter', 'Putu/Waiter', 'Nyoman/Stock', 'Wayan/Owner']
-const KEYS = ['1', '2', '3', '4', '5', '6', '7', '8', '9']
-
-export function lock(): Markup {
-  const people = PEOPLE.map((person, at) => {
-    const [name = '', role = ''] = person.split('/')
-    return html`<button type="button" class="person${at === 0 && ' active'}" role="radio" aria-checked="${String(at === 0)}">${avatar(name)}${name}<small>${role}</small></button>`
-  })
-  return html`<main class="lock">
-    <section class="lock-side"><div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>WARUNG SENJA</small></span></div>
-      <h1>Your turn.</h1><p>Sign in to start your shift.</p>${statusLine('Online')}</section>
-    <section class="lock-card"><div class="lock-head"><h2>Till locked</h2><button type="button" class="ghost small">${uiIcon('globe')}English</button></div>
-      <form id="staff-login-form"><div class="pin-pad"><div class="people" role="radiogroup" aria-label="Staff member">${people}</div>
-        <div class="pin-entry"><label for="pin">PIN</label><input id="pin" type="password" inputmode="none" maxlength="8"><span class="pin-dots" aria-hidden="true"><i class="on"></i><i class="on"></i><i></i><i></i></span></div>
-        <div class="pin-keys" role="group" aria-label="PIN keypad">${KEYS.map((key) => html`<button type="button">${key}</button>`)}<button type="button" class="pin-quiet" aria-label="Erase the last digit">${uiIcon('backspace')}</button><button type="button">0</button><button type="submit" class="pin-quiet" aria-label="Confirm">${uiIcon('check')}</button></div></div></form>
-      <div class="lock-links">${ghost('Clock in or out', 'punch', { icon: 'timeclock' })}${ghost('Connection', 'reconnect', { icon: 'settings' })}</div></section></main>`
-}
 
 interface Slip {
   name: string

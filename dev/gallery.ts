@@ -1,48 +1,82 @@
-// Everything that screens are made of, with sample content. `?show=till` shows one frame alone, `&lang=id` a language.
+// The real screens on the demo shop, each one link away, and the pieces they are made of.
+// `?show=checkout` opens one, `&lang=id` in a language, `&mode=console` as the office.
 import '../web/ui/styles/index.css'
-import { setLanguage } from '../web/i18n.ts'
-import { fill, html, type Markup } from '../web/ui/html.ts'
-import { installKit } from '../web/ui/money-field.ts'
+import { createApp } from '../web/app/wiring.ts'
+import { createMemoryStorage } from '../web/device/memory-storage.ts'
+import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
+import { navigationKeys } from '../web/shell/pages.ts'
+import { fill, html } from '../web/ui/html.ts'
 import { kit } from './gallery.kit.ts'
-import { kitchen, lock, overview, settings } from './gallery.pages.ts'
-import { checkoutSheet, dialog, editorSheet, quickSheet, receiptSheet, till, toasts } from './gallery.till.ts'
+import { kitchen, overview, settings } from './gallery.pages.ts'
 
-interface Frame {
-  page: () => Markup
-  sheet?: () => Markup
-  notices?: () => Markup
+/** What to tap, one after the other, from the till on. */
+const SCENES: Record<string, readonly string[]> = {
+  ticket: ['.item-card', '.item-card:nth-child(2)', '.item-card:nth-child(3)'],
+  line: ['.item-card', '[data-action="edit-line"]'],
+  discount: ['.item-card', '[data-action="ticket-discount"]'],
+  checkout: ['.item-card', '.item-card:nth-child(3)', '[data-action="checkout"]'],
+  receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
 }
-
-const FRAMES: Record<string, Frame> = {
-  kit: { page: kit },
-  till: { page: () => till('normal') },
-  'till-list': { page: () => till('list') },
-  'till-compact': { page: () => till('compact') },
-  'till-ticket': { page: () => till('compact', { expanded: true }) },
-  'till-empty': { page: () => till('normal', { empty: true }) },
-  'till-focus': { page: () => till('normal', { layout: 'till-focus' }) },
-  checkout: { page: () => till('compact'), sheet: checkoutSheet },
-  receipt: { page: () => till('compact'), sheet: receiptSheet },
-  editor: { page: settings, sheet: editorSheet },
-  sheet: { page: () => till('compact'), sheet: quickSheet },
-  dialog: { page: () => till('compact'), sheet: dialog },
-  lock: { page: lock },
-  kitchen: { page: kitchen },
-  overview: { page: overview },
-  drawer: { page: () => overview('nav-open') },
-  offline: { page: () => overview('is-offline') },
-  settings: { page: settings, notices: toasts },
-}
+/** Drawn ahead of their screens. */
+const DRAWN = { kit, kitchen, overview, settings }
 
 const asked = new URLSearchParams(location.search)
-const shown = asked.get('show')
-const frame = FRAMES[shown ?? 'kit']
-setLanguage(asked.get('lang') ?? 'en')
-installKit()
+const shown = asked.get('show') ?? ''
+const language = asked.get('lang')
+if (isLanguage(language)) saveDeviceLanguage(language)
 
-const put = (id: string, markup: Markup | undefined) => fill(document.getElementById(id) as Element, markup ?? html``)
-const links = Object.keys(FRAMES).map((name) => html`<a class="chip" href="?show=${name}">${name}</a>`)
-const list = html`<nav class="chips" style="padding:1rem;margin:0">${links}</nav>`
-put('app', html`${!(shown && frame) && list}${frame?.page()}`)
-put('modal-root', frame?.sheet?.())
-put('toasts', frame?.notices?.())
+const root = document.getElementById('app') as HTMLElement
+
+function list(pages: readonly string[]): void {
+  const link = (name: string) =>
+    html`<a class="chip" href="?${new URLSearchParams({ ...Object.fromEntries(asked), show: name }).toString()}">${name}</a>`
+  const groups = Object.entries({ Pages: pages, Scenes: Object.keys(SCENES), Drawn: Object.keys(DRAWN) })
+  fill(
+    root,
+    html`<main class="main">${groups.map(([title, names]) => html`<h2>${title}</h2><nav class="chips">${names.map(link)}</nav>`)}</main>`,
+  )
+}
+
+/** Waits for an element as a person would. */
+async function find(selector: string): Promise<HTMLElement> {
+  for (let tries = 0; tries < 100; tries++) {
+    const element = document.querySelector<HTMLElement>(selector)
+    if (element) return element
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  throw new Error(`Nothing like this on the screen: ${selector}`)
+}
+
+const tap = async (selector: string) => (await find(selector)).click()
+
+async function open(): Promise<void> {
+  const offline = async () => {
+    throw new Error('The gallery has no server')
+  }
+  const { client, start } = createApp(
+    {
+      page: document,
+      host: asked.get('mode') === 'console' ? 'console' : 'app',
+      bridge: { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) },
+      storage: createMemoryStorage(),
+      transport: { request: offline, setReportGrant: () => undefined },
+      apiUrl: () => '',
+      online: () => true,
+    },
+    { asked: new URLSearchParams(), registerWorker: () => undefined },
+  )
+  await start()
+  await tap('[data-action="start-demo"]')
+  // A shift is open, as most of the day.
+  await tap('#shift-open-form [type="submit"]')
+  await find('.item-card')
+  document.getElementById('toasts')?.replaceChildren()
+  const pages = navigationKeys().filter(client.canView)
+  if (pages.includes(shown)) client.navigate(shown)
+  else if (SCENES[shown]) for (const selector of SCENES[shown]) await tap(selector)
+  else list(pages)
+}
+
+const drawn = DRAWN[shown as keyof typeof DRAWN]
+if (drawn) fill(root, drawn())
+else void open()
