@@ -13,7 +13,11 @@ function office(more: Partial<Envelope> = {}) {
   const client = {
     envelope: { version: 1, state: shop(), outbox: [], deviceId: 'web-1', principal, ...more } as Envelope,
   } as unknown as Client
-  const account = createConsoleLogin(client, { native: () => false, connect: async () => {} })
+  const account = createConsoleLogin(client, {
+    native: () => false,
+    connect: async () => {},
+    forgotPage: '/console/forgot',
+  })
   return { client, account }
 }
 

@@ -16,7 +16,11 @@ export function createAccess(core: Core) {
   const { page, bridge, online, preferences } = platform
   const access = createServerAccess(client, bridge)
   const connect: Session['connect'] = (connection) => session.connect(connection)
-  const account = createConsoleLogin(client, { native: bridge.native, connect })
+  const account = createConsoleLogin(client, {
+    native: bridge.native,
+    connect,
+    forgotPage: `${platform.apiUrl()}/console/forgot`,
+  })
   const session = createSession(client, { ...LATER.session, access, identity, resetBasket, account })
 
   const locks = globalThis.navigator?.locks
