@@ -6,7 +6,7 @@ import { type TextKey, t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -14,6 +14,7 @@ import { accountSession } from './account-session.ts'
 import { codeOf, failure } from './failure.ts'
 import { currentPasswordField, newPasswordFields, readNewPassword, TYPED_SECRET } from './password-fields.ts'
 import { ACCOUNT_PASSWORD_MIN, passwordLength } from './password-rule.ts'
+import { PORTAL_URL, signupUrl } from './portal.ts'
 import { pendingForServer } from './server-access.ts'
 import type { Session } from './session.ts'
 import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
@@ -21,10 +22,6 @@ import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
 /** An owner or a manager opens the office in a browser with an account of their own, until the server ends it. */
 
 export const SESSION_ENDED: readonly string[] = ['SESSION_EXPIRED', 'SESSION_REVOKED', 'SESSION_INVALID']
-
-/** Where a new business gets its workspace: the portal of the hosted service. */
-export const PORTAL_URL = 'https://tobrena.example'
-const CONSOLE_SIGNUP_URL = `${PORTAL_URL}/?from=console`
 
 type AccountClient = Pick<
   Client,
@@ -41,7 +38,6 @@ type AccountClient = Pick<
 >
 
 export interface AccountDeps {
-  native(): boolean
   connect: Session['connect']
   /** The page that an account's forgotten password leads to. */
   forgotPage: string
@@ -67,8 +63,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   const member = () => findById(client.envelope?.state.staff, client.envelope?.principal?.staffId)
   const identifier = (): string => member()?.email || member()?.id || ''
 
-  function section(): Content {
-    if (deps.native()) return ''
+  function section(): Markup {
     const again = blocked()
     const own = { required: true, full: true }
     const account = field('account', t('consoleLogin.account'), again ? identifier() : '', 'text', {
@@ -92,13 +87,10 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     </form>`
   }
 
-  const ownerKeyTitle = (): Markup | '' =>
-    deps.native() ? '' : html`<h2 class="launch-key">${uiIcon('lock')}${t('consoleLogin.ownerKey')}</h2>`
+  const ownerKeyTitle = (): Markup => html`<h2 class="launch-key">${uiIcon('lock')}${t('consoleLogin.ownerKey')}</h2>`
 
-  const signupLink = (): Markup | '' =>
-    deps.native()
-      ? ''
-      : html`<br><a href="${CONSOLE_SIGNUP_URL}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
+  const signupLink = (): Markup =>
+    html`<br><a href="${signupUrl(PORTAL_URL, 'console')}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
 
   async function resume(principal: Principal): Promise<void> {
     await client.persist((envelope) => ({ ...envelope, principal: { ...envelope.principal, ...principal } }))
