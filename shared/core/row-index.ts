@@ -1,6 +1,6 @@
 import { clone } from './json.ts'
 
-/** Finding rows by what one of their members holds, in a list of years, without reading the list each time. */
+/** Finding rows by what is read of them, in a list of years, without reading the list each time. */
 
 interface Index {
   /** Where the rows with each value stand. Copies of one list share it, and each may have grown in its own way. */
@@ -12,12 +12,17 @@ interface Index {
 
 type Rows = readonly object[]
 type MemberOf<T> = T extends object ? keyof T & string : never
+/** One member of a row, or what a function makes of it; the function is a constant, since the index is kept by it. */
+type Reading = string | ((row: never) => unknown)
 
-/** The indexes of each list, by member. */
-const indexes = new WeakMap<Rows, Map<string, Index>>()
+/** The indexes of each list, by what they read. */
+const indexes = new WeakMap<Rows, Map<Reading, Index>>()
 
-const valueAt = (rows: Rows, place: number, member: string): unknown =>
-  (rows[place] as Record<string, unknown> | undefined)?.[member]
+function valueAt(rows: Rows, place: number, reading: Reading): unknown {
+  const row = rows[place]
+  if (!row) return undefined
+  return typeof reading === 'string' ? (row as Record<string, unknown>)[reading] : reading(row as never)
+}
 
 function addPlace({ places }: Index, value: unknown, place: number): void {
   const known = places.get(value)
@@ -30,17 +35,17 @@ function addPlace({ places }: Index, value: unknown, place: number): void {
   }
 }
 
-function indexOf(rows: Rows, member: string): Index {
-  const members = indexes.get(rows) ?? new Map<string, Index>()
-  const known = members.get(member)
+function indexOf(rows: Rows, reading: Reading): Index {
+  const readings = indexes.get(rows) ?? new Map<Reading, Index>()
+  const known = readings.get(reading)
   const grown = known && known.length <= rows.length && rows[known.length - 1] === known.last
   if (grown && known.length === rows.length) return known
   const index: Index = { places: grown ? known.places : new Map(), length: rows.length, last: rows.at(-1) }
   for (let place = grown ? known.length : 0; place < rows.length; place++) {
-    const value = valueAt(rows, place, member)
+    const value = valueAt(rows, place, reading)
     if (value !== undefined && value !== null) addPlace(index, value, place)
   }
-  indexes.set(rows, members.set(member, index))
+  indexes.set(rows, readings.set(reading, index))
   return index
 }
 
@@ -51,8 +56,8 @@ const ROOM = 64
 export function copyRows<T extends object>(rows: readonly T[]): T[] {
   const copy = rows.concat(rows.slice(0, ROOM))
   copy.length = rows.length
-  const members = indexes.get(rows)
-  if (members) indexes.set(copy, new Map(members))
+  const readings = indexes.get(rows)
+  if (readings) indexes.set(copy, new Map(readings))
   return copy
 }
 
@@ -66,7 +71,8 @@ export function editRow<T extends object>(rows: Array<Readonly<T>>, row: Readonl
 /** The rows whose member holds a value, in their order. It pays on lists whose rows stay as they were written. */
 export function rowsWith<T extends object>(rows: readonly T[] | undefined, member: MemberOf<T>, value: string): T[] {
   if (!rows) return []
-  const places = indexOf(rows, member).places.get(value) ?? []
+  const places = indexOf(rows, member).places.get(value)
+  if (!places) return []
   return places.filter((place) => valueAt(rows, place, member) === value).map((place) => rows[place] as T)
 }
 
@@ -76,4 +82,19 @@ export function rowById<T extends { id: string }>(rows: readonly T[] | undefined
   const places = indexOf(rows, 'id').places.get(id)
   const place = places?.find((other) => rows[other]?.id === id)
   return place === undefined ? undefined : rows[place]
+}
+
+/** The rows of which a reading gives one of the values asked for, in their order. */
+export function rowsWhere<T extends object, Value>(
+  rows: readonly T[] | undefined,
+  reading: (row: T) => Value | null,
+  accepts: (value: Value) => boolean,
+): T[] {
+  if (!rows) return []
+  const found: number[] = []
+  for (const [value, places] of indexOf(rows, reading as Reading).places) {
+    if (!accepts(value as Value)) continue
+    for (const place of places) if (valueAt(rows, place, reading as Reading) === value) found.push(place)
+  }
+  return found.sort((one, other) => one - other).map((place) => rows[place] as T)
 }

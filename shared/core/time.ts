@@ -24,6 +24,23 @@ export function localDay(instant: number, timeZone: string = DEFAULT_TIME_ZONE):
   return `${part('year')}-${part('month')}-${part('day')}`
 }
 
+const readings = new Map<string, Intl.DateTimeFormat>()
+
+/** How far a zone's clock is ahead of UTC at an instant, in milliseconds. */
+export function zoneOffset(instant: number, timeZone: string = DEFAULT_TIME_ZONE): number {
+  let reading = readings.get(timeZone)
+  if (!reading) {
+    const digits = { month: 'numeric', day: 'numeric', hour: 'numeric', minute: 'numeric', second: 'numeric' } as const
+    reading = new Intl.DateTimeFormat('en-US', { timeZone, year: 'numeric', hourCycle: 'h23', ...digits })
+    readings.set(timeZone, reading)
+  }
+  // One text with six numbers in it takes a third of the time of the same in parts.
+  const [month = 1, day = 1, year = 0, hour = 0, minute, second] =
+    reading.format(instant).match(/\d+/g)?.map(Number) ?? []
+  const shown = Date.UTC(year, month - 1, day, hour % 24, minute, second)
+  return shown - Math.floor(instant / 1000) * 1000
+}
+
 /** The calendar day that a zone's clock shows when a stored row was written. */
 export function zonedDay(instant: string, timeZone: string): string {
   return localDay(Date.parse(instant), timeZone)

@@ -86,7 +86,10 @@ export function parseDiscount(spec: unknown, base: number, state: State, path: s
 }
 
 /** The fiscal class under which a sold line is declared: that of the order tax it paid, else the item's own. */
-export function lineTaxClass(state: State, line: SaleLine): TaxClass | 'unclassified' {
+export function lineTaxClass(
+  state: State,
+  line: Pick<SaleLine, 'itemId' | 'categoryId' | 'taxDetails'>,
+): TaxClass | 'unclassified' {
   const paid = line.taxDetails.find(isOrderTax)
   const taxClass = paid
     ? findById(state.taxes, paid.taxId)?.taxClass || 'food_beverage'

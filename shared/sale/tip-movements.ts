@@ -102,10 +102,13 @@ export function tipRows(state: State, scope: TipScope = {}): TipMovement[] {
   const { shiftId } = scope
   const receipts = shiftId ? rowsWith(state.sales, 'shiftId', shiftId) : state.sales
   const later = shiftId ? rowsWith(state.tips, 'shiftId', shiftId) : (state.tips ?? [])
-  return [
-    ...receipts.filter((receipt) => receipt.tip && inScope(receipt, scope)).flatMap(receiptTips),
-    ...later.filter((row) => inScope(row, scope)).map(laterTip),
-  ]
+  const counts = (row: { storeId: string; at: string }) => inScope(row, scope)
+  return tipMovements(receipts.filter(counts), later.filter(counts))
+}
+
+/** The tips of some receipts, and some that were added later. */
+export function tipMovements(receipts: readonly ReceiptRow[], later: readonly TipRow[]): TipMovement[] {
+  return [...receipts.filter((receipt) => receipt.tip).flatMap(receiptTips), ...later.map(laterTip)]
 }
 
 export function tipSummary(movements: readonly TipMovement[]): TipSummary {

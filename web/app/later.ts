@@ -24,5 +24,5 @@ export const LATER = {
   session: { ...drafts, stopRelay: null },
   grants: { ...drafts, pendingTasks: null },
   setup: drafts,
-  login: { timeClock: null },
+  login: { appSignin: null, timeClock: null },
 }

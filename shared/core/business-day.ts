@@ -1,0 +1,62 @@
+import { DEFAULT_TIME_ZONE, localDay, zoneOffset } from './time.ts'
+
+/**
+ * A shop's business day runs from its day start to the same time on the next day, so that a bar open until one in the
+ * morning keeps its night on one day. It has the name of the calendar day on which it begins.
+ */
+
+export const DIGEST_DEFAULTS = Object.freeze({ dayStartsAt: '00:00', time: '07:00' })
+
+const MINUTE = 60_000
+const DAY = 86_400_000
+
+/** Minutes after midnight; whatever is not written as HH:MM is midnight. */
+export function clockMinutes(time: unknown): number {
+  if (typeof time !== 'string' || !/^\d\d:\d\d$/.test(time)) return 0
+  return Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
+}
+
+const dayText = (instant: number) => new Date(instant).toISOString().slice(0, 10)
+
+/** The day so many calendar days later, or earlier. */
+export function shiftDay(day: string, days: number): string {
+  return dayText(Date.parse(`${day}T00:00:00Z`) + days * DAY)
+}
+
+/** Whether a value names a day that exists, as YYYY-MM-DD. */
+export function isDay(value: unknown): value is string {
+  if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value)) return false
+  const instant = Date.parse(`${value}T00:00:00Z`)
+  return !Number.isNaN(instant) && dayText(instant) === value
+}
+
+/** The instant at which a zone's clock shows a time on a day. */
+export function zonedTime(day: string, time: string, timeZone: string = DEFAULT_TIME_ZONE): number {
+  const local = Date.parse(`${day}T00:00:00Z`) + clockMinutes(time) * MINUTE
+  // The offset at that very instant, which may differ where the clock changed in between.
+  return local - zoneOffset(local - zoneOffset(local, timeZone), timeZone)
+}
+
+export function businessDay(instant: number, dayStartsAt: string = '00:00', timeZone: string = DEFAULT_TIME_ZONE) {
+  return localDay(instant - clockMinutes(dayStartsAt) * MINUTE, timeZone)
+}
+
+/** The newest business day that is over. */
+export function lastCompletedDay(now: number, dayStartsAt: string = '00:00', timeZone: string = DEFAULT_TIME_ZONE) {
+  return shiftDay(businessDay(now, dayStartsAt, timeZone), -1)
+}
+
+export interface DayWindow {
+  /** The first instant of the day, and the first of the next. */
+  start: number
+  end: number
+  /** The first and the last instant of the day. */
+  from: string
+  to: string
+}
+
+export function dayWindow(day: string, dayStartsAt: string = '00:00', timeZone: string = DEFAULT_TIME_ZONE): DayWindow {
+  const start = zonedTime(day, dayStartsAt, timeZone)
+  const end = zonedTime(shiftDay(day, 1), dayStartsAt, timeZone)
+  return { start, end, from: new Date(start).toISOString(), to: new Date(end - 1).toISOString() }
+}

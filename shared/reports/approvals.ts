@@ -1,0 +1,123 @@
+import type { Shift } from '../cash/rows.ts'
+import { rowById, rowsWhere } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
+import type { AuditRow, State } from '../state/model.ts'
+import { staffNameOf } from './control.ts'
+import { groupBy, type Selection } from './groups.ts'
+import { labelOrder } from './order-types.ts'
+
+/** What managers allowed with their PIN. */
+export interface ApprovalRow {
+  id: string
+  at: string
+  storeId: string
+  shiftId: string | null
+  type: string
+  refId: string | null
+  requesterId: string
+  requesterName: string | null
+  approverId: string
+  approverName: string | null
+  actions: ApprovedNeed[]
+  reason: string
+  deviceId: string | null
+  offline: boolean
+  self: boolean
+}
+
+export interface ApprovalSummary {
+  totals: { count: number; offline: number; self: number }
+  byApprover: Array<{ staffId: string; staffName: string | null; count: number; self: number }>
+  rows: ApprovalRow[]
+}
+
+type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
+const approved = (row: AuditRow) => (row.approval ? true : null)
+
+/** The shift of the till at that time; where members share a till and have shifts of their own, the actor's. */
+function shiftAt(state: State, { deviceId, actor, at }: AuditRow): Shift | undefined {
+  const covering = state.shifts.filter(
+    (shift) => shift.deviceId === deviceId && shift.openedAt <= at && (!shift.closedAt || shift.closedAt >= at),
+  )
+  return covering.find((shift) => shift.staffId === actor) ?? covering[0]
+}
+
+function receiptReason(state: State, row: AuditRow, receipt: ReceiptRow): string {
+  if (receipt.type === 'REFUND') return receipt.reason ?? ''
+  const details = [receipt.ticketDiscountDetail, ...receipt.lines.map((line) => line.discountDetail)]
+  return details.find((detail) => detail?.name)?.name ?? findById(state.voids, `${row.id}:void`)?.reason ?? ''
+}
+
+function approvalRow(state: State, row: Approved): ApprovalRow {
+  const { approval, refId, actor } = row
+  // A refund may name only the sale it gives back; what it wrote has the command's own id.
+  const receipt = rowById(state.sales, row.id) ?? rowById(state.sales, refId)
+  const closed = row.type === 'shift.close' ? findById(state.shifts, refId) : undefined
+  const ticket = findById(state.tickets, refId)
+  const shiftId = receipt?.shiftId ?? closed?.id ?? ticket?.shiftId ?? shiftAt(state, row)?.id ?? null
+  return {
+    id: row.id,
+    at: row.at,
+    storeId: receipt?.storeId ?? ticket?.storeId ?? findById(state.shifts, shiftId)?.storeId ?? 'main',
+    shiftId,
+    type: row.type,
+    refId: refId ?? null,
+    requesterId: actor,
+    requesterName: staffNameOf(state, actor),
+    approverId: approval.staffId,
+    approverName: staffNameOf(state, approval.staffId),
+    actions: (approval.actions as Array<ApprovalAction | ApprovedNeed>).map((action) =>
+      typeof action === 'string' ? { action } : { ...action },
+    ),
+    reason: receipt ? receiptReason(state, row, receipt) : (closed?.differenceReason ?? ''),
+    deviceId: row.deviceId ?? null,
+    offline: approval.offline === true,
+    self: approval.self === true || approval.staffId === actor,
+  }
+}
+
+export function approvalSummary(state: State, { keep }: Pick<Selection, 'keep'>): ApprovalSummary {
+  const rows = rowsWhere(state.audit, approved, Boolean)
+    .map((row) => approvalRow(state, row as Approved))
+    .filter((row) => keep(row.at, row.storeId, row.shiftId))
+  const selfOf = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length
+  const approvers = groupBy(rows, (row) => row.approverId).map((group) => {
+    const { approverId: staffId, approverName: staffName } = group[0]
+    return { staffId, staffName, count: group.length, self: selfOf(group) }
+  })
+  return {
+    totals: { count: rows.length, offline: rows.filter((row) => row.offline).length, self: selfOf(rows) },
+    byApprover: approvers.sort((one, other) => other.count - one.count || labelOrder(one.staffId, other.staffId)),
+    rows: rows.sort((one, other) => Date.parse(other.at) - Date.parse(one.at) || labelOrder(one.id, other.id)),
+  }
+}
+
+type ActionKey = `approval.action.${ApprovalAction}`
+type RowKey = 'approvals.row' | 'approvals.flag.offline' | 'approvals.flag.self'
+type Translate<Key> = (key: Key, params?: Record<string, string | number>) => string
+type Money = (amount: number) => string
+
+/** One approved need in words. */
+export function approvalActionText(t: Translate<ActionKey>, money: Money, need: ApprovedNeed): string {
+  const { action, percent, limit, amount } = need
+  const text = (value: unknown) => (typeof value === 'number' || typeof value === 'string' ? value : '')
+  return t(`approval.action.${action}`, {
+    percent: text(percent),
+    limit: text(limit),
+    amount: typeof amount === 'number' ? money(amount) : '',
+  })
+}
+
+/** One approval as a line of text; the caller writes the time and the names. */
+export function approvalRowText(
+  t: Translate<ActionKey | RowKey>,
+  money: Money,
+  row: Pick<ApprovalRow, 'actions' | 'offline' | 'self'>,
+  texts: { time: string; requester: string; approver: string },
+): string {
+  const flags = (row.offline ? t('approvals.flag.offline') : '') + (row.self ? t('approvals.flag.self') : '')
+  const action = row.actions.map((need) => approvalActionText(t, money, need)).join(' + ')
+  return t('approvals.row', { ...texts, action, flags })
+}

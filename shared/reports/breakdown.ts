@@ -1,0 +1,218 @@
+import { rowById } from '../core/row-index.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
+import { effectiveSale } from '../sale/records.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
+import { amountOf, plus, rowOf } from './amounts.ts'
+import { type ApprovalSummary, approvalSummary } from './approvals.ts'
+import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
+import { compared, type WithComparison } from './compare.ts'
+import { type ControlSummary, controlRows, controlSummary, staffNameOf } from './control.ts'
+import type { ReportFilters } from './filters.ts'
+import { addGrant, type DiscountRow, grantsOf } from './granted.ts'
+import { newestFirst } from './groups.ts'
+import { type CategoryRow, createLineLists, type OptionRow, type TakerRow } from './line-lists.ts'
+import { type LossSummary, lossSummary } from './losses.ts'
+import type { MenuFigures } from './menu-figures.ts'
+import { addOrderType, averageOf, labelOrder, type OrderTypeRow, orderTypeRows } from './order-types.ts'
+import { addCharges, type Charges, isValueOnly, type ReceiptFigures, receiptFigures, writtenAt } from './receipts.ts'
+import { reportScope } from './scope.ts'
+import { hasServices, type ServiceRow, serviceRows } from './services.ts'
+import { type ReportHead, reportHead } from './summary.ts'
+import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
+import { type WindowTips, windowTips } from './tips.ts'
+import { addTurnover, byNet, type Counted, turnover } from './turnover.ts'
+
+export interface BreakdownTotals extends Counted, Charges {
+  refundTransactions: number
+  /** Without comps, which stand apart. */
+  discounts: number
+  comps: number
+  surcharges: number
+  rounding: number
+}
+
+export interface EmployeeRow extends Counted {
+  staffId: string
+  name: string | null
+  refundTransactions: number
+  discounts: number
+  serviceCharge: number
+  averageTicket: number
+}
+
+export interface HourRow extends Counted {
+  hour: number
+}
+
+export interface RefundReportRow {
+  id: string
+  at: string
+  storeId: string | null
+  originalSaleId: string | null
+  originalAt: string | null
+  staffId: string
+  staffName: string | null
+  reason: string
+  itemCount: number
+  total: number
+}
+
+/** Who sold what, when and how, and what left the till without being sold. */
+export interface SalesBreakdown extends ReportHead, WithComparison<SalesBreakdown> {
+  totals: BreakdownTotals
+  taxClasses?: TaxClassRow[]
+  orderTypes?: OrderTypeRow[]
+  menus?: MenuFigures
+  employees: EmployeeRow[]
+  takers?: TakerRow[]
+  hours: HourRow[]
+  services?: ServiceRow[]
+  categories: CategoryRow[]
+  refunds: RefundReportRow[]
+  discounts: DiscountRow[]
+  options: OptionRow[]
+  voids: ControlSummary
+  cashOut: CashOutSummary
+  approvals: ApprovalSummary
+  losses: LossSummary
+  tips?: WindowTips
+}
+
+type Receipt = EffectiveSale | RefundRow
+function emptyTotals(): BreakdownTotals {
+  return {
+    ...turnover(),
+    transactions: 0,
+    refundTransactions: 0,
+    discounts: 0,
+    comps: 0,
+    netSales: 0,
+    tax: 0,
+    serviceCharge: 0,
+    pb1: 0,
+    surcharges: 0,
+    rounding: 0,
+  }
+}
+
+function refundRow(state: State, refund: RefundRow, staffId: string): RefundReportRow {
+  const original = rowById(state.sales, refund.originalSaleId)
+  const count = (refund.itemCount as number | undefined) ?? refund.lines.reduce((sum, line) => sum + line.quantity, 0)
+  return {
+    id: refund.id,
+    at: writtenAt(refund),
+    storeId: refund.storeId ?? null,
+    originalSaleId: refund.originalSaleId ?? null,
+    originalAt: (original && writtenAt(original)) || null,
+    staffId,
+    staffName: staffNameOf(state, staffId),
+    reason: refund.reason ?? '',
+    itemCount: roundQuantity(count),
+    total: amountOf(refund.total, 'sale.total'),
+  }
+}
+
+function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
+  const scope = reportScope(state, filters)
+  const totals = emptyTotals()
+  const employees = new Map<string, EmployeeRow>()
+  const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, transactions: 0, ...turnover() }))
+  const classes = new Map<string, TaxClassRow>()
+  const types = new Map<string, OrderTypeRow>()
+  const discounts = new Map<string, DiscountRow>()
+  const refunds: RefundReportRow[] = []
+  const lines = createLineLists(state)
+
+  function employeeOf(staffId: string): EmployeeRow {
+    return rowOf(employees, staffId, () => ({
+      staffId,
+      name: staffNameOf(state, staffId),
+      transactions: 0,
+      refundTransactions: 0,
+      ...turnover(),
+      discounts: 0,
+      serviceCharge: 0,
+      averageTicket: 0,
+    }))
+  }
+
+  function grant(sale: EffectiveSale, employee: EmployeeRow): void {
+    for (const given of grantsOf(sale)) {
+      addGrant(discounts, { staffId: employee.staffId, staffName: employee.name }, given)
+      if (given.kind === 'comp') totals.comps = plus(totals.comps, given.amount)
+      else {
+        totals.discounts = plus(totals.discounts, given.amount)
+        employee.discounts = plus(employee.discounts, given.amount)
+      }
+    }
+  }
+
+  function count(sale: Receipt, figures: ReceiptFigures, hour: HourRow): void {
+    const { sign, total, serviceCharge } = figures
+    const employee = employeeOf(sale.staffId ?? sale.actor ?? 'unknown')
+    for (const row of [totals, employee, hour]) addTurnover(row, total, sign)
+    employee.serviceCharge = plus(employee.serviceCharge, sign * serviceCharge)
+    if (sale.type === 'REFUND') {
+      totals.refundTransactions += 1
+      employee.refundTransactions += 1
+      refunds.push(refundRow(state, sale, employee.staffId))
+    } else {
+      for (const row of [totals, employee, hour]) row.transactions += 1
+      grant(sale, employee)
+    }
+  }
+
+  for (const { sale: stored, at, stamp } of scope.documents()) {
+    const sale = effectiveSale(state, stored)
+    const figures = receiptFigures(sale)
+    const { sign } = figures
+    totals.surcharges = plus(totals.surcharges, sign * figures.surcharge)
+    totals.rounding = plus(totals.rounding, sign * figures.rounding)
+    if (isValueOnly(sale)) continue
+    addCharges(totals, figures)
+    addTaxClasses(state, sale, figures, classes)
+    addOrderType(types, sale, figures)
+    count(sale, figures, hours[Math.floor(scope.minuteOf(stamp) / 60)] as HourRow)
+    lines.add(sale, at, sign)
+  }
+
+  for (const row of employees.values()) row.averageTicket = averageOf(row.net, row.transactions)
+  const orderTypes = orderTypeRows(state, types)
+  const menus = lines.menus()
+  const takers = lines.takers()
+  const tips = windowTips(state, scope)
+  const { selection } = scope
+  const staffLabel = ({ staffName, staffId }: DiscountRow) => staffName ?? staffId
+  return {
+    ...reportHead(state, scope, filters),
+    totals,
+    ...(classes.size && { taxClasses: classRows(classes) }),
+    ...(orderTypes && { orderTypes }),
+    ...(menus && { menus }),
+    employees: [...employees.values()].sort(byNet),
+    ...(takers && { takers }),
+    hours,
+    ...(hasServices(state) && { services: serviceRows(state, scope) }),
+    categories: lines.categories(),
+    refunds: newestFirst(refunds),
+    discounts: [...discounts.values()].sort(
+      (one, other) => other.amount - one.amount || labelOrder(staffLabel(one), staffLabel(other)),
+    ),
+    options: lines.options(),
+    voids: controlSummary(state, controlRows(state, selection, scope.voided), scope.dayOf),
+    cashOut: cashOutSummary(state, selection),
+    approvals: approvalSummary(state, selection),
+    losses: lossSummary(state, selection),
+    ...(tips && { tips }),
+  }
+}
+
+/** The owner's detailed figures over the same window as the summary report. */
+export function salesBreakdown(state: State, filters: ReportFilters = {}): SalesBreakdown {
+  return compared(filters, (own) => {
+    const built = breakdownOf(state, own)
+    return runHooks('report.section', state, built, { storeId: built.storeId, kind: 'breakdown', filters: own })
+  })
+}

@@ -1,0 +1,190 @@
+import { findById } from '../core/validate.ts'
+import type { ReceiptRow, RefundRow, SaleRow } from '../sale/receipt-rows.ts'
+import type { State } from '../state/model.ts'
+import type { VoidRow } from '../tickets/rows.ts'
+import { amountOf } from './amounts.ts'
+import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
+import { isCancelled, isVoid, lineComp, ticketComp, writtenAt } from './receipts.ts'
+
+/** What left the till without being sold: voided sales, dishes taken off after the kitchen had them, and comps. */
+
+export type ControlKind = 'sale' | 'comp' | 'line' | 'ticket'
+export type ControlType = 'void' | 'comp'
+
+/** One line voided or given away. */
+export interface ControlRow {
+  /** The receipt or the kitchen void that it stands on. */
+  ref: string
+  at: string
+  storeId: string | null
+  shiftId: string | null
+  staffId: string
+  kind: ControlKind
+  type: ControlType
+  saleId?: string
+  ticketName?: string
+  reasonId: string | null
+  reason: string
+  note: string
+  itemId: string
+  name: string
+  variantName: string | null
+  quantity: number
+  amount: number
+}
+
+type Source = Pick<ReceiptRow, 'id' | 'at' | 'storeId' | 'shiftId' | 'actor'> & { staffId?: string }
+
+const origin = (row: Source) => ({
+  ref: row.id,
+  at: writtenAt(row),
+  storeId: row.storeId ?? null,
+  shiftId: row.shiftId ?? null,
+  staffId: row.actor ?? row.staffId ?? 'unknown',
+})
+
+const reasonOf = (row: { reasonId?: string | null; reason?: string; note?: string } | null | undefined) => ({
+  reasonId: row?.reasonId ?? null,
+  reason: row?.reason ?? '',
+  note: row?.note ?? '',
+})
+
+const dish = (line: { itemId: string; name?: string; variantName?: string | null; quantity: number }) => ({
+  itemId: line.itemId,
+  name: line.name || line.itemId,
+  variantName: line.variantName ?? null,
+  quantity: line.quantity,
+})
+
+function voidedLines(row: RefundRow): ControlRow[] {
+  return row.lines.map((line) => ({
+    ...origin(row),
+    kind: 'sale',
+    type: 'void',
+    saleId: row.originalSaleId,
+    ...reasonOf(row),
+    ...dish(line),
+    amount: amountOf(line.total, 'line.total'),
+  }))
+}
+
+function compedLines(sale: SaleRow): ControlRow[] {
+  const wholeReceipt = ticketComp(sale)
+  return sale.lines.flatMap((line) => {
+    const amount = lineComp(line, wholeReceipt)
+    if (!amount) return []
+    const { reasonId, name, note } = (line.discountDetail?.comp ? line.discountDetail : sale.ticketDiscountDetail) ?? {}
+    const reason = reasonOf({ reasonId: reasonId ?? null, reason: name ?? '', note: note ?? '' })
+    return { ...origin(sale), kind: 'comp', type: 'comp', saleId: sale.id, ...reason, ...dish(line), amount }
+  })
+}
+
+function kitchenLines(row: VoidRow): ControlRow[] {
+  return row.lines.map((line) => ({
+    ...origin(row),
+    kind: row.kind,
+    type: 'void',
+    ticketName: row.ticketName,
+    ...reasonOf(row),
+    ...dish(line),
+    amount: amountOf(line.amount, 'void.amount'),
+  }))
+}
+
+const controlled = (row: ReceiptRow) =>
+  isVoid(row) || ticketComp(row) || (row.type === 'SALE' && row.lines.some((line) => line.discountDetail?.comp))
+
+/** Every line voided or given away among the rows that count, newest first. */
+export function controlRows(state: State, { receipts, keep }: Selection, voided: ReadonlySet<string>): ControlRow[] {
+  const counts = (row: Source) => keep(writtenAt(row), row.storeId ?? null, row.shiftId ?? null)
+  return newestFirst([
+    ...receipts.flatMap((row) => {
+      if (!controlled(row) || !counts(row)) return []
+      if (row.type === 'REFUND') return voidedLines(row)
+      return voided.has(row.id) || isCancelled(row) ? [] : compedLines(row)
+    }),
+    ...(state.voids ?? []).filter(counts).flatMap(kitchenLines),
+  ])
+}
+
+interface Grouped {
+  count: number
+  quantity: number
+  amount: number
+}
+
+export interface ControlSummary {
+  totals: {
+    voids: number
+    voidAmount: number
+    saleVoids: number
+    saleVoidAmount: number
+    lineVoids: number
+    lineVoidAmount: number
+    ticketVoids: number
+    ticketVoidAmount: number
+    comps: number
+    compAmount: number
+  }
+  byReason: Array<{ type: ControlType; reasonId: string | null; reason: string } & Grouped>
+  byStaff: Array<{ staffId: string; staffName: string | null; type: ControlType } & Grouped>
+  byItem: Array<{ itemId: string; name: string; variantName: string | null; type: ControlType } & Grouped>
+  byDay: Array<{ date: string; type: ControlType } & Grouped>
+  rows: Array<ControlRow & { staffName: string | null }>
+}
+
+export const staffNameOf = (state: State, id: string | null) => findById(state.staff, id)?.name ?? null
+
+const figures = (rows: readonly ControlRow[]): Grouped => ({
+  count: eventsOf(rows),
+  quantity: quantityOf(rows),
+  amount: amountsOf(rows, (row) => row.amount),
+})
+
+const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
+const largest = (one: Grouped & { type: string }, other: Grouped & { type: string }) =>
+  other.amount - one.amount || byText(one.type, other.type)
+
+export function controlSummary(
+  state: State,
+  rows: readonly ControlRow[],
+  dayOf: (at: string, storeId: string | null) => string,
+): ControlSummary {
+  const of = (...kinds: ControlKind[]) => figures(rows.filter((row) => kinds.includes(row.kind)))
+  const [all, sales, lines, tickets, comps] = [
+    of('sale', 'line', 'ticket'),
+    of('sale'),
+    of('line'),
+    of('ticket'),
+    of('comp'),
+  ]
+  const groups = <Fields extends object>(key: (row: ControlRow) => string, fields: (row: ControlRow) => Fields) =>
+    groupBy(rows, (row) => `${row.type} ${key(row)}`).map((group) => ({ ...fields(group[0]), ...figures(group) }))
+  const day = (row: ControlRow) => dayOf(row.at, row.storeId)
+  return {
+    totals: {
+      voids: all.count,
+      voidAmount: all.amount,
+      saleVoids: sales.count,
+      saleVoidAmount: sales.amount,
+      lineVoids: lines.count,
+      lineVoidAmount: lines.amount,
+      ticketVoids: tickets.count,
+      ticketVoidAmount: tickets.amount,
+      comps: comps.count,
+      compAmount: comps.amount,
+    },
+    byReason: groups(reasonKey, ({ type, reasonId, reason }) => ({ type, reasonId, reason })).sort(largest),
+    byStaff: groups(
+      (row) => row.staffId,
+      ({ staffId, type }) => ({ staffId, staffName: staffNameOf(state, staffId), type }),
+    ).sort(largest),
+    byItem: groups(itemKey, ({ itemId, name, variantName, type }) => ({ itemId, name, variantName, type })).sort(
+      largest,
+    ),
+    byDay: groups(day, (row) => ({ date: day(row), type: row.type })).sort(
+      (one, other) => byText(one.date, other.date) || byText(one.type, other.type),
+    ),
+    rows: rows.map((row) => ({ ...row, staffName: staffNameOf(state, row.staffId) })),
+  }
+}

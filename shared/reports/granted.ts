@@ -1,0 +1,83 @@
+import { sum } from '../core/money.ts'
+import type { EffectiveSale } from '../sale/receipt-rows.ts'
+import { amountOf, plus, rowOf } from './amounts.ts'
+import { ticketComp } from './receipts.ts'
+
+/** What a sale took off its prices, and why. A refund grants nothing. */
+
+export type GrantKind = 'ticket' | 'points' | 'promotion' | 'line' | 'comp'
+
+export interface Grant {
+  kind: GrantKind
+  /** Null for a discount by hand without a name. */
+  reason: string | null
+  reasonId?: string
+  amount: number
+}
+
+interface Named {
+  name?: string
+  reasonId?: string | null
+}
+
+const named = (detail: Named | null | undefined) => ({
+  reason: detail?.name ?? null,
+  ...(detail?.reasonId && { reasonId: detail.reasonId }),
+})
+
+/** Older sales kept one sum of all their discounts. */
+function ticketAmount(sale: EffectiveSale): number {
+  const known = sale.ticketDiscount as number | undefined
+  if (known !== undefined) return amountOf(known, 'sale.ticketDiscount')
+  const onLines = sum(sale.lines, (line) => amountOf(line.discount, 'line.discount'))
+  return Math.max(0, amountOf(sale.discount, 'sale.discount') - onLines)
+}
+
+function ticketKind(sale: EffectiveSale): GrantKind {
+  if (ticketComp(sale)) return 'comp'
+  return !sale.ticketDiscountDetail?.name && sale.redeemedPoints > 0 ? 'points' : 'ticket'
+}
+
+export function grantsOf(sale: EffectiveSale): Grant[] {
+  const onTicket: Grant = {
+    kind: ticketKind(sale),
+    ...named(sale.ticketDiscountDetail),
+    amount: ticketAmount(sale),
+  }
+  const onLines = sale.lines.flatMap((line): Grant[] => {
+    const promotions = (line.promotions ?? []).map(
+      ({ name, amount }): Grant => ({
+        kind: 'promotion',
+        reason: name ?? null,
+        amount: amountOf(amount, 'line.promotion'),
+      }),
+    )
+    // What promotions took off is part of the discount of the line.
+    const byHand = amountOf(line.discount, 'line.discount') - amountOf(line.promotion, 'line.promotion')
+    const kind = line.discountDetail?.comp ? 'comp' : 'line'
+    return [...promotions, { kind, ...named(line.discountDetail), amount: byHand }]
+  })
+  return [onTicket, ...onLines].filter((grant) => grant.amount !== 0)
+}
+
+export interface DiscountRow {
+  staffId: string
+  staffName: string | null
+  kind: GrantKind
+  reason: string | null
+  reasonId?: string
+  count: number
+  amount: number
+}
+
+export function addGrant(
+  rows: Map<string, DiscountRow>,
+  staff: Pick<DiscountRow, 'staffId' | 'staffName'>,
+  grant: Grant,
+): void {
+  const { amount, ...why } = grant
+  const key = [staff.staffId, grant.kind, grant.reasonId ?? grant.reason ?? ''].join('|')
+  const row = rowOf(rows, key, () => ({ ...staff, ...why, count: 0, amount: 0 }))
+  row.count += 1
+  row.amount = plus(row.amount, amount)
+}

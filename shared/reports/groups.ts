@@ -1,0 +1,45 @@
+import { roundQuantity } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { plus } from './amounts.ts'
+
+/** Rows told together: by reason, by person, by item. */
+
+/** Chooses the rows that count, by when, where and in which shift they were written. */
+export interface Selection {
+  /** Receipts among which are all that count, so that the others need not be read. */
+  receipts: readonly ReceiptRow[]
+  keep(at: string, storeId: string | null, shiftId: string | null): boolean
+}
+
+/** The rows that share a key, in the order in which they are first met. */
+export function groupBy<Row>(rows: readonly Row[], keyOf: (row: Row) => string): Array<[first: Row, ...rest: Row[]]> {
+  const groups = new Map<string, [Row, ...Row[]]>()
+  for (const row of rows) {
+    const group = groups.get(keyOf(row))
+    if (group) group.push(row)
+    else groups.set(keyOf(row), [row])
+  }
+  return [...groups.values()]
+}
+
+/** A reason is the same when it has the same id or, typed by hand, the same words. */
+export function reasonKey({ reasonId, reason }: { reasonId: string | null; reason: string }): string {
+  return reasonId ?? reason.trim().toLowerCase()
+}
+
+export const itemKey = ({ itemId, variantName }: { itemId: string; variantName: string | null }) =>
+  `${itemId}|${variantName ?? ''}`
+
+/** A receipt counts once, however many of its lines are here. */
+export const eventsOf = (rows: ReadonlyArray<{ ref: string }>) => new Set(rows.map((row) => row.ref)).size
+
+export const quantityOf = (rows: ReadonlyArray<{ quantity: number }>) =>
+  rows.reduce((total, row) => roundQuantity(total + row.quantity), 0)
+
+export const amountsOf = <Row>(rows: readonly Row[], pick: (row: Row) => number) =>
+  rows.reduce((total, row) => plus(total, pick(row)), 0)
+
+export function newestFirst<Row extends { at: string }>(rows: readonly Row[]): Row[] {
+  const stamps = new Map(rows.map((row) => [row, Date.parse(row.at) || 0]))
+  return [...rows].sort((one, other) => (stamps.get(other) ?? 0) - (stamps.get(one) ?? 0))
+}

@@ -1,0 +1,168 @@
+import { menuPartShares } from '../catalogue/menu-parts.ts'
+import { mulMoney } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import type { EffectiveSale, RefundLine, RefundRow } from '../sale/receipt-rows.ts'
+import type { SaleLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import { addQuantity, amountOf, plus, rowOf, soldQuantity } from './amounts.ts'
+import { staffNameOf } from './control.ts'
+import { createMenuFigures } from './menu-figures.ts'
+import { labelOrder } from './order-types.ts'
+import { addTurnover, byNet, type Turnover, turnover } from './turnover.ts'
+
+/** What the lines of receipts say: which categories, options and set menus sold, and who took the orders. */
+
+export interface CategoryRow extends Turnover {
+  categoryId: string | null
+  name: string | null
+  quantity: number
+  serviceCharge: number
+  cost: number
+  margin: number
+  /** What came in through set menus, already in the other figures. */
+  viaMenu?: number
+  viaMenuQuantity?: number
+}
+
+export interface TakerRow extends Turnover {
+  /** Null for lines of which nobody knows who took them. */
+  staffId: string | null
+  name: string | null
+  receipts: number
+  quantity: number
+}
+
+export interface OptionRow {
+  optionId: string
+  name: string
+  groupId: string | null
+  groupName: string
+  quantity: number
+  amount: number
+}
+
+type Receipt = EffectiveSale | RefundRow
+type Line = SaleLine | RefundLine
+/** Who took an order, where a sale says so. */
+type Taken = { openedBy?: string; addedBy?: string }
+
+/** The lists that the lines of a receipt are added to. */
+export function createLineLists(state: State) {
+  const categories = new Map<string | null, CategoryRow>()
+  const options = new Map<string, OptionRow>()
+  const takers = new Map<string | null, TakerRow & { documents: Set<string> }>()
+  const menus = createMenuFigures()
+
+  function addToCategory(
+    categoryId: string | null,
+    figures: { quantity: number; total: number; tax: number; serviceCharge: number; cost: number },
+    sign: number,
+  ): CategoryRow {
+    const row = rowOf(categories, categoryId, () => ({
+      categoryId,
+      name: findById(state.categories, categoryId)?.name ?? null,
+      quantity: 0,
+      ...turnover(),
+      serviceCharge: 0,
+      cost: 0,
+      margin: 0,
+    }))
+    const { total, tax, serviceCharge, cost } = figures
+    addQuantity(row, sign * figures.quantity)
+    addTurnover(row, total, sign)
+    row.serviceCharge = plus(row.serviceCharge, sign * serviceCharge)
+    row.cost = plus(row.cost, sign * cost)
+    row.margin = plus(row.margin, sign * (total - tax - serviceCharge - cost))
+    return row
+  }
+
+  /** A set menu counts where its dishes belong, so that nothing is counted twice. */
+  function addCategories(sale: Receipt, at: string, line: Line, sold: SaleLine | undefined, sign: number): void {
+    const shares = sold?.menu ? menuPartShares(line, sold) : null
+    if (!shares) {
+      const categoryId =
+        sold?.categoryId !== undefined ? sold.categoryId : (rowById(state.items, line.itemId)?.categoryId ?? null)
+      const figures = {
+        quantity: line.quantity,
+        total: amountOf(line.total, 'line.total'),
+        tax: amountOf(line.tax, 'line.tax'),
+        serviceCharge: amountOf(line.serviceCharge, 'line.serviceCharge'),
+        cost: amountOf(line.costTotal, 'line.costTotal'),
+      }
+      addToCategory(categoryId, figures, sign)
+      return
+    }
+    menus.add(sale, at, line.quantity, shares)
+    for (const part of shares) {
+      const row = addToCategory(part.categoryId, part, sign)
+      row.viaMenu = plus(row.viaMenu ?? 0, sign * part.total)
+      row.viaMenuQuantity = roundQuantity((row.viaMenuQuantity ?? 0) + sign * part.quantity)
+    }
+  }
+
+  function addOptions(line: Line, sold: SaleLine | undefined, sign: number): void {
+    for (const option of (sold ?? (line as SaleLine)).modifiers ?? []) {
+      const { id: optionId, name, groupId = null, groupName = '' } = option
+      const make = () => ({ optionId, name, groupId, groupName, quantity: 0, amount: 0 })
+      const row = rowOf(options, `${groupId ?? ''}|${optionId}`, make)
+      addQuantity(row, sign * line.quantity)
+      row.amount = plus(row.amount, sign * mulMoney(amountOf(option.price, 'option.price'), line.quantity))
+    }
+  }
+
+  function addTaker(
+    sale: Receipt,
+    original: Taken | undefined,
+    line: Line,
+    sold: Line | undefined,
+    sign: number,
+  ): void {
+    const staffId = (sold as Taken | undefined)?.addedBy || original?.openedBy || null
+    const row = rowOf(takers, staffId, () => ({
+      staffId,
+      name: staffNameOf(state, staffId),
+      receipts: 0,
+      quantity: 0,
+      ...turnover(),
+      documents: new Set<string>(),
+    }))
+    row.documents.add(sale.id)
+    addQuantity(row, sign * line.quantity)
+    addTurnover(row, amountOf(line.total, 'line.total'), sign)
+  }
+
+  function add(sale: Receipt, at: string, sign: number): void {
+    const original = sale.type === 'REFUND' ? rowById(state.sales, sale.originalSaleId) : sale
+    const soldLines = original?.type === 'SALE' ? original.lines : []
+    for (const line of sale.lines) {
+      soldQuantity(line.quantity)
+      const lineId = 'lineId' in line ? line.lineId : line.id
+      const sold = soldLines.find((other) => String(other.id) === String(lineId))
+      addCategories(sale, at, line, sold, sign)
+      addOptions(line, sold, sign)
+      addTaker(sale, original as Taken | undefined, line, sold, sign)
+    }
+  }
+
+  function takerRows(): TakerRow[] | null {
+    if (![...takers.keys()].some(Boolean)) return null
+    return [...takers.values()]
+      .map(({ documents, ...row }) => ({ ...row, receipts: documents.size }))
+      .sort((one, other) => Number(!one.staffId) - Number(!other.staffId) || byNet(one, other))
+  }
+
+  return {
+    add,
+    menus: menus.result,
+    takers: takerRows,
+    categories: () => [...categories.values()].sort(byNet),
+    options: () =>
+      [...options.values()].sort(
+        (one, other) =>
+          other.quantity - one.quantity ||
+          labelOrder(one.groupName, other.groupName) ||
+          labelOrder(one.name, other.name),
+      ),
+  }
+}

@@ -1,0 +1,97 @@
+import type { ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
+import type { State } from '../state/model.ts'
+import { amountOf } from './amounts.ts'
+import { staffNameOf } from './control.ts'
+import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
+import { isCancelled, writtenAt } from './receipts.ts'
+
+/** Goods given back that did not return to stock. */
+export interface LossRow {
+  ref: string
+  saleId: string | null
+  at: string
+  storeId: string | null
+  shiftId: string | null
+  kind: 'void' | 'refund'
+  staffId: string
+  staffName: string | null
+  reasonId: string | null
+  reason: string
+  itemId: string
+  name: string
+  variantName: string | null
+  quantity: number
+  /** What they had cost, and what they had been sold for. */
+  cost: number
+  amount: number
+}
+
+interface Lost {
+  count: number
+  quantity: number
+  cost: number
+  amount: number
+}
+
+export interface LossSummary {
+  totals: Lost
+  byReason: Array<{ reasonId: string | null; reason: string } & Lost>
+  byItem: Array<{ itemId: string; name: string; variantName: string | null } & Lost>
+  rows: LossRow[]
+}
+
+const lossy = (row: ReceiptRow): row is RefundRow =>
+  row.type === 'REFUND' && row.lines.some((line) => line.restocked === false) && !isCancelled(row)
+
+function lossRows(state: State, row: RefundRow): LossRow[] {
+  const staffId = row.actor ?? row.staffId ?? 'unknown'
+  return row.lines
+    .filter((line) => line.restocked === false)
+    .map((line) => ({
+      ref: row.id,
+      saleId: row.originalSaleId ?? null,
+      at: writtenAt(row),
+      storeId: row.storeId ?? null,
+      shiftId: row.shiftId ?? null,
+      kind: row.void ? 'void' : 'refund',
+      staffId,
+      staffName: staffNameOf(state, staffId),
+      reasonId: row.reasonId ?? null,
+      reason: row.reason ?? '',
+      itemId: line.itemId,
+      name: line.name || line.itemId,
+      variantName: line.variantName ?? null,
+      quantity: Number(line.quantity) || 0,
+      cost: amountOf(line.costTotal, 'line.costTotal'),
+      amount: amountOf(line.total, 'line.total'),
+    }))
+}
+
+const figures = (rows: readonly LossRow[]): Lost => ({
+  count: eventsOf(rows),
+  quantity: quantityOf(rows),
+  cost: amountsOf(rows, (row) => row.cost),
+  amount: amountsOf(rows, (row) => row.amount),
+})
+
+const dearest = (one: Lost, other: Lost) => other.cost - one.cost || other.amount - one.amount
+
+export function lossSummary(state: State, { receipts, keep }: Selection): LossSummary {
+  const rows = receipts
+    .filter(lossy)
+    .filter((row) => keep(writtenAt(row), row.storeId ?? null, row.shiftId ?? null))
+    .flatMap((row) => lossRows(state, row))
+  return {
+    totals: figures(rows),
+    byReason: groupBy(rows, reasonKey)
+      .map((group) => ({ reasonId: group[0].reasonId, reason: group[0].reason, ...figures(group) }))
+      .sort(dearest),
+    byItem: groupBy(rows, itemKey)
+      .map((group) => {
+        const { itemId, name, variantName } = group[0]
+        return { itemId, name, variantName, ...figures(group) }
+      })
+      .sort(dearest),
+    rows: newestFirst(rows),
+  }
+}

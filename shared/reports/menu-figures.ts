@@ -1,0 +1,124 @@
+import type { MenuPartShare } from '../catalogue/menu-parts.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { addQuantity, plus, rowOf } from './amounts.ts'
+
+/** Set menus sold, and what was chosen in them. */
+
+export interface MenuRow {
+  itemId: string
+  name: string
+  quantity: number
+  sales: number
+  refunds: number
+  net: number
+  cost: number
+}
+
+export interface MenuPartRow {
+  menuItemId: string
+  menuName: string
+  stepId: string
+  stepName: string
+  itemId: string
+  name: string
+  variantId: string | null
+  variantName: string | null
+  categoryId: string | null
+  quantity: number
+  net: number
+}
+
+export interface MenuLineRow {
+  at: string
+  saleId: string
+  number: string
+  type: 'SALE' | 'REFUND'
+  storeId: string
+  menuItemId: string
+  menuName: string
+  stepName: string
+  itemId: string
+  name: string
+  variantName: string | null
+  categoryId: string | null
+  quantity: number
+  net: number
+  tax: number
+}
+
+export interface MenuFigures {
+  rows: MenuRow[]
+  parts: MenuPartRow[]
+  lines: MenuLineRow[]
+}
+
+const numberOf = (sale: ReceiptRow) => (sale.type === 'SALE' && sale.number) || sale.id
+
+export function createMenuFigures() {
+  const menus = new Map<string, MenuRow>()
+  const parts = new Map<string, MenuPartRow>()
+  const lines: MenuLineRow[] = []
+
+  function addPart(part: MenuPartShare, sign: number): void {
+    const { menuItemId, menuName, stepId, stepName, itemId, name, variantId, variantName, categoryId } = part
+    const row = rowOf(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
+      ...{ menuItemId, menuName, stepId, stepName, itemId, name, variantId, variantName, categoryId },
+      quantity: 0,
+      net: 0,
+    }))
+    addQuantity(row, sign * part.quantity)
+    row.net = plus(row.net, sign * part.total)
+  }
+
+  /** Adds one line of a receipt that sold, or gave back, a set menu. */
+  function add(sale: ReceiptRow, at: string, quantity: number, shares: readonly MenuPartShare[]): void {
+    const [{ menuItemId, menuName }] = shares as [MenuPartShare]
+    const sign = sale.type === 'REFUND' ? -1 : 1
+    const menu = rowOf(menus, menuItemId, () => ({
+      itemId: menuItemId,
+      name: menuName,
+      quantity: 0,
+      sales: 0,
+      refunds: 0,
+      net: 0,
+      cost: 0,
+    }))
+    addQuantity(menu, sign * quantity)
+    for (const part of shares) {
+      if (sign > 0) menu.sales = plus(menu.sales, part.total)
+      else menu.refunds = plus(menu.refunds, part.total)
+      menu.net = plus(menu.net, sign * part.total)
+      menu.cost = plus(menu.cost, sign * part.cost)
+      addPart(part, sign)
+      lines.push({
+        at,
+        saleId: sale.id,
+        number: numberOf(sale),
+        type: sale.type,
+        storeId: sale.storeId,
+        menuItemId,
+        menuName,
+        stepName: part.stepName,
+        itemId: part.itemId,
+        name: part.name,
+        variantName: part.variantName,
+        categoryId: part.categoryId,
+        quantity: sign * part.quantity,
+        net: sign * part.total || 0,
+        tax: sign * part.tax || 0,
+      })
+    }
+  }
+
+  const text = (one: string, other: string) => one.localeCompare(other)
+  const result = (): MenuFigures | null =>
+    menus.size
+      ? {
+          rows: [...menus.values()].sort((one, other) => other.net - one.net || text(one.name, other.name)),
+          parts: [...parts.values()].sort((one, other) => text(one.menuName, other.menuName)),
+          lines,
+        }
+      : null
+
+  return { add, result }
+}

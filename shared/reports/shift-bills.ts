@@ -1,0 +1,55 @@
+import type { Shift } from '../cash/rows.ts'
+import { findById } from '../core/validate.ts'
+import { rowsOf } from '../schemas/fields.ts'
+import type { State } from '../state/model.ts'
+
+/** A bill as it was printed: the same version printed again is a copy. */
+interface BillRow {
+  id: string
+  ticketId: string
+  storeId?: string
+  deviceId?: string
+  version?: number
+  copyIndex?: number
+  total?: number
+  actor?: string
+  at: string
+}
+
+export interface BillCopyRow {
+  id: string
+  ticketId: string
+  ticketName: string
+  version: number
+  copyIndex: number
+  total: number | null
+  actor: string | null
+  at: string
+}
+
+export interface BillSummary {
+  count: number
+  copies: number
+  rows: BillCopyRow[]
+}
+
+/** The bills printed on the till of a shift while it was open; null when there were none. */
+export function billSummary(state: State, shift: Shift): BillSummary | null {
+  const bills = rowsOf<BillRow>(state, 'bills').filter(
+    ({ storeId = shift.storeId, deviceId, at }) =>
+      storeId === shift.storeId &&
+      (!deviceId || !shift.deviceId || deviceId === shift.deviceId) &&
+      at >= shift.openedAt &&
+      (!shift.closedAt || at <= shift.closedAt),
+  )
+  if (!bills.length) return null
+  const copies = bills.filter((row) => (row.copyIndex ?? 0) > 0)
+  return {
+    count: bills.length - copies.length,
+    copies: copies.length,
+    rows: copies.map(({ id, ticketId, version = 1, copyIndex = 1, total = null, actor = null, at }) => ({
+      ...{ id, ticketId, ticketName: findById(state.tickets, ticketId)?.name ?? '', version, copyIndex },
+      ...{ total, actor, at },
+    })),
+  }
+}

@@ -1,0 +1,293 @@
+import { type DrawerSummary, drawerSummary } from '../cash/drawer.ts'
+import { shiftExpected } from '../cash/expected.ts'
+import type { DenominationCount, MethodCount, Shift } from '../cash/rows.ts'
+import { businessDay, clockMinutes } from '../core/business-day.ts'
+import { fail } from '../core/errors.ts'
+import { rowsWith } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
+import { heldPart, ticketParts } from '../sale/held-parts.ts'
+import { effectiveSale } from '../sale/records.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import { type ShiftTips, shiftTips } from '../sale/tip-movements.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
+import { amountOf, plus, signedAmountOf } from './amounts.ts'
+import { type ApprovalSummary, approvalSummary } from './approvals.ts'
+import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
+import { type ControlSummary, controlRows, controlSummary } from './control.ts'
+import { reportZone } from './filters.ts'
+import type { Selection } from './groups.ts'
+import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
+import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales, writtenAt } from './receipts.ts'
+import { type BillSummary, billSummary } from './shift-bills.ts'
+import {
+  createImputations,
+  createShiftMoney,
+  emptyTotals,
+  type ImputationRow,
+  type SettlementMethodRow,
+  type ShiftMethodRow,
+  type ShiftTotals,
+  shiftSettlements,
+  voidMoney,
+} from './shift-money.ts'
+import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
+
+export interface ShiftCorrection {
+  id: string
+  saleId: string
+  number: string | null
+  total: number
+  from: MethodAmount[]
+  to: MethodAmount[]
+  reason: string
+  actor: string
+  at: string
+}
+
+type MethodAmount = Pick<PaymentRow, 'methodId' | 'name' | 'amount'>
+
+export interface ShiftCashMovement {
+  id: string
+  type: 'in' | 'out'
+  amount: number
+  note: string
+  at: string | null
+  reasonId: string | null
+  reason: string
+  supplierId: string | null
+  supplierName: string
+  photos: number
+}
+
+/** The figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
+export interface ShiftReport extends ShiftTotals {
+  id: string
+  storeId: string
+  staffId: string
+  deviceId: string | null
+  closed: boolean
+  openedAt: string | null
+  closedAt: string | null
+  note: string
+  startingCash: number
+  cashIn: number
+  cashOut: number
+  settlementCount: number
+  settlementsTotal: number
+  cashSettlements: number
+  settlements: SettlementMethodRow[]
+  payments: ShiftMethodRow[]
+  cashMovements: ShiftCashMovement[]
+  expectedCash: number
+  actualCash: number | null
+  difference: number | null
+  ticketParts: {
+    count: number
+    amount: number
+    refundCount: number
+    refunds: number
+    /** Held on tickets that nobody collected yet. */
+    openCount: number
+    open: number
+  }
+  corrections: ShiftCorrection[]
+  cashOuts: CashOutSummary
+  imputations?: ImputationRow[]
+  dayStartsAt?: string
+  businessDay?: string
+  control: ControlSummary
+  taxClasses?: TaxClassRow[]
+  taxes?: TaxRow[]
+  orderTypes?: OrderTypeRow[]
+  denominations: Array<DenominationCount & { amount: number }>
+  methodCounts: MethodCount[]
+  differenceReason: string
+  approvals: ApprovalSummary
+  drawer: DrawerSummary
+  tips?: ShiftTips
+  bills?: BillSummary
+}
+
+type ShiftMoney = ReturnType<typeof createShiftMoney>
+
+/** Sales, refunds and voids of the shift, with the money that they moved. */
+function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
+  const voided = voidedSales(state)
+  const imputations = createImputations(state)
+  const classes = new Map<string, TaxClassRow>()
+  const taxes = new Map<string, TaxRow>()
+  const types = new Map<string, OrderTypeRow>()
+  const backAndForth: Array<readonly [PaymentRow, 1 | -1]> = []
+
+  for (const stored of rowsWith(state.sales, 'shiftId', shift.id)) {
+    if (isCancelled(stored)) continue
+    const sale = effectiveSale(state, stored)
+    const figures = receiptFigures(sale)
+    const { sign, total } = figures
+    const rows = (sale.payments ?? []).filter((row) => !heldPart(row))
+    totals.surcharges = plus(
+      totals.surcharges,
+      sign * rows.reduce((sum, row) => sum + amountOf(row.surcharge, 'payment.surcharge'), 0),
+    )
+    totals.rounding = plus(totals.rounding, sign * roundingOf(rows))
+    if (isVoid(stored) || voided.has(sale.id)) {
+      backAndForth.push(...rows.map((row) => [row, sign] as const))
+      if (!isVoid(stored)) continue
+      totals.voidCount += 1
+      totals.voids = plus(totals.voids, total)
+      continue
+    }
+    if (sale.type === 'REFUND') {
+      totals.refundCount += 1
+      totals.refunds = plus(totals.refunds, total)
+    } else {
+      totals.receipts += 1
+      totals.salesTotal = plus(totals.salesTotal, total)
+      totals.discounts = plus(totals.discounts, amountOf(sale.discount, 'sale.discount') - compAmountOf(sale))
+    }
+    totals.tax = plus(totals.tax, sign * figures.tax)
+    totals.serviceCharge = plus(totals.serviceCharge, sign * figures.serviceCharge)
+    totals.pb1 = plus(totals.pb1, sign * figures.orderTax)
+    addTaxClasses(state, sale, figures, classes, taxes)
+    addOrderType(types, sale, figures)
+    for (const row of rows) {
+      money.add(row, 'payment', sign)
+      if (row.type === 'account') imputations.add(sale, row)
+    }
+  }
+  for (const [row, sign] of voidMoney(backAndForth)) money.add(row, 'payment', sign)
+
+  const orderTypes = orderTypeRows(state, types)
+  const charged = imputations.result()
+  return {
+    imputations: charged.length ? { imputations: charged } : {},
+    classes: classes.size ? { taxClasses: classRows(classes), taxes: [...taxes.values()] } : {},
+    orderTypes: orderTypes ? { orderTypes } : {},
+  }
+}
+
+/** Shares paid on tickets: they count in the shift that took them, wherever the ticket is collected. */
+function readParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
+  const parts = { count: 0, amount: 0, refundCount: 0, refunds: 0, openCount: 0, open: 0 }
+  for (const part of rowsWith(state.ticketPayments, 'shiftId', shift.id)) {
+    const amount = amountOf(part.amount, 'part.amount')
+    const sign = part.kind === 'refund' ? -1 : 1
+    totals.surcharges = plus(totals.surcharges, sign * amountOf(part.surcharge, 'part.surcharge'))
+    totals.rounding = plus(totals.rounding, sign * signedAmountOf(part.rounding, 'part.rounding'))
+    money.add(part, 'part', sign)
+    if (part.kind === 'refund') {
+      parts.refundCount += 1
+      parts.refunds = plus(parts.refunds, amount)
+      continue
+    }
+    parts.count += 1
+    parts.amount = plus(parts.amount, amount)
+    const open = findById(state.tickets, part.ticketId)
+    if (!open || !ticketParts(state, part.ticketId).includes(part)) continue
+    parts.openCount += 1
+    parts.open = plus(parts.open, amount)
+  }
+  return parts
+}
+
+function cashMovementsOf(state: State, shift: Shift): ShiftCashMovement[] {
+  return state.cashMovements
+    .filter((row) => row.shiftId === shift.id)
+    .map((row) => ({
+      id: row.id,
+      type: row.type,
+      amount: amountOf(row.amount, 'cash.amount'),
+      note: row.note ?? '',
+      at: writtenAt(row) || null,
+      reasonId: row.reasonId ?? null,
+      reason: row.reason ?? '',
+      supplierId: row.supplierId ?? null,
+      supplierName: row.supplierName ?? '',
+      photos: row.photos?.length ?? 0,
+    }))
+}
+
+function correctionsOf(state: State, shift: Shift): ShiftCorrection[] {
+  const methods = (rows: readonly PaymentRow[]) =>
+    rows.map(({ methodId, name, amount }) => ({ methodId, name: name || methodId, amount }))
+  return (state.paymentCorrections ?? [])
+    .filter((row) => row.shiftId === shift.id)
+    .map(({ id, saleId, number = null, total, from, to, reason, actor, at }) => ({
+      ...{ id, saleId, number, total, from: methods(from), to: methods(to) },
+      ...{ reason: reason ?? '', actor, at },
+    }))
+}
+
+/** The count as the close froze it; nothing while the shift is open. */
+function countOf(shift: Shift, closed: boolean, expectedCash: number) {
+  const actualCash = (closed && shift.actualCash) ?? null
+  const counted = typeof actualCash === 'number'
+  return {
+    actualCash: counted ? actualCash : null,
+    difference: counted ? (shift.difference ?? actualCash - expectedCash) : null,
+  }
+}
+
+const sumOf = (rows: readonly ShiftCashMovement[], type: 'in' | 'out') =>
+  rows.reduce((total, row) => ((row.type === 'in') === (type === 'in') ? plus(total, row.amount) : total), 0)
+
+export function shiftReport(state: State, shiftId: string): ShiftReport {
+  const shift = findById(state.shifts, shiftId)
+  if (!shift) return fail('UNKNOWN_SHIFT', `Unknown shift "${shiftId}"`)
+  const { id, storeId, staffId } = shift
+  const closed = shift.status === 'closed' || Boolean(shift.closedAt)
+  const totals = emptyTotals()
+  const money = createShiftMoney(totals)
+  const read = readReceipts(state, shift, money, totals)
+  const parts = readParts(state, shift, money, totals)
+  const movements = cashMovementsOf(state, shift)
+  const frozen = closed && Number.isSafeInteger(shift.expectedCash) ? (shift.expectedCash as number) : null
+  const expectedCash = frozen ?? shiftExpected(state, shift)
+
+  const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt ?? '00:00'
+  const dayOf = (at: string) => businessDay(Date.parse(at), dayStartsAt, reportZone(state))
+  const selection: Selection = {
+    receipts: rowsWith(state.sales, 'shiftId', id),
+    keep: (_at, _storeId, ofShift) => ofShift === id,
+  }
+  const tips = shiftTips(state, id)
+  const bills = billSummary(state, shift)
+
+  const built: ShiftReport = {
+    ...{ id, storeId, staffId },
+    deviceId: shift.deviceId ?? null,
+    closed,
+    openedAt: shift.openedAt ?? null,
+    closedAt: shift.closedAt ?? null,
+    note: shift.closeNote || shift.note || '',
+    startingCash: amountOf(shift.startingCash, 'shift.startingCash'),
+    cashIn: sumOf(movements, 'in'),
+    cashOut: sumOf(movements, 'out'),
+    ...totals,
+    netSales: totals.salesTotal - totals.refunds,
+    ...shiftSettlements(state, id),
+    payments: money.rows(),
+    cashMovements: movements,
+    expectedCash,
+    ...countOf(shift, closed, expectedCash),
+    ticketParts: parts,
+    corrections: correctionsOf(state, shift),
+    cashOuts: cashOutSummary(state, selection),
+    ...read.imputations,
+    ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
+    control: controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf),
+    ...read.classes,
+    ...read.orderTypes,
+    denominations: closed
+      ? (shift.denominations ?? []).map(({ value, count }) => ({ value, count, amount: value * count }))
+      : [],
+    methodCounts: closed ? (shift.methodCounts ?? []) : [],
+    differenceReason: closed ? (shift.differenceReason ?? '') : '',
+    approvals: approvalSummary(state, selection),
+    drawer: drawerSummary(state, id),
+    ...(tips && { tips }),
+    ...(bills && { bills }),
+  }
+  return runHooks('report.section', state, built, { storeId, kind: 'shift', shift })
+}

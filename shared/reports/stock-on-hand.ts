@@ -1,0 +1,62 @@
+import { fail } from '../core/errors.ts'
+import { mulMoney } from '../core/money.ts'
+import { findById, isPlainObject, roundQuantity } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+import { itemHasVariants, stockOf } from '../stock/ledger.ts'
+import { alerting, lowStockThreshold, statusOf } from '../stock/thresholds.ts'
+import { amountOf, plus } from './amounts.ts'
+
+export interface LowStockRow {
+  itemId: string
+  /** Null where all variants share one quantity. */
+  variantId: string | null
+  name: string
+  storeId: string
+  quantity: number
+}
+
+/** What lies in the stores now; the window of the report has no say in it. */
+export interface StockOnHand {
+  stockValue: number
+  stockRetailValue: number
+  stockQuantity: number
+  lowStock: LowStockRow[]
+  inventoryAsOf: 'current'
+}
+
+function slotsOf(item: Item, storeId: string): Array<string | null> {
+  if (!itemHasVariants(item) || !isPlainObject(item.stockByStore?.[storeId])) return [null]
+  return (item.variants ?? []).map((variant) => variant.id)
+}
+
+export function stockOnHand(state: State, storeId: string | null): StockOnHand {
+  const stock: StockOnHand = {
+    stockValue: 0,
+    stockRetailValue: 0,
+    stockQuantity: 0,
+    lowStock: [],
+    inventoryAsOf: 'current',
+  }
+  const stores = storeId === null ? state.stores.map((store) => store.id) : [storeId]
+  for (const item of state.items) {
+    // A recipe has no stock of its own: its ingredients do.
+    if (item.trackStock === false || item.components?.length) continue
+    const threshold = lowStockThreshold(state, item)
+    for (const store of stores) {
+      for (const variantId of slotsOf(item, store)) {
+        const quantity = stockOf(item, store, variantId)
+        if (!Number.isFinite(quantity)) fail('INVALID_REPORT_QUANTITY', 'Invalid stock quantity')
+        const variant = findById(item.variants, variantId)
+        const cost = amountOf(variant?.cost ?? item.cost, 'item.cost')
+        const price = amountOf(variant?.price ?? item.price, 'item.price')
+        stock.stockValue = plus(stock.stockValue, mulMoney(cost, quantity))
+        stock.stockRetailValue = plus(stock.stockRetailValue, mulMoney(price, quantity))
+        stock.stockQuantity = roundQuantity(stock.stockQuantity + quantity)
+        if (!alerting(statusOf(quantity, threshold))) continue
+        stock.lowStock.push({ itemId: item.id, variantId, name: item.name, storeId: store, quantity })
+      }
+    }
+  }
+  return stock
+}

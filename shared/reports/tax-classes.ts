@@ -1,0 +1,94 @@
+import { isOrderTax } from '../sale/charges.ts'
+import { lineTaxClass } from '../sale/discounts.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { State } from '../state/model.ts'
+import { amountOf, plus, rowOf } from './amounts.ts'
+import { netOf, type ReceiptFigures, usesFiscalClasses } from './receipts.ts'
+
+/** The turnover as it is declared: by fiscal class. */
+export interface TaxClassRow {
+  taxClass: string
+  /** What was sold, without taxes and service charge. */
+  base: number
+  service: number
+  tax: number
+  /** The part of `tax` on the whole order. */
+  orderTax: number
+}
+
+export interface TaxRow {
+  taxId: string
+  name: string
+  rate: number
+  kind: string
+  included: boolean
+  amount: number
+}
+
+export const UNCLASSIFIED = 'unclassified'
+
+const emptyClass = (taxClass: string): TaxClassRow => ({ taxClass, base: 0, service: 0, tax: 0, orderTax: 0 })
+
+export type TaxClasses = Map<string, TaxClassRow>
+
+export function addTax(
+  taxes: Map<string, TaxRow>,
+  detail: Omit<TaxRow, 'kind'> & { kind?: string },
+  sign: number,
+): void {
+  const row = rowOf(taxes, detail.taxId, () => {
+    const { taxId, name, rate, kind = 'standard', included } = detail
+    return { taxId, name, rate, kind, included: included === true, amount: 0 }
+  })
+  row.amount = plus(row.amount, sign * amountOf(detail.amount, 'tax.amount'))
+}
+
+function addToClass(classes: TaxClasses, amounts: TaxClassRow, sign: number): void {
+  const row = rowOf(classes, amounts.taxClass, () => emptyClass(amounts.taxClass))
+  row.base = plus(row.base, sign * amounts.base)
+  row.service = plus(row.service, sign * amounts.service)
+  row.tax = plus(row.tax, sign * amounts.tax)
+  row.orderTax = plus(row.orderTax, sign * amounts.orderTax)
+}
+
+/**
+ * Splits a receipt by the classes of its lines. What no line carries is unclassified, so that the classes always add up
+ * to the receipt.
+ */
+export function addTaxClasses(
+  state: State,
+  sale: ReceiptRow,
+  figures: ReceiptFigures,
+  classes: TaxClasses,
+  taxes?: Map<string, TaxRow>,
+): void {
+  if (!usesFiscalClasses(sale)) return
+  const own: TaxClasses = new Map()
+  const rest = emptyClass(UNCLASSIFIED)
+  rest.base = netOf(figures)
+  rest.service = figures.serviceCharge
+  rest.tax = figures.tax
+  for (const line of sale.lines ?? []) {
+    const part = emptyClass(line.taxClass ?? lineTaxClass(state, line))
+    part.tax = amountOf(line.tax, 'line.tax')
+    part.service = amountOf(line.serviceCharge, 'line.serviceCharge')
+    part.base = amountOf(line.total, 'line.total') - part.tax - part.service
+    for (const detail of line.taxDetails ?? []) {
+      if (isOrderTax(detail)) part.orderTax += amountOf(detail.amount, 'tax.amount')
+      if (taxes) addTax(taxes, detail, figures.sign)
+    }
+    addToClass(own, part, 1)
+    rest.base -= part.base
+    rest.service -= part.service
+    rest.tax -= part.tax
+  }
+  addToClass(own, rest, 1)
+  for (const part of own.values()) {
+    const empty = !part.base && !part.service && !part.tax && !part.orderTax
+    if (part.taxClass !== UNCLASSIFIED || !empty) addToClass(classes, part, figures.sign)
+  }
+}
+
+export function classRows(classes: TaxClasses): TaxClassRow[] {
+  return [...classes.values()].sort((one, other) => (one.taxClass < other.taxClass ? -1 : 1))
+}

@@ -1,0 +1,25 @@
+import { type TipSummary, tipMovements, tipSummary } from '../sale/tip-movements.ts'
+import type { State } from '../state/model.ts'
+import { plus } from './amounts.ts'
+import type { ReportScope } from './scope.ts'
+
+/** Tips stand beside every other figure, and in none. */
+export interface WindowTips extends TipSummary {
+  byDay: Array<{ date: string; amount: number }>
+}
+
+export function windowTips(state: State, scope: ReportScope): WindowTips | null {
+  const later = (state.tips ?? []).filter((row) => scope.inWindow(row.at, row.storeId))
+  const movements = tipMovements(
+    scope.receiptsWith((row) => Boolean(row.tip)),
+    later,
+  )
+  if (!movements.length) return null
+  const days = new Map<string, number>()
+  for (const { at, storeId, amount } of movements) {
+    const day = scope.dayOf(at, storeId)
+    days.set(day, plus(days.get(day) ?? 0, amount))
+  }
+  const byDay = [...days].map(([date, amount]) => ({ date, amount }))
+  return { ...tipSummary(movements), byDay: byDay.sort((one, other) => (one.date < other.date ? -1 : 1)) }
+}
