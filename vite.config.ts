@@ -2,6 +2,9 @@ import { defineConfig } from 'vite'
 import { offlineShell } from './dev/offline-shell.ts'
 import { shopServer } from './dev/shop-server/http.ts'
 
+/** Where the links in mails lead, outside the application. */
+const ACCOUNT_PAGES = ['invite', 'reset', 'forgot', 'verify'].map((name) => `console/${name}.html`)
+
 export default defineConfig(({ command }) => ({
   // The page works from any folder, and at `/console` as well as at `/`.
   base: './',
@@ -16,7 +19,10 @@ export default defineConfig(({ command }) => ({
   },
   // What is built is what a shop runs, also when a test builds it.
   define: command === 'build' ? { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' } : {},
-  // One file: without a network it must all be there anyway.
-  build: { chunkSizeWarningLimit: 4_000 },
+  build: {
+    // One file: without a network it must all be there anyway.
+    chunkSizeWarningLimit: 4_000,
+    rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES] },
+  },
   plugins: [shopServer(), offlineShell()],
 }))

@@ -11,6 +11,9 @@ export interface Mail {
 
 export type SendMail = (mail: Mail) => void
 
+/** The mails of a shop stand beside its journal. */
+export const mailsOf = (journal: string): string => `${journal}.mail`
+
 /** One file for all mails, readable by whoever runs the server alone: their links open accounts. */
 export function fileMail(path: string): SendMail {
   return ({ to, subject, text }) => {

@@ -22,7 +22,8 @@ export function offlineShell(): Plugin {
       }
       const release = {
         version: hash.digest('hex').slice(0, 12),
-        files: names.map((name) => (name === 'index.html' ? '' : name)),
+        // Pages that links in mails lead to are of no use without a network.
+        files: names.filter((name) => !name.startsWith('console/')).map((name) => (name === 'index.html' ? '' : name)),
       }
       const worker = (await build({
         configFile: false,

@@ -2,12 +2,15 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
+import { mailsOf } from './mail.ts'
 import { fileJournal } from './shop-server/journal.ts'
 import { createShopServer } from './shop-server/server.ts'
 
 export interface ServedClient {
   url: string
   ownerKey: string
+  /** The file of the mails that its server sends. */
+  mails: string
   close(): Promise<void>
 }
 
@@ -26,6 +29,7 @@ export async function serveClient(): Promise<ServedClient> {
   return {
     url: `http://localhost:${port}/`,
     ownerKey,
+    mails: mailsOf(journal),
     async close() {
       await server.close()
       rmSync(folder, { recursive: true })

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Connect, Plugin } from 'vite'
 import { shortCut } from '../../web/device/short-cuts.ts'
-import { fileMail } from '../mail.ts'
+import { fileMail, mailsOf } from '../mail.ts'
 import { answer, Refused, refuse } from './call.ts'
 import { fileJournal } from './journal.ts'
 import { createShopServer, type ShopServer } from './server.ts'
@@ -68,7 +68,7 @@ function middleware(server: ShopServer): Connect.NextHandleFunction {
 }
 
 function openServer(): ShopServer {
-  const server = createShopServer({ journal: fileJournal(JOURNAL), mail: fileMail(`${JOURNAL}.mail`) })
+  const server = createShopServer({ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)) })
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')

@@ -15,7 +15,7 @@ const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
 const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
 const firstState = (more: Partial<State>): State => {
   const state = shop({ items: [item('coffee', 25_000)], ...more })
-  return { ...state, staff: state.staff.map((member) => ({ ...member, pinHash, pinSalt })) }
+  return { ...state, staff: state.staff.map((member) => ({ pinHash, pinSalt, ...member })) }
 }
 
 export function opened(more: Partial<State> = {}) {
@@ -30,9 +30,10 @@ export function opened(more: Partial<State> = {}) {
   }
   const start = () => createShopServer(options)
   let server = start()
+  const newFetch = () => serverFetch(() => server)
   /** A browser of its own: gives the status and the body of each answer. */
   const browser = () => {
-    const fetch = serverFetch(() => server)
+    const fetch = newFetch()
     return async (
       call: string,
       body?: object,
@@ -47,7 +48,7 @@ export function opened(more: Partial<State> = {}) {
     server = start()
   }
   const newKey = () => server.newOwnerKey()
-  return { journal, clock, mails, browser, restart, newKey, key: newKey(), shop: () => server.shop }
+  return { journal, clock, mails, newFetch, browser, restart, newKey, key: newKey(), shop: () => server.shop }
 }
 
 export async function openTill(more: Partial<State> = {}) {

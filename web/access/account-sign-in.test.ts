@@ -13,7 +13,10 @@ function office(more: Partial<Envelope> = {}) {
   const client = {
     envelope: { version: 1, state: shop(), outbox: [], deviceId: 'web-1', principal, ...more } as Envelope,
   } as unknown as Client
-  const account = createConsoleLogin(client, { native: () => false, connect: async () => {} })
+  const account = createConsoleLogin(client, {
+    connect: async () => {},
+    forgotPage: '/console/forgot',
+  })
   return { client, account }
 }
 
@@ -23,7 +26,7 @@ test('the first reason for which the server ends an account stays; other session
   expect(account.noteFailure(unauthorised('SESSION_EXPIRED'))).toBe(true)
   expect(account.noteFailure(unauthorised('SESSION_REVOKED'))).toBe(false)
   expect(account.ended()).toEqual({ code: 'SESSION_EXPIRED' })
-  expect(account.section()?.toString()).toContain('Your session expired. Sign in again.')
+  expect(account.section().text).toContain('Your session expired. Sign in again.')
 
   const till = office({ principal: { kind: 'device', deviceId: 'till-1' } }).account
   expect(till.noteFailure(unauthorised('SESSION_EXPIRED'))).toBe(false)

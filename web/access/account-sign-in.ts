@@ -6,26 +6,22 @@ import { type TextKey, t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { accountSession } from './account-session.ts'
 import { codeOf, failure } from './failure.ts'
+import { currentPasswordField, newPasswordFields, readNewPassword, TYPED_SECRET } from './password-fields.ts'
+import { ACCOUNT_PASSWORD_MIN, passwordLength } from './password-rule.ts'
+import { PORTAL_URL, signupUrl } from './portal.ts'
 import { pendingForServer } from './server-access.ts'
 import type { Session } from './session.ts'
-import { codeField, type QrDrawing, readCode, recoveryBody, setupBody } from './two-factor.ts'
+import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
 
 /** An owner or a manager opens the office in a browser with an account of their own, until the server ends it. */
 
-/** Counted in characters as people see them. */
-export const ACCOUNT_PASSWORD_MIN = 10
-const ACCOUNT_PASSWORD_MAX = 256
 export const SESSION_ENDED: readonly string[] = ['SESSION_EXPIRED', 'SESSION_REVOKED', 'SESSION_INVALID']
-
-/** Where a new business gets its workspace: the portal of the hosted service. */
-export const PORTAL_URL = 'https://tobrena.example'
-const CONSOLE_SIGNUP_URL = `${PORTAL_URL}/?from=console`
 
 type AccountClient = Pick<
   Client,
@@ -42,11 +38,9 @@ type AccountClient = Pick<
 >
 
 export interface AccountDeps {
-  native(): boolean
   connect: Session['connect']
   /** The page that an account's forgotten password leads to. */
-  forgotPage?: string
-  qrSvg?: QrDrawing
+  forgotPage: string
 }
 
 interface Challenge {
@@ -59,9 +53,6 @@ interface SignInAnswer extends Partial<Challenge> {
   recoveryCodes?: string[]
 }
 
-const passwordLength = (password: string) => [...password].length
-const TYPED_SECRET = html`autocapitalize="none" spellcheck="false"`
-
 export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   let ended: { code: string } | null = null
 
@@ -72,8 +63,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   const member = () => findById(client.envelope?.state.staff, client.envelope?.principal?.staffId)
   const identifier = (): string => member()?.email || member()?.id || ''
 
-  function section(): Content {
-    if (deps.native()) return ''
+  function section(): Markup {
     const again = blocked()
     const own = { required: true, full: true }
     const account = field('account', t('consoleLogin.account'), again ? identifier() : '', 'text', {
@@ -87,24 +77,20 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       autocomplete: 'current-password',
       attrs: TYPED_SECRET,
     })
-    const forgot = deps.forgotPage && html`<a href="${deps.forgotPage}">${t('consoleLogin.forgot')}</a>`
     return html`<form id="account-login-form" class="launch-form">
       ${again && notice(t(`error.${ended?.code}` as TextKey), 'warn', { icon: 'lock' })}
       <h2>${t('consoleLogin.title')}</h2>
       <p id="account-login-error" class="modal-error" role="alert" hidden></p>
       ${account}${password}
       <button type="submit" class="primary">${t('consoleLogin.submit')}</button>
-      ${forgot}${again && ghost(t('consoleLogin.other'), 'account-other')}
+      <a href="${deps.forgotPage}">${t('consoleLogin.forgot')}</a>${again && ghost(t('consoleLogin.other'), 'account-other')}
     </form>`
   }
 
-  const ownerKeyTitle = (): Markup | '' =>
-    deps.native() ? '' : html`<h2 class="launch-key">${uiIcon('lock')}${t('consoleLogin.ownerKey')}</h2>`
+  const ownerKeyTitle = (): Markup => html`<h2 class="launch-key">${uiIcon('lock')}${t('consoleLogin.ownerKey')}</h2>`
 
-  const signupLink = (): Markup | '' =>
-    deps.native()
-      ? ''
-      : html`<br><a href="${CONSOLE_SIGNUP_URL}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
+  const signupLink = (): Markup =>
+    html`<br><a href="${signupUrl(PORTAL_URL, 'console')}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
 
   async function resume(principal: Principal): Promise<void> {
     await client.persist((envelope) => ({ ...envelope, principal: { ...envelope.principal, ...principal } }))
@@ -153,13 +139,9 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       return
     }
     client.closeModal()
-    try {
-      await finish(answer.principal)
-    } catch (error) {
-      client.showError(error)
-    }
-    // Two-step verification is on by now, whether or not the workspace opened: the codes show this once.
-    if (answer.recoveryCodes?.length) showRecoveryCodes(answer.recoveryCodes)
+    // Two-step verification is on by now, whether or not the workspace opens: the codes show this once.
+    const showCodes = () => answer.recoveryCodes?.length && showRecoveryCodes(answer.recoveryCodes)
+    await finish(answer.principal).finally(showCodes)
   }
 
   async function secondStep({ twoFactor, challenge }: Challenge): Promise<void> {
@@ -167,7 +149,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     if (twoFactor === 'enroll') {
       const setup = await client.request('POST', '/api/session/account/2fa/setup', { challenge })
       const { secret, uri } = setup as { secret: string; uri: string }
-      body = html`<p>${t('twoFactor.enrollIntro')}</p>${setupBody(secret, uri, deps.qrSvg)}`
+      body = html`<p>${t('twoFactor.enrollIntro')}</p>${setupBody(secret, uri)}`
     }
     client.showModal(t('twoFactor.stepTitle'), body, (form) => verifyCode(form, challenge), {
       kind: 'sheet',
@@ -216,17 +198,8 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   }
 
   async function changePassword(form: HTMLFormElement, staffId: string): Promise<void> {
-    const values = formValues(form)
-    const password = String(values.newPassword ?? '')
-    const length = passwordLength(password)
-    if (length < ACCOUNT_PASSWORD_MIN || length > ACCOUNT_PASSWORD_MAX) throw failure('error.ACCOUNT_PASSWORD_WEAK')
-    if (password !== values.confirmPassword) throw failure('staff.password.mismatch')
     try {
-      await client.request('POST', '/api/accounts/password', {
-        staffId,
-        password,
-        currentPassword: String(values.currentPassword ?? ''),
-      })
+      await client.request('POST', '/api/accounts/password', { staffId, ...readNewPassword(form) })
     } catch (error) {
       throw codeOf(error) === 'ACCOUNT_PASSWORD_INVALID' ? failure('consoleLogin.password.wrongCurrent') : error
     }
@@ -239,13 +212,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   function passwordEditor(): void {
     const own = accountSession(client.envelope) ? member() : undefined
     if (!own) return
-    const secret = (name: string, label: TextKey, autocomplete: string, help?: string) =>
-      field(name, t(label), '', 'password', { required: true, full: true, autocomplete, help, attrs: TYPED_SECRET })
-    const fields = [
-      secret('currentPassword', 'staff.password.current', 'current-password'),
-      secret('newPassword', 'staff.password.new', 'new-password', t('staff.password.newHelp')),
-      secret('confirmPassword', 'staff.password.confirm', 'new-password'),
-    ]
+    const fields = [currentPasswordField(), ...newPasswordFields()]
     client.showModal(t('consoleLogin.password.title'), fields, (form) => changePassword(form, own.id), {
       kind: 'sheet',
       name: 'own-password',

@@ -1,4 +1,3 @@
-import type { Client } from '../app/client.ts'
 import { getLanguage, languageOptions, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -6,19 +5,18 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import type { Enrolment } from './enrolment.ts'
 import { redraw } from './redraw.ts'
-import type { AppBridge, ServerAccess } from './server-access.ts'
+import type { ServerAccess } from './server-access.ts'
 
 /** The first page of a device without a workspace: try the demo, sign in, or set up a till. */
 
 export interface LaunchDeps {
   page: Document
-  bridge: AppBridge
   access: ServerAccess
   enrolment: Pick<Enrolment, 'enrollLinkCode' | 'enrollWithCode'>
   /** The account sign-in of a browser. */
-  account?: { blocked(): boolean; section(): Content; ownerKeyTitle(): Content; signupLink(): Content }
+  account: { blocked(): boolean; section(): Content; ownerKeyTitle(): Content; signupLink(): Content }
   /** The account sign-in of the Android app, and the other ways in that it lists under its form. */
-  appSignin: { form(): Markup; more(ownerKeyForm: Markup): Markup } | null
+  appSignin: { form(): Markup; more(ownerKeyForm: Markup): Markup }
 }
 
 export const brand = (place: Content): Markup =>
@@ -35,59 +33,52 @@ export function languagePicker(): Markup {
   return html`<label class="language-picker">${uiIcon('globe')}<select data-language-select aria-label="${t('common.language')}">${options}</select></label>`
 }
 
-export function createLaunch(client: Pick<Client, 'envelope'>, deps: LaunchDeps) {
-  const { page, bridge, access, enrolment, account, appSignin } = deps
+export function createLaunch(deps: LaunchDeps) {
+  const { page, access, enrolment, account, appSignin } = deps
 
   function ownerKeyForm(): Markup {
     const options = { required: true, full: true, autocomplete: 'off', help: t('login.tokenHelp') }
     return html`<form id="login-form" class="launch-form">
       <p id="login-error" class="modal-error" role="alert" hidden></p>
       ${access.addressField()}${field('token', t('login.token'), '', 'password', options)}
-      <button type="submit" class="${account ? 'ghost' : 'primary'}">${t('login.connect')}</button>
+      <button type="submit" class="ghost">${t('login.connect')}</button>
     </form>`
   }
 
-  function enrollLaunch(): Markup {
-    const scan =
-      access.native() &&
-      bridge.offers('scanBarcode') &&
-      html`<button type="button" class="primary" data-action="enroll-scan">${uiIcon('qr')}${t('enrollCode.scan')}</button>`
-    return html`<div class="launch-enrol">${scan}${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}<p class="launch-or">${t('enrollCode.orKey')}</p></div>`
-  }
+  const enrollLaunch = (): Markup =>
+    html`<div class="launch-enrol">${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}<p class="launch-or">${t('enrollCode.orKey')}</p></div>`
 
   const finePrint = (more?: Content) =>
     html`<footer class="launch-fine"><p>${t('login.fine1')}</p><p>${t('login.fine2')}</p>${more}</footer>`
 
   const heading = (title: string, intro: Content) =>
-    html`<header class="launch-head">${brand('Point of Sale')}<h1>${title}</h1>${intro && html`<p>${intro}</p>`}</header>`
+    html`<header class="launch-head">${brand('Point of Sale')}<h1>${title}</h1><p>${intro}</p></header>`
 
-  function inApp({ form, more }: NonNullable<LaunchDeps['appSignin']>): Markup {
+  function inApp(): Markup {
     return html`<main class="launch launch-app" data-screen="app">${heading(t('signin.title'), t('login.intro'))}
-      <section class="launch-forms">${languagePicker()}${form()}${more(ownerKeyForm())}</section>${finePrint()}</main>`
+      <section class="launch-forms">${languagePicker()}${appSignin.form()}${appSignin.more(ownerKeyForm())}</section>${finePrint()}</main>`
   }
 
   /** The order is that of reading; the style sheet puts the demo beside the forms where there is room. */
   function inBrowser(ended: boolean): Markup {
-    const native = access.native()
-    const intro = !native ? t('consoleLogin.intro') : appSignin && t('login.intro')
-    return html`<main class="launch" data-screen="${ended ? 'account-ended' : 'launch'}">${heading(t('login.ready'), intro)}
-      <section class="launch-forms">${languagePicker()}${!native && account?.section()}${!ended && enrollLaunch()}${!native && account?.ownerKeyTitle()}${ownerKeyForm()}</section>
+    return html`<main class="launch" data-screen="${ended ? 'account-ended' : 'launch'}">${heading(t('login.ready'), t('consoleLogin.intro'))}
+      <section class="launch-forms">${languagePicker()}${account.section()}${!ended && enrollLaunch()}${account.ownerKeyTitle()}${ownerKeyForm()}</section>
       <div class="launch-demo"><button type="button" class="primary" data-action="start-demo">${t('login.demo')}${uiIcon('chevron')}</button><div class="launch-taste" aria-hidden="true">${TASTE.map((name) => html`<i>${uiIcon(name)}</i>`)}</div></div>
-      ${finePrint(!native && !ended && account?.signupLink())}</main>`
+      ${finePrint(!ended && account.signupLink())}</main>`
   }
 
   function renderLogin(): void {
     const root = page.getElementById('app')
     if (!root) return
-    const ended = client.envelope !== null && account?.blocked() === true
-    if (access.native() && appSignin && !ended) {
-      redraw(root, inApp(appSignin))
+    if (access.native()) {
+      redraw(root, inApp())
       return
     }
+    const ended = account.blocked()
     redraw(root, inBrowser(ended))
     const code = ended ? undefined : enrolment.enrollLinkCode()
     if (code !== undefined) enrolment.enrollWithCode('', code)
   }
 
-  return { renderLogin, ownerKeyForm, enrollLaunch }
+  return { renderLogin }
 }

@@ -11,6 +11,6 @@ export type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment'> & LockDeps
 
 export function createLoginUI(client: LoginClient, deps: LoginDeps) {
   const enrolment = createEnrolment(client, deps)
-  const launch = createLaunch(client, { ...deps, enrolment })
+  const launch = createLaunch({ ...deps, enrolment })
   return { ...enrolment, ...launch, ...createDeviceLock(client, deps), languagePicker }
 }

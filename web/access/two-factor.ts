@@ -3,6 +3,7 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { qrSvg } from '../ui/qr.ts'
 import { failure } from './failure.ts'
 
 /** The second step of an account's sign-in, and what its first setup shows. None of it is ever stored. */
@@ -19,11 +20,9 @@ export function codeField(help: string = t('twoFactor.codeHelp')): Markup {
 
 export const groupKey = (secret: string): string => (secret.match(KEY_GROUP) ?? []).join(' ')
 
-export type QrDrawing = (text: string, label: string) => Markup
-
-export function setupBody(secret: string, uri: string, qrSvg?: QrDrawing): Markup {
-  const drawing = qrSvg && html`<p>${t('twoFactor.scan')}</p>${qrSvg(uri, t('twoFactor.qrLabel'))}`
-  return html`${drawing}<p>${t('twoFactor.key')} · ${t('twoFactor.keyHelp')}</p><p><b>${groupKey(secret)}</b></p>${codeField(t('twoFactor.confirmHelp'))}`
+export function setupBody(secret: string, uri: string): Markup {
+  const drawing = qrSvg(uri, { label: t('twoFactor.qrLabel'), className: 'enroll-qr-image' })
+  return html`<p>${t('twoFactor.scan')}</p>${drawing}<p>${t('twoFactor.key')} · ${t('twoFactor.keyHelp')}</p><p><b>${groupKey(secret)}</b></p>${codeField(t('twoFactor.confirmHelp'))}`
 }
 
 export function recoveryBody(codes: readonly string[]): Markup {

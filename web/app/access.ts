@@ -1,4 +1,5 @@
 import { createConsoleLogin } from '../access/account-sign-in.ts'
+import { createAppSignin } from '../access/app-signin.ts'
 import { type ApprovalNeed, createApproval } from '../access/approval-sheet.ts'
 import { createLoginUI } from '../access/login.ts'
 import { createPinLockout } from '../access/pin-lockout.ts'
@@ -16,7 +17,10 @@ export function createAccess(core: Core) {
   const { page, bridge, online, preferences } = platform
   const access = createServerAccess(client, bridge)
   const connect: Session['connect'] = (connection) => session.connect(connection)
-  const account = createConsoleLogin(client, { native: bridge.native, connect })
+  const account = createConsoleLogin(client, {
+    connect,
+    forgotPage: `${platform.apiUrl()}/console/forgot`,
+  })
   const session = createSession(client, { ...LATER.session, access, identity, resetBasket, account })
 
   const locks = globalThis.navigator?.locks
@@ -29,7 +33,18 @@ export function createAccess(core: Core) {
     cancelApproval: () => approval.close(),
   })
   const staffLogin = createStaffLogin(client, grants)
-  const login = createLoginUI(client, { ...LATER.login, page, bridge, access, connect, identity, account, staffLogin })
+  const appSignin = createAppSignin(client, { page, bridge, access, connect, preferences })
+  const login = createLoginUI(client, {
+    ...LATER.login,
+    page,
+    bridge,
+    access,
+    connect,
+    identity,
+    account,
+    appSignin,
+    staffLogin,
+  })
   const approval = createApproval(client, { ...grants, page, online })
   const setup = createTillSetup(client, { ...LATER.setup, access, identity })
 
@@ -45,11 +60,13 @@ export function createAccess(core: Core) {
     actions: {
       ...session.actions,
       ...account.actions,
+      ...appSignin.actions,
       ...login.actions,
       ...setup.actions,
       'switch-staff': staffLogin.switchStaff,
     },
     forms: {
+      ...appSignin.forms,
       'login-form': session.login,
       'account-login-form': account.signIn,
       'staff-login-form': staffLogin.staffLogin,

@@ -24,5 +24,5 @@ export const LATER = {
   session: { ...drafts, stopRelay: null },
   grants: { ...drafts, pendingTasks: null },
   setup: drafts,
-  login: { appSignin: null, timeClock: null },
+  login: { timeClock: null },
 }

@@ -9,6 +9,8 @@ export interface BridgeHost {
 export interface AppConfig {
   apiUrl?: string
   deviceId?: string
+  /** Of the platform's public server, where it isn't the usual one. */
+  portalUrl?: string
 }
 
 /** The text as JSON, or as it is when it is no JSON: older apps answer some calls in plain words. */

@@ -58,6 +58,11 @@ test('without a network the page and its files come from the release, and calls 
   }
 })
 
+test('the secret in a mail’s link is stored nowhere', async () => {
+  const { ask } = await worker()
+  expect(await ask('/console/reset?t=secret', 'navigate')).toBeUndefined()
+})
+
 test('a new release keeps only its own files and the photos', async () => {
   const { caches, activate } = await worker()
   for (const name of ['tobrena-pos-shell-one', MEDIA_CACHE]) await caches.open(name)

@@ -28,6 +28,7 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
   const shell = new Set(release.files.map((file) => new URL(file, root).pathname))
   const pages = new Set([root.pathname, new URL('index.html', root).pathname])
   const modules = new URL('assets/', root).pathname
+  const accountPages = new URL('console/', root).pathname
   let mediaEpoch = 0
 
   /** All or nothing: when one file is missing, the release before keeps serving. */
@@ -97,6 +98,8 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
     const own = request.method === 'GET' && url.origin === root.origin
     if (own && MEDIA_PATH.test(pathname)) return photo(request)
     if (!own || pathname.includes('/api/')) return null
+    // The addresses in mails hold a secret, and what passes here is stored.
+    if (pathname.startsWith(accountPages) && pathname !== accountPages) return null
     if (navigation && pages.has(pathname)) return fromShell(request, page)
     if (!navigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
     return navigation || pathname.startsWith(modules) ? fromNetwork(request, keepAlive) : null

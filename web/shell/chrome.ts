@@ -1,16 +1,15 @@
 import type { RoleBase } from '../../shared/access/permissions.ts'
-import { roleList } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { pendingCount } from '../device/sync.ts'
-import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
+import { formatDate, type TextKey, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, icon, uiIcon } from '../ui/icons.ts'
 import { avatar, dataAttr, iconButton } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
 import { navFamilies, navGroups, pageEntry, tabBars } from './pages.ts'
+import { roleName } from './role-name.ts'
 import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.ts'
 
 /** The frame around every page: navigation, the state of the device, and who is at work. */
@@ -30,10 +29,6 @@ interface Family {
 const NOTHING = html`<i hidden></i>`
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
-
-export function roleName(state: State, id: string): string {
-  return findById(roleList(state), id)?.name || (tIf(`common.role.${id}`) ?? id)
-}
 
 const current = (on: boolean) => on && html`aria-current="page"`
 /** A name, and the shorter one seen in its place where there is little room. */
@@ -121,7 +116,10 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     const { name, role } = operator()
     const open = client.page.operatorMenu
     const change = identity.byAccount()
-      ? menuItem('lock', t('consoleLogin.password.menu'), 'own-password')
+      ? [
+          menuItem('lock', t('consoleLogin.password.menu'), 'own-password'),
+          menuItem('approvals', t('security.nav'), 'account-security'),
+        ]
       : menuItem('switch-user', t('lock.switchTitle'), 'switch-staff')
     return html`<div class="operator">
       <button type="button" class="operator-pill" data-action="operator-menu" aria-haspopup="menu" aria-expanded="${String(open)}" aria-label="${t('shell.operatorMenu', { name })}">${avatar(name)}<span class="operator-name">${name}</span>${uiIcon('expand', 'operator-caret')}</button>

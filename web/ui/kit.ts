@@ -131,6 +131,7 @@ export interface ListRow {
   /** A name whose initials lead the row when nothing else does. */
   avatar?: string | undefined
   trailing?: Content
+  /** By default whatever can be tapped has one. */
   chevron?: boolean | undefined
   action?: string | undefined
   id?: Id | undefined
@@ -147,7 +148,7 @@ export function listRow(row: ListRow): Markup {
   const inside = html`${face}<span class="list-text"><span class="list-title">${title}</span>${
     subtitle && html`<span class="list-subtitle">${subtitle}</span>`
   }</span>${trailing && html`<span class="list-trailing">${trailing}</span>`}${
-    (row.chevron || action) && uiIcon('chevron', 'list-chevron')
+    (row.chevron ?? action) && uiIcon('chevron', 'list-chevron')
   }`
   const names = classes('list-row', className)
   if (!action) return html`<div class="${names}" ${attributes(row.attrs)}>${inside}</div>`

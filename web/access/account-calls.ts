@@ -1,0 +1,30 @@
+import type { Client } from '../app/client.ts'
+import { t, tIf } from '../i18n.ts'
+import { codeOf } from './failure.ts'
+
+/** Calls about accounts: nothing of them is queued, and the server judges every right again. */
+
+export function failText(error: unknown): string {
+  const code = codeOf(error)
+  if (code === 'INVALID_EMAIL') return t('invite.emailInvalid')
+  return (code && tIf(`error.${code}`)) || (error instanceof Error ? error.message : String(error))
+}
+
+export function createAccountCalls(client: Pick<Client, 'request' | 'toast'>) {
+  /** Fails with the words that the open sheet shows. */
+  async function call<T>(method: string, path: string, body?: object): Promise<T> {
+    try {
+      return (await client.request(method, `/api/accounts/${path}`, body)) as T
+    } catch (error) {
+      throw new Error(failText(error), { cause: error })
+    }
+  }
+
+  const get = <T>(path: string) => call<T>('GET', path)
+  const post = <T>(path: string, body: object) => call<T>('POST', path, body)
+  const tellFailure = (error: unknown) => client.toast(failText(error), { error: true })
+
+  return { get, post, tellFailure }
+}
+
+export type AccountCalls = ReturnType<typeof createAccountCalls>

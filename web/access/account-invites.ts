@@ -1,0 +1,129 @@
+import { roleList } from '../../shared/access/roles.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatDate, type TextKey, t } from '../i18n.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import type { Content, Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { createAccountCalls } from './account-calls.ts'
+import { failure } from './failure.ts'
+import { TYPED_SECRET } from './password-fields.ts'
+
+/** The owner invites a manager by mail. The link itself is never seen here. */
+
+interface Invitation {
+  staffId: string
+  name: string
+  email: string
+  status: 'pending' | 'expired' | 'revoked'
+  expiresAt?: string
+}
+
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+const STORE_SWITCH = 'inviteStore-'
+const LINK_LANGUAGES = [
+  { id: 'id', name: 'Bahasa Indonesia' },
+  { id: 'en', name: 'English' },
+]
+
+type InviteClient = Pick<
+  Client,
+  'envelope' | 'state' | 'role' | 'request' | 'showModal' | 'closeModal' | 'render' | 'toast'
+>
+
+export function createAccountInvites(client: InviteClient) {
+  const { get, post, tellFailure } = createAccountCalls(client)
+  const invitable = () => client.role() === 'owner' && !client.envelope?.demo
+
+  function inviteRow(): Content {
+    if (!invitable()) return ''
+    const [title, subtitle] = [t('invite.nav'), t('invite.navSub')]
+    return listRow({ leading: uiIcon('person-add'), title, subtitle, action: 'account-invites' })
+  }
+
+  const inviteRoles = () =>
+    roleList(client.state)
+      .filter((role) => role.active !== false && role.base === 'manager')
+      .map(({ id, name }) => ({ id, name: name || t('roles.base.manager') }))
+
+  const activeStores = () => client.state.stores.filter((store) => store.active !== false)
+
+  function newInvitation(): Markup {
+    const own = { required: true, full: true }
+    return fieldGroup(t('invite.new'), [
+      field('inviteName', t('invite.name'), '', 'text', own),
+      field('inviteEmail', t('invite.email'), '', 'email', { ...own, attrs: TYPED_SECRET }),
+      field('inviteRole', t('invite.role'), '', 'select', { options: inviteRoles(), help: t('invite.roleHelp') }),
+      field('inviteLanguage', t('invite.language'), 'id', 'select', {
+        options: LINK_LANGUAGES,
+        help: t('invite.languageHelp'),
+      }),
+    ])
+  }
+
+  function storeSwitches(): Markup | false {
+    const stores = activeStores()
+    const rows = stores.map(({ id, name }) => switchRow({ name: `${STORE_SWITCH}${id}`, label: name || id }))
+    return stores.length > 1 && fieldGroup(t('invite.stores'), rows, { help: t('invite.storesHelp') })
+  }
+
+  function invitationRow({ staffId, name, email, status, expiresAt }: Invitation): Markup {
+    const until = status === 'pending' && expiresAt && t('invite.until', { date: formatDate(expiresAt) })
+    return listRow({
+      className: 'with-actions',
+      avatar: name,
+      title: name,
+      subtitle: [email, t(`invite.status.${status}` satisfies TextKey), until].filter(Boolean).join(' · '),
+      trailing: [
+        textButton(t('invite.resend'), 'account-invite-resend', { id: staffId, small: true }),
+        textButton(t('invite.revoke'), 'account-invite-revoke', { id: staffId, small: true, danger: true }),
+      ],
+    })
+  }
+
+  async function invite(form: HTMLFormElement): Promise<void> {
+    const values = formValues(form)
+    const name = String(values.inviteName ?? '').trim()
+    const email = String(values.inviteEmail ?? '').trim()
+    if (!name) throw failure('error.INVALID_NAME')
+    if (!EMAIL.test(email)) throw failure('invite.emailInvalid')
+    const storeIds = activeStores().flatMap(({ id }) => (values[`${STORE_SWITCH}${id}`] === true ? id : []))
+    const { inviteRole: role, inviteLanguage: language } = values
+    await post('invites', { name, email, role, language, storeIds })
+    client.closeModal()
+    client.toast(t('invite.sent', { email }))
+    client.render()
+  }
+
+  async function inviteSheet(): Promise<void> {
+    if (!invitable()) return void client.toast(t('auth.ownerOnly'), { error: true })
+    let invites: Invitation[]
+    try {
+      invites = (await get<{ invites: Invitation[] }>('invites')).invites
+    } catch (error) {
+      return void tellFailure(error)
+    }
+    const rows = invites.length ? listGroup(invites.map(invitationRow)) : t('invite.none')
+    const body = [newInvitation(), storeSwitches(), fieldGroup(t('invite.pending'), rows)]
+    client.showModal(t('invite.title'), body, invite, { submit: t('invite.send'), name: 'account-invites' })
+  }
+
+  async function again(path: string, staffId: string, done: TextKey): Promise<void> {
+    try {
+      await post(path, { staffId })
+    } catch (error) {
+      return void tellFailure(error)
+    }
+    client.toast(t(done))
+    client.closeModal()
+    await inviteSheet()
+  }
+
+  const actions: ActionTable = {
+    'account-invites': inviteSheet,
+    'account-invite-resend': ({ dataset }) => again('invites', dataset.id ?? '', 'invite.resent'),
+    'account-invite-revoke': ({ dataset }) => again('invites/revoke', dataset.id ?? '', 'invite.revoked'),
+  }
+  return { inviteRow, inviteSheet, actions }
+}

@@ -1,0 +1,296 @@
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { chips, listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
+import { createAccountCalls } from './account-calls.ts'
+import { currentPasswordField } from './password-fields.ts'
+import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
+
+/** Where an owner or a manager looks after their account, and the owner after everybody's. */
+
+const POLICIES = ['off', 'owner', 'dashboard'] as const
+
+interface SessionRow {
+  id: string
+  agent?: string
+  ip?: string
+  lastSeenAt?: string
+  current?: boolean
+}
+
+interface MemberRow {
+  staffId: string
+  name: string
+  self?: boolean
+  twoFactor: boolean
+  required?: boolean
+  sessions: number
+}
+
+interface Overview {
+  /** Absent for the business's key, which is nobody's account. */
+  twoFactor?: { enabled: boolean; required: boolean; recoveryLeft: number }
+  sessions: SessionRow[]
+  policy: (typeof POLICIES)[number]
+  /** Told to an owner only. */
+  members?: MemberRow[]
+}
+
+type SecurityClient = Pick<Client, 'envelope' | 'role' | 'request' | 'showModal' | 'closeModal' | 'toast'>
+
+const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ')
+
+export function createAccountSecurity(client: SecurityClient) {
+  const { get, post, tellFailure } = createAccountCalls(client)
+  const allowed = () => ['owner', 'manager'].includes(client.role()) && !client.envelope?.demo
+
+  function securityRow(): Content {
+    if (!allowed()) return ''
+    const [title, subtitle] = [t('security.nav'), t('security.navSub')]
+    return listRow({ leading: uiIcon('lock'), title, subtitle, action: 'account-security' })
+  }
+
+  /** The sign-ins, and what can be done about all of them. */
+  function sessionList(sessions: readonly SessionRow[], staffId?: string, more?: Content): Content {
+    if (!sessions.length) return t('security.noSessions')
+    const rows = sessions.map(({ id, agent, ip, lastSeenAt, current }) =>
+      listRow({
+        leading: uiIcon(current ? 'check' : 'lock'),
+        title: agent || t('security.unknownBrowser'),
+        subtitle: joined(ip, t('security.lastSeen', { date: lastSeenAt ? formatDate(lastSeenAt) : '—' })),
+        trailing: current
+          ? statusLine(t('security.thisSession'))
+          : textButton(t('security.signOut'), 'security-session-end', { id, attrs: { 'data-staff': staffId } }),
+      }),
+    )
+    return listGroup([rows, more])
+  }
+
+  const twoFactorState = (on: boolean, subtitle?: string): Markup =>
+    listRow({
+      leading: uiIcon('lock'),
+      title: t('security.twoFactorName'),
+      subtitle,
+      trailing: statusLine(t(on ? 'security.on' : 'security.off'), on ? 'ok' : 'off'),
+    })
+
+  function ownTwoFactor({ enabled, required, recoveryLeft }: NonNullable<Overview['twoFactor']>): Markup {
+    const left = enabled ? t('security.recoveryLeft', { count: recoveryLeft }) : t('security.twoFactorOffSub')
+    const step = (name: 'turnOn' | 'turnOff' | 'newCodes', action: string) =>
+      listRow({ title: t(`security.${name}`), subtitle: t(`security.${name}Sub`), action })
+    const steps = enabled
+      ? [step('newCodes', 'security-2fa-recovery'), !required && step('turnOff', 'security-2fa-off')]
+      : step('turnOn', 'security-2fa-on')
+    const help = t(required ? 'security.requiredHelp' : 'security.twoFactorHelp')
+    return fieldGroup(t('security.twoFactor'), listGroup([twoFactorState(enabled, left), steps]), { help })
+  }
+
+  function ownSessions(sessions: readonly SessionRow[]): Markup {
+    const others =
+      sessions.some((session) => !session.current) &&
+      listRow({
+        title: t('security.signOutOthers'),
+        subtitle: t('security.signOutOthersSub'),
+        action: 'security-sessions-others',
+      })
+    const list = sessionList(sessions, undefined, others)
+    return fieldGroup(t('security.sessions'), list, { help: t('security.sessionsHelp') })
+  }
+
+  function memberState({ twoFactor, required }: MemberRow): string {
+    if (twoFactor) return t('security.memberOn')
+    return t(required ? 'security.memberMissing' : 'security.memberOff')
+  }
+
+  function everybody(policy: Overview['policy'], members: readonly MemberRow[]): Markup[] {
+    const options = POLICIES.map((id) => ({ id, label: t(`security.policy.${id}`) }))
+    const rule = chips({ label: t('security.policy'), action: 'security-policy', value: policy, options })
+    const rows = members
+      .filter((member) => !member.self)
+      .map((member) =>
+        listRow({
+          avatar: member.name,
+          title: member.name,
+          subtitle: joined(memberState(member), t('security.sessionCount', { count: member.sessions })),
+          action: 'security-member',
+          id: member.staffId,
+        }),
+      )
+    return [
+      fieldGroup(t('security.policy'), rule, { help: t(`security.policyHelp.${policy}`) }),
+      fieldGroup(t('security.members'), rows.length ? listGroup(rows) : t('security.noMembers')),
+    ]
+  }
+
+  async function securitySheet(): Promise<void> {
+    if (!allowed()) return void client.toast(t('auth.ownerOnly'), { error: true })
+    let overview: Overview
+    try {
+      overview = await get<Overview>('security')
+    } catch (error) {
+      return void tellFailure(error)
+    }
+    const { twoFactor, sessions, policy, members } = overview
+    const own = twoFactor && [ownTwoFactor(twoFactor), ownSessions(sessions)]
+    const body = [own, members && everybody(policy, members)]
+    client.showModal(t('security.title'), body, null, { footer: false, name: 'account-security' })
+  }
+
+  function showCodes(codes: readonly string[]): void {
+    const done = async () => {
+      client.closeModal()
+      await securitySheet()
+    }
+    client.showModal(t('twoFactor.recoveryTitle'), recoveryBody(codes), done, {
+      submit: t('twoFactor.recoverySaved'),
+      name: 'two-factor-recovery',
+    })
+  }
+
+  interface Codes {
+    recoveryCodes: string[]
+  }
+  const CODE = { autofocus: '[name="twoFactorCode"]' } as const
+
+  function confirmSetup({ secret, uri }: { secret: string; uri: string }): void {
+    const submit = async (form: HTMLFormElement) => {
+      const { recoveryCodes } = await post<Codes>('2fa/confirm', { code: readCode(form) })
+      showCodes(recoveryCodes)
+      client.toast(t('security.enabled'))
+    }
+    client.showModal(t('security.turnOn'), setupBody(secret, uri), submit, {
+      ...CODE,
+      submit: t('twoFactor.verify'),
+      name: 'two-factor-setup',
+    })
+  }
+
+  function turnOn(): void {
+    const body = html`<p>${t('security.passwordFirst')}</p>${currentPasswordField()}`
+    const submit = async (form: HTMLFormElement) => {
+      const { currentPassword } = formValues(form)
+      confirmSetup(await post('2fa/setup', { currentPassword }))
+    }
+    client.showModal(t('security.turnOn'), body, submit, {
+      submit: t('security.continue'),
+      name: 'two-factor-password',
+    })
+  }
+
+  function renewCodes(): void {
+    const submit = async (form: HTMLFormElement) =>
+      showCodes((await post<Codes>('2fa/recovery', { code: readCode(form) })).recoveryCodes)
+    const body = html`<p>${t('security.newCodesIntro')}</p>${codeField()}`
+    const options = { ...CODE, submit: t('security.newCodes'), name: 'two-factor-renew' }
+    client.showModal(t('security.newCodes'), body, submit, options)
+  }
+
+  function turnOff(): void {
+    const submit = async (form: HTMLFormElement) => {
+      const code = readCode(form)
+      await post('2fa/disable', { currentPassword: formValues(form).currentPassword, code })
+      client.closeModal()
+      client.toast(t('security.disabled'))
+      await securitySheet()
+    }
+    const body = html`<p>${t('security.turnOffIntro')}</p>${currentPasswordField()}${codeField()}`
+    const options = { submit: t('security.turnOff'), danger: true, name: 'two-factor-disable' }
+    client.showModal(t('security.turnOff'), body, submit, options)
+  }
+
+  /** One tap and done; the sheet then shows how things stand, also when the server refused. */
+  async function atOnce(work: () => Promise<string>, sheet: () => Promise<void>): Promise<void> {
+    try {
+      client.toast(await work())
+    } catch (error) {
+      tellFailure(error)
+    }
+    client.closeModal()
+    await sheet()
+  }
+
+  const endedText = ({ ended }: { ended: number }) => t('security.endedCount', { count: ended })
+  const endOthers = async () => endedText(await post('sessions/revoke', { scope: 'others' }))
+
+  function endSession({ dataset: { id, staff } }: HTMLElement): Promise<void> {
+    const work = async () => {
+      await post('sessions/revoke', { id, ...(staff && { staffId: staff }) })
+      return t('security.ended')
+    }
+    return atOnce(work, staff ? () => memberSheet(staff) : securitySheet)
+  }
+
+  function setPolicy({ dataset }: HTMLElement): Promise<void> {
+    const work = async () => {
+      await post('2fa/policy', { required: dataset.id })
+      return t('security.policySaved')
+    }
+    return atOnce(work, securitySheet)
+  }
+
+  async function memberSheet(staffId: string): Promise<void> {
+    let found: [{ sessions: SessionRow[] }, Overview]
+    try {
+      found = await Promise.all([
+        get<{ sessions: SessionRow[] }>(`sessions?staffId=${encodeURIComponent(staffId)}`),
+        get<Overview>('security'),
+      ])
+    } catch (error) {
+      return void tellFailure(error)
+    }
+    const [{ sessions }, { members = [] }] = found
+    const { name = staffId, twoFactor = false } = members.find((member) => member.staffId === staffId) ?? {}
+    const step = (title: string, subtitle: string, action: string, icon?: Markup) =>
+      listRow({ title, subtitle, action, id: staffId, leading: icon })
+    const steps = [
+      sessions.length > 0 && step(t('security.signOutAll'), t('security.signOutAllSub'), 'security-member-signout'),
+      twoFactor && step(t('security.reset'), t('security.resetSub'), 'security-member-reset', uiIcon('alert')),
+    ]
+    const body = [
+      fieldGroup(t('security.twoFactor'), listGroup(twoFactorState(twoFactor))),
+      fieldGroup(t('security.sessions'), sessionList(sessions, staffId)),
+      steps.some(Boolean) && fieldGroup('', listGroup(steps)),
+    ]
+    client.showModal(name, body, null, { footer: false, name: 'account-security-member' })
+  }
+
+  function confirmed(name: string, title: string, text: string, staffId: string, work: () => Promise<string>): void {
+    const submit = async () => {
+      const done = await work()
+      client.toast(done)
+      client.closeModal()
+      await memberSheet(staffId)
+    }
+    client.showModal(title, html`<p>${text}</p>`, submit, { kind: 'dialog', danger: true, submit: title, name })
+  }
+
+  function signOutMember({ dataset: { id = '' } }: HTMLElement): void {
+    const work = async () => endedText(await post('sessions/revoke', { staffId: id, scope: 'all' }))
+    confirmed('security-member-signout', t('security.signOutAll'), t('security.signOutAllConfirm'), id, work)
+  }
+
+  function resetMember({ dataset: { id = '' } }: HTMLElement): void {
+    const work = async () => {
+      await post('2fa/reset', { staffId: id })
+      return t('security.resetDone')
+    }
+    confirmed('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, work)
+  }
+
+  const actions: ActionTable = {
+    'account-security': securitySheet,
+    'security-2fa-on': turnOn,
+    'security-2fa-recovery': renewCodes,
+    'security-2fa-off': turnOff,
+    'security-session-end': endSession,
+    'security-sessions-others': () => atOnce(endOthers, securitySheet),
+    'security-policy': setPolicy,
+    'security-member': ({ dataset }) => memberSheet(dataset.id ?? ''),
+    'security-member-signout': signOutMember,
+    'security-member-reset': resetMember,
+  }
+  return { securityRow, securitySheet, memberSheet, turnOn, actions }
+}

@@ -1,0 +1,31 @@
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { failure } from './failure.ts'
+import { passwordFits } from './password-rule.ts'
+
+/** The fields of every sheet in which an account's password is asked or chosen. */
+
+/** The keyboard must not correct what nobody sees. */
+export const TYPED_SECRET = html`autocapitalize="none" spellcheck="false"`
+
+const secret = (name: string, label: string, autocomplete: string, help?: string): Markup =>
+  field(name, label, '', 'password', { required: true, full: true, autocomplete, help, attrs: TYPED_SECRET })
+
+export const currentPasswordField = (): Markup =>
+  secret('currentPassword', t('staff.password.current'), 'current-password')
+
+export const newPasswordFields = (): Markup[] => [
+  secret('newPassword', t('staff.password.new'), 'new-password', t('staff.password.newHelp')),
+  secret('confirmPassword', t('staff.password.confirm'), 'new-password'),
+]
+
+/** What the sheet sends, once both new ones agree. */
+export function readNewPassword(form: HTMLFormElement): { password: string; currentPassword?: string } {
+  const { newPassword, confirmPassword, currentPassword } = formValues(form)
+  const password = String(newPassword ?? '')
+  if (!passwordFits(password)) throw failure('error.ACCOUNT_PASSWORD_WEAK')
+  if (password !== confirmPassword) throw failure('staff.password.mismatch')
+  return { password, ...(currentPassword !== undefined && { currentPassword: String(currentPassword) }) }
+}

@@ -1,0 +1,61 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { AppConfig } from '../device/bridge.ts'
+
+/** The platform's public server: it finds the workspaces of an account, and opens new ones. */
+
+export const PORTAL_URL = 'https://tobrena.example'
+const LAST_SIGN_IN = 'tobrena-app-signin'
+const ADDRESS = /^https?:\/\/[^/]/
+
+const bare = (address: unknown) =>
+  String(address ?? '')
+    .trim()
+    .replace(/\/+$/, '')
+const parsed = (address: string) => (URL.canParse(address) ? new URL(address) : null)
+
+export function portalBase({ portalUrl }: AppConfig): string {
+  const own = bare(portalUrl)
+  return ADDRESS.test(own) ? own : PORTAL_URL
+}
+
+export const signupUrl = (portal: string, from: 'app' | 'console'): string => `${bare(portal)}/?from=${from}`
+
+/** Whether a shop server is one of the platform's own. */
+export function hostedServer(address: string, portal: string): boolean {
+  const server = parsed(address)
+  return [portal, PORTAL_URL].some((base) => {
+    const home = parsed(base)
+    return server && home && (server.host === home.host || server.hostname.endsWith(`.${home.hostname}`))
+  })
+}
+
+/** Whom this device was last set up for. No password, ticket or key is in it. */
+export interface LastSignIn {
+  email?: string
+  apiUrl?: string
+  workspace?: string
+}
+
+export function readLastSignIn(preferences: Pick<Storage, 'getItem'> | undefined): LastSignIn {
+  try {
+    const value: unknown = JSON.parse(preferences?.getItem(LAST_SIGN_IN) ?? '')
+    return isPlainObject(value) ? value : {}
+  } catch {
+    return {}
+  }
+}
+
+export function writeLastSignIn(preferences: Pick<Storage, 'setItem'> | undefined, last: LastSignIn): void {
+  try {
+    preferences?.setItem(LAST_SIGN_IN, JSON.stringify(last))
+  } catch {
+    // The next sign-in types the address again.
+  }
+}
+
+/** The server on which a forgotten password is asked for; empty while none is known. */
+export function knownWorkspace({ apiUrl }: LastSignIn, configured: string, portal: string): string {
+  if (ADDRESS.test(bare(apiUrl))) return bare(apiUrl)
+  const [server, home] = [parsed(configured), parsed(portal)]
+  return server && home && server.hostname.endsWith(`.${home.hostname}`) ? bare(configured) : ''
+}

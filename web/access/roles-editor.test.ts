@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { DEFAULT_ROLES } from '../../shared/access/roles.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import { html } from '../ui/html.ts'
+import { fakeForm } from './fake-form.ts'
+import { createRolesUI, readLimits } from './roles-editor.ts'
+
+function office(state = shop()) {
+  const sheet = { body: '', submit: null as SubmitHandler | null }
+  const client = {
+    state,
+    async command(type: string, data: PlainObject, more: object) {
+      client.state = run(client.state, command(type, data, more))
+    },
+    showModal(_title: string, body: never, submit: SubmitHandler | null) {
+      Object.assign(sheet, { body: html`${body}`.text, submit })
+    },
+    render() {},
+    closeModal() {},
+    toast() {},
+    uid: () => 'new',
+  }
+  const roles = createRolesUI(client as unknown as Client)
+  const save = async (values: Record<string, string | boolean>) => sheet.submit?.(fakeForm(values))
+  return { client, roles, sheet, save, role: (id: string) => client.state.roles?.find((role) => role.id === id) }
+}
+
+/** Every switch of a role as it stands, with what is changed of it. */
+const switches = (id: string, more: Record<string, string | boolean>) => {
+  const held = DEFAULT_ROLES.find((role) => role.id === id)?.permissions ?? []
+  return { name: '', active: true, ...Object.fromEntries(held.map((key) => [`permission-${key}`, true])), ...more }
+}
+
+test('a right that is switched off asks nobody’s PIN', async () => {
+  const { roles, save, role } = office()
+  roles.edit('cashier')
+  await save(switches('cashier', { 'permission-sale.refund': false, 'approval-sale.refund': true }))
+  expect(role('cashier')?.permissions).not.toContain('sale.refund')
+  expect(role('cashier')?.approvals).toEqual([])
+  await save(switches('cashier', { 'approval-sale.refund': true, limitRefundAmount: '50000' }))
+  expect(role('cashier')).toMatchObject({ approvals: ['sale.refund'], limits: { refundAmount: 50_000 } })
+  await save(switches('cashier', {}))
+  expect(role('cashier')).not.toHaveProperty('limits')
+})
+
+test('a new role is a copy within the template of its source, and needs a name', async () => {
+  const { roles, sheet, save, role } = office()
+  roles.edit()
+  expect(sheet.body).not.toMatch(/data-id="owner"/)
+  roles.duplicate('waiter')
+  expect(sheet.body).toContain('Waiter (copy)')
+  expect(sheet.body).not.toMatch(/permission-(shift.manage|stock.write|reports.view)/)
+  await expect(save(switches('waiter', {}))).rejects.toThrow('Give the role a name.')
+  await save(switches('waiter', { name: 'Terrace' }))
+  expect(role('new')).toMatchObject({ name: 'Terrace', base: 'waiter' })
+})
+
+test('the owner keeps every right, whatever the sheet says', async () => {
+  const { roles, save, role } = office()
+  roles.edit('owner')
+  await save({ name: 'Ibu' })
+  expect(role('owner')).toMatchObject({ name: 'Ibu', active: true, permissions: { length: 29 } })
+})
+
+test.each<[Record<string, string>, unknown]>([
+  [
+    { limitDiscountPercent: ' 12.346 ', limitCompAmount: '999.5' },
+    { discountPercent: 12.35, compAmount: 1000 },
+  ],
+  [{ limitDiscountPercent: '' }, null],
+  [{ limitDiscountPercent: '120' }, 'refused'],
+  [{ limitRefundAmount: '-1' }, 'refused'],
+])('ceilings %j', (values, limits) => {
+  if (limits === 'refused') expect(() => readLimits(values)).toThrow('Invalid ceiling')
+  else expect(readLimits(values)).toEqual(limits)
+})

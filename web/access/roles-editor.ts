@@ -1,0 +1,237 @@
+import {
+  APPROVABLE,
+  BASE_PERMISSIONS,
+  PERMISSION_GROUPS,
+  PERMISSION_IDS,
+  PERMISSIONS,
+  type PermissionId,
+  ROLE_BASES,
+} from '../../shared/access/permissions.ts'
+import { isSeededRole, roleApprovals, roleList, rolePermissions } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { ROLE_LIMIT_KEYS, type Role, type RoleLimits } from '../../shared/schemas/roles.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t, tIf } from '../i18n.ts'
+import { roleLabel } from '../shell/role-name.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { failure } from './failure.ts'
+
+/** The owner's roles: each starts as a copy of another and never goes beyond its template. */
+
+const SHEET = 'role-editor'
+const PERMISSION = 'permission-'
+const APPROVAL = 'approval-'
+const LIMITS = {
+  discountPercent: 'limitDiscountPercent',
+  compAmount: 'limitCompAmount',
+  refundAmount: 'limitRefundAmount',
+} as const
+const MOST_PERCENT = 100
+
+type RolesClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid'>
+
+/** No ceiling of its own reads as null, which clears those it had. */
+export function readLimits(values: Readonly<Record<string, string | boolean>>): RoleLimits | null {
+  const limits: RoleLimits = {}
+  for (const key of ROLE_LIMIT_KEYS) {
+    const text = String(values[LIMITS[key]] ?? '').trim()
+    if (!text) continue
+    const value = Number(text)
+    const percent = key === 'discountPercent'
+    if (!Number.isFinite(value) || value < 0 || (percent && value > MOST_PERCENT)) throw failure('roles.limits.invalid')
+    limits[key] = percent ? Math.round(value * 100) / 100 : Math.round(value)
+  }
+  return Object.keys(limits).length ? limits : null
+}
+
+export function createRolesUI(client: RolesClient) {
+  const roles = () => roleList(client.state)
+  const baseName = ({ base }: Role) => t(`roles.base.${base}`)
+
+  function subtitleOf(role: Role): string {
+    const count = rolePermissions(role).length
+    const members = client.state.staff.filter((member) => member.active !== false && member.role === role.id).length
+    return [
+      !isSeededRole(role.id) && baseName(role),
+      t('roles.permissionCount', { count, total: PERMISSION_IDS.length }),
+      t('roles.members', { count: members }),
+      role.active === false && t('roles.inactive'),
+    ]
+      .filter(Boolean)
+      .join(' · ')
+  }
+
+  function list(): Markup {
+    const rows = roles().map((role) => {
+      const label = roleLabel(role)
+      return listRow({ avatar: label, title: label, subtitle: subtitleOf(role), action: 'edit-role', id: role.id })
+    })
+    return html`${notice(t('roles.hint'))}${listGroup(rows)}`
+  }
+
+  /** What a member may be given: an inactive role too, for whoever has it keeps it. */
+  const options = () =>
+    roles().map((role) => {
+      const label = roleLabel(role)
+      return { id: role.id, name: role.active === false ? `${label} (${t('roles.inactive')})` : label }
+    })
+
+  function chooseSource(): void {
+    const rows = roles()
+      .filter((role) => role.active !== false && role.base !== 'owner')
+      .map((role) => {
+        const label = roleLabel(role)
+        return listRow({ avatar: label, title: label, subtitle: baseName(role), action: 'duplicate-role', id: role.id })
+      })
+    const body = html`<p>${t('roles.copyHint')}</p>${listGroup(rows)}`
+    client.showModal(t('roles.new'), body, null, { footer: false, name: 'role-copy' })
+  }
+
+  function permissionSwitches(role: Role, id: PermissionId): Markup {
+    const label = t(`permission.${id}`)
+    const on = rolePermissions(role).includes(id)
+    const approval =
+      APPROVABLE.includes(id) &&
+      html`<div class="role-approval" ${!on && html`hidden`}>${switchRow({
+        name: `${APPROVAL}${id}`,
+        label: t('roles.requiresApproval'),
+        checked: roleApprovals(role).includes(id),
+        attrs: { 'aria-label': t('roles.requiresApprovalFor', { name: label }) },
+      })}</div>`
+    const own = { name: `${PERMISSION}${id}`, label, help: tIf(`permission.${id}.help`), checked: on }
+    return html`<div class="role-permission">${switchRow(own)}${approval}</div>`
+  }
+
+  function permissionGroups(role: Role): Markup[] {
+    const within: readonly PermissionId[] = BASE_PERMISSIONS[role.base]
+    return PERMISSION_GROUPS.flatMap((group) => {
+      const ids = PERMISSIONS.filter((row) => row.group === group && within.includes(row.id)).map((row) => row.id)
+      const rows = ids.map((id) => permissionSwitches(role, id))
+      return ids.length ? fieldGroup(t(`roles.group.${group}`), rows) : []
+    })
+  }
+
+  function limitFields({ limits = {} }: Role): Markup {
+    const fields = ROLE_LIMIT_KEYS.map((key) => {
+      const percent = key === 'discountPercent'
+      return field(LIMITS[key], t(`roles.limits.${key}`), limits[key], 'number', {
+        full: true,
+        min: 0,
+        ...(percent && { max: MOST_PERCENT }),
+        step: percent ? 0.01 : 1,
+        money: !percent,
+        placeholder: t('roles.limits.none'),
+        help: t(`roles.limits.${key}.help`),
+      })
+    })
+    return fieldGroup(t('roles.limits.title'), fields, { help: t('roles.limits.help') })
+  }
+
+  function rightsOf(role: Role): Content {
+    if (role.id === 'owner') return notice(t('roles.ownerAll'))
+    const active = { name: 'active', label: t('common.active'), help: t('roles.activeHelp') }
+    return [
+      switchRow({ ...active, checked: role.active !== false }),
+      html`<p class="muted">${t('roles.requiresApprovalHelp')}</p>`,
+      permissionGroups(role),
+      limitFields(role),
+    ]
+  }
+
+  /** The role as the sheet says it should be. */
+  function readRole(role: Role, form: HTMLFormElement): object {
+    const values = formValues(form)
+    const owner = role.id === 'owner'
+    const on = (kind: string) => PERMISSION_IDS.filter((id) => values[`${kind}${id}`] === true)
+    const name = String(values.name ?? '').trim()
+    if (!name && !isSeededRole(role.id)) throw failure('roles.nameRequired')
+    const permissions = owner ? PERMISSION_IDS : on(PERMISSION)
+    const { limits: _limits, createdAt: _created, updatedAt: _updated, ...held } = role
+    return {
+      ...held,
+      name,
+      permissions,
+      approvals: owner ? [] : on(APPROVAL).filter((id) => permissions.includes(id)),
+      active: owner || values.active === true,
+      ...(!owner && { limits: readLimits(values) }),
+    }
+  }
+
+  function editor(role: Role, copy: boolean): void {
+    const seeded = isSeededRole(role.id)
+    const placeholder = seeded ? roleLabel({ id: role.id, name: '' }) : t('roles.namePlaceholder')
+    const more = !copy && [
+      role.id !== 'owner' && ghost(t('roles.duplicate'), 'duplicate-role', { id: role.id }),
+      !seeded && ghost(t('common.delete'), 'delete-role', { id: role.id, danger: true }),
+    ]
+    const body = [
+      field('name', t('common.name'), role.name, 'text', { required: !seeded, full: true, placeholder }),
+      listGroup(listRow({ title: t('roles.baseLabel'), subtitle: t('roles.baseHelp'), trailing: baseName(role) })),
+      rightsOf(role),
+      more && html`<div class="sheet-actions">${more}</div>`,
+    ]
+    const submit = async (form: HTMLFormElement) => {
+      await client.command('entity.upsert', readRole(role, form), { entity: 'roles' })
+      client.closeModal()
+      client.render()
+      client.toast(t('roles.saved'))
+    }
+    const title = `${t(copy ? 'roles.new' : 'common.edit')} · ${t('roles.label')}`
+    client.showModal(title, body, submit, { name: SHEET })
+  }
+
+  /** The role of that id; without one, a new role begins with what it is copied from. */
+  function edit(id?: string): void {
+    const role = findById(roles(), id)
+    if (role) editor(role, false)
+    else chooseSource()
+  }
+
+  function duplicate(id: string): void {
+    const source = findById(roles(), id)
+    if (!source || source.base === 'owner') return
+    const name = t('roles.copyName', { name: roleLabel(source) })
+    editor({ ...source, id: client.uid(), name, active: true }, true)
+  }
+
+  function confirmDeletion(id: string): void {
+    const text = t('edit.deleteBody', { name: roleLabel(findById(roles(), id)) })
+    const submit = async () => {
+      await client.command('entity.delete', { id }, { entity: 'roles' })
+      client.closeModal()
+      client.render()
+      client.toast(t('edit.deleted'))
+    }
+    const options = { kind: 'dialog', danger: true, submit: t('edit.confirmDelete'), name: 'role-delete' } as const
+    client.showModal(t('edit.deleteTitle'), html`<p>${text}</p>`, submit, options)
+  }
+
+  /** A right that is off asks nobody's PIN. */
+  function syncApproval(permission: HTMLInputElement): void {
+    const approval = permission.closest('.role-permission')?.querySelector<HTMLElement>('.role-approval')
+    const box = approval?.querySelector('input')
+    if (!approval || !box) return
+    approval.hidden = !permission.checked
+    if (!permission.checked) box.checked = false
+  }
+
+  return {
+    list,
+    edit,
+    duplicate,
+    options,
+    bases: ROLE_BASES,
+    actions: {
+      'new-role': () => edit(),
+      'edit-role': ({ dataset }) => edit(dataset.id),
+      'duplicate-role': ({ dataset }) => duplicate(dataset.id ?? ''),
+      'delete-role': ({ dataset }) => confirmDeletion(dataset.id ?? ''),
+    },
+    change: [{ in: `sheet:${SHEET}`, on: `[name^="${PERMISSION}"]`, run: syncApproval }],
+  } satisfies Screen & Record<string, unknown>
+}

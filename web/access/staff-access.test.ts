@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { shop } from '../../shared/testing/shop.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Principal } from '../device/envelope.ts'
+import { fakeForm } from './fake-form.ts'
+import { createStaffAccess } from './staff-access.ts'
+
+const staff = [
+  { id: 'wayan', name: 'Wayan', role: 'owner' },
+  { id: 'mia', name: 'Mia', role: 'manager' },
+  { id: 'ana', name: 'Ana', role: 'cashier' },
+]
+const stores = ['main', 'beach'].map((id) => ({ id, name: id, active: true }))
+
+function office(principal: Principal, more: object = {}) {
+  const sent: object[] = []
+  let submit: SubmitHandler | null = null
+  const client = {
+    state: shop({ staff, stores }),
+    envelope: { principal },
+    page: { activeStore: 'main' },
+    actor: () => principal.staffId ?? 'owner',
+    command: async (_type: string, data: object) => sent.push(data),
+    request: async () => {
+      throw new Error('no answer')
+    },
+    showModal: (_title: string, _body: unknown, handler: SubmitHandler) => {
+      submit = handler
+    },
+    closeModal() {},
+    render() {},
+    toast() {},
+    ...more,
+  }
+  const access = createStaffAccess(client as unknown as Client)
+  const rows = (id: string) => {
+    const member = client.state.staff.find((row) => row.id === id)
+    const text = member ? access.accessRows(member).join('') : ''
+    return [text.includes('store-roles') && 'roles', text.includes('account-password') && 'password'].filter(Boolean)
+  }
+  return { access, rows, sent, save: async (values: Record<string, string>) => submit?.(fakeForm(values)) }
+}
+
+const account = (staffId: string): Principal => ({ kind: 'staff', staffId, deviceId: 'desk' })
+const element = (id: string) => ({ dataset: { id } }) as unknown as HTMLElement
+
+test.each<[who: string, principal: Principal, wayan: string[], mia: string[], ana: string[]]>([
+  ['the business’s key', { kind: 'owner' }, ['password'], ['roles', 'password'], ['roles']],
+  ['the owner’s account', account('wayan'), ['password'], ['roles', 'password'], ['roles']],
+  ['a manager’s account', account('mia'), [], ['password'], []],
+  ['a till', { kind: 'device', deviceId: 'till-1' }, [], [], []],
+])('what %s may set of each member', (_who, principal, ...expected) => {
+  const { rows } = office(principal)
+  expect(['wayan', 'mia', 'ana'].map(rows)).toEqual(expected)
+})
+
+test('roles per shop hold only the shops that differ, and nothing clears them', async () => {
+  const { access, save, sent } = office({ kind: 'owner' })
+  access.actions['store-roles'](element('mia'))
+  await save({ storeRole0: '', storeRole1: 'cashier' })
+  await save({ storeRole0: '', storeRole1: '' })
+  expect(sent).toEqual([
+    { id: 'mia', storeRoles: { beach: 'cashier' } },
+    { id: 'mia', storeRoles: null },
+  ])
+})
+
+test('without the server no password can be set, and the sheet says why', async () => {
+  const { access } = office({ kind: 'owner' })
+  await expect(access.actions['account-password'](element('mia'))).rejects.toThrow('A connection to the server')
+})

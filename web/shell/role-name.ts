@@ -1,0 +1,12 @@
+import { roleList } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Role } from '../../shared/schemas/roles.ts'
+import type { State } from '../../shared/state/model.ts'
+import { tIf } from '../i18n.ts'
+
+/** A role as every screen calls it: its own name, or that of its kind in the language of the page. */
+export function roleLabel(role: Pick<Role, 'id' | 'name'> | undefined): string {
+  return role ? role.name || (tIf(`common.role.${role.id}`) ?? role.id) : ''
+}
+
+export const roleName = (state: State, id: string): string => roleLabel(findById(roleList(state), id)) || id
