@@ -22,7 +22,7 @@ export const groupKey = (secret: string): string => (secret.match(KEY_GROUP) ?? 
 
 export function setupBody(secret: string, uri: string): Markup {
   const drawing = qrSvg(uri, { label: t('twoFactor.qrLabel'), className: 'enroll-qr-image' })
-  return html`<p>${t('twoFactor.scan')}</p>${drawing}<p>${t('twoFactor.key')} · ${t('twoFactor.keyHelp')}</p><p><b>${groupKey(secret)}</b></p>${codeField(t('twoFactor.confirmHelp'))}`
+  return html`<p>${t('twoFactor.scan')}</p>${drawing}<p>${t('twoFactor.key')} · ${t('twoFactor.keyHelp')}</p><p><b data-setup-key>${groupKey(secret)}</b></p>${codeField(t('twoFactor.confirmHelp'))}`
 }
 
 export function recoveryBody(codes: readonly string[]): Markup {
