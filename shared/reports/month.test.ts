@@ -6,7 +6,9 @@ import { effectivePayments } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
 import { busyMonth, FIRST_DAY } from '../testing/month.ts'
 import { salesBreakdown } from './breakdown.ts'
+import { computeDigest } from './digest.ts'
 import type { ReportFilters } from './filters.ts'
+import { salesExportRows } from './sales-export.ts'
 import { shiftReport } from './shift.ts'
 import { report } from './summary.ts'
 
@@ -106,4 +108,14 @@ it.each(SEEDS)('the shifts tell the month once more, and each expects the cash o
     return row.type === 'SALE' ? amount : -amount
   })
   expect(sum(shifts, ({ z }) => sum(z.payments, (row) => row.net))).toBe(paid + open)
+})
+
+it.each(SEEDS)('the file for the accountant and the daily summaries add up to the same (seed %i)', (seed) => {
+  const state = months.get(seed) as State
+  const { total } = onReceipts(state)
+  const [header = [], ...rows] = salesExportRows(state.sales, { state, corrections: state.paymentCorrections ?? [] })
+  // A void stands in the file as a refund beside the sale that it takes back.
+  expect(sum(rows, (row) => Number(row[header.indexOf('Total')]))).toBe(total)
+  const days = Array.from({ length: DAYS + 1 }, (_, day) => shiftDay(FIRST_DAY, day - 1))
+  expect(sum(days, (day) => computeDigest(state, { storeId: 'all', day }).sales.net)).toBe(total)
 })

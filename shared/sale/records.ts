@@ -9,12 +9,12 @@ import type { PaymentRow, TaxDetail } from './rows.ts'
 
 export const RECEIPT_NUMBER = /^[A-Z][A-Z0-9]{0,7}-[1-9]\d{0,8}$/
 
-function correctionsOf(state: State, sale: ReceiptRow): PaymentCorrection[] {
+function correctionsOf(state: Pick<State, 'paymentCorrections'>, sale: ReceiptRow): PaymentCorrection[] {
   return sale.type === 'SALE' ? rowsWith(state.paymentCorrections, 'saleId', sale.id) : []
 }
 
 /** The sale with the payments of its last correction, or the row itself when nobody corrected it. */
-export function correctedSale(state: State, sale: SaleRow): EffectiveSale {
+export function correctedSale(state: Pick<State, 'paymentCorrections'>, sale: SaleRow): EffectiveSale {
   const corrections = correctionsOf(state, sale)
   const last = corrections.at(-1)
   if (!last) return sale

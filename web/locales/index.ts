@@ -6,6 +6,7 @@ import { texts as pspPlugin } from '../../shared/plugins/psp/texts.ts'
 import { texts as restaurantPlugin } from '../../shared/plugins/restaurant/texts.ts'
 import { texts as teamPlugin } from '../../shared/plugins/team/texts.ts'
 import { texts as tradePlugin } from '../../shared/plugins/trade/texts.ts'
+import { digestTexts } from '../../shared/reports/digest-texts.ts'
 import { access } from './access.ts'
 import { accounts } from './accounts.ts'
 import { cash } from './cash.ts'
@@ -48,6 +49,7 @@ export const SUBJECTS = [
   payments,
   stock,
   reports,
+  digestTexts,
   prepaid,
   orders,
   accounts,

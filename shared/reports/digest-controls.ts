@@ -1,0 +1,102 @@
+import { rowById } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
+import type { ReasonType } from '../schemas/reasons.ts'
+import type { State } from '../state/model.ts'
+import { stateReasons } from '../tickets/reasons.ts'
+import type { SalesBreakdown } from './breakdown.ts'
+import type { ControlRow, ControlType } from './control.ts'
+import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-rows.ts'
+import { amountsOf, groupBy } from './groups.ts'
+
+/** The actor of what was done with the owner's access key. */
+const OWNER_KEY = 'deployment-owner'
+
+export function personOf(state: State, id: string | null | undefined): Person {
+  return { id: id ?? null, name: findById(state.staff, id)?.name ?? null, ownerKey: id === OWNER_KEY }
+}
+
+/** The shop's own words for a reason; a seeded one is named by its key, for each reader to translate. */
+export function reasonText(
+  state: State,
+  { reasonId, reason }: { reasonId?: string | null; reason?: string },
+  type: ReasonType,
+): ReasonText {
+  const row = findById(stateReasons(state), reasonId)
+  if (row?.name) return { reason: row.name }
+  return row?.key ? { reasonKey: `${row.type ?? type}.${row.key}` } : { reason: reason ?? '' }
+}
+
+/** One voided sale, deleted ticket or receipt with comps. */
+interface ControlEvent {
+  type: ControlType
+  reasonId: string | null
+  reason: string
+  amount: number
+  /** Who answered for the drawer, and who recorded it. */
+  holder: string
+  byId: string
+}
+
+/** A manager's void on a cashier's shift is told of the cashier, with the manager's name beside it. */
+const holderOf = (state: State, row: ControlRow): string =>
+  rowById(state.sales, row.ref)?.staffId ?? findById(state.shifts, row.shiftId)?.staffId ?? row.staffId
+
+export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
+  return groupBy(voids.rows, (row) => row.ref).map((rows) => {
+    const [first] = rows
+    const { type, reasonId, reason, staffId } = first
+    const amount = amountsOf(rows, (row) => row.amount)
+    return { type, reasonId, reason, amount, holder: holderOf(state, first), byId: staffId }
+  })
+}
+
+export function controlGroups(state: State, events: readonly ControlEvent[]): ControlGroup[] {
+  const key = ({ type, reasonId, reason, holder, byId }: ControlEvent) =>
+    [type, reasonId ?? reason, holder, byId].join('\n')
+  return groupBy(events, key)
+    .map((group): ControlGroup => {
+      const { type, holder, byId } = group[0]
+      return {
+        type,
+        ...reasonText(state, group[0], type),
+        staff: personOf(state, holder),
+        by: byId === holder ? null : personOf(state, byId),
+        count: group.length,
+        amount: amountsOf(group, (event) => event.amount),
+      }
+    })
+    .sort((one, other) => (one.type === other.type ? other.amount - one.amount : one.type < other.type ? -1 : 1))
+}
+
+/** Seven days by member: what they voided and gave away, and by how much their counts were off. */
+export function weekRows(
+  state: State,
+  events: readonly ControlEvent[],
+  counts: ReadonlyArray<{ staffId: string; difference?: number }>,
+): WeekRow[] {
+  const rows = new Map<string, WeekRow>()
+  const rowOf = (id: string) => {
+    const none = { voids: 0, voidAmount: 0, comps: 0, compAmount: 0, differences: 0, differenceAmount: 0 }
+    const row = rows.get(id) ?? { staff: personOf(state, id), ...none }
+    rows.set(id, row)
+    return row
+  }
+  for (const { type, holder, amount } of events) {
+    const row = rowOf(holder)
+    if (type === 'comp') {
+      row.comps += 1
+      row.compAmount += amount
+    } else {
+      row.voids += 1
+      row.voidAmount += amount
+    }
+  }
+  for (const { staffId, difference } of counts) {
+    if (!difference) continue
+    const row = rowOf(staffId)
+    row.differences += 1
+    row.differenceAmount += Math.abs(difference)
+  }
+  const weight = (row: WeekRow) => row.voidAmount + row.compAmount + row.differenceAmount
+  return [...rows.values()].sort((one, other) => weight(other) - weight(one))
+}

@@ -1,0 +1,75 @@
+import { shiftDay } from '../core/business-day.ts'
+import { sum } from '../core/money.ts'
+import { isPlainObject } from '../core/validate.ts'
+import { pluginActive, runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
+import type { Digest, DigestIntegrations, DigestSection } from './digest-rows.ts'
+
+/** What a digest learns from elsewhere: the shop server, the calendar of taxes and the plugins. */
+
+/** A refused sale as the server keeps it. */
+interface RejectedRow {
+  accepted?: boolean
+  type?: string
+  amount?: unknown
+  cash?: unknown
+}
+
+/** What only the shop server knows. */
+export interface ServerFacts {
+  rejected?: readonly RejectedRow[] | null
+  incidents?: { print?: unknown; payment?: unknown } | null
+  integrations?: Partial<DigestIntegrations> | null
+  closedMonths?: readonly string[] | null
+}
+
+const numberOr0 = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+
+/** Refused sales that nobody settled. */
+export function refusedSales(rows: readonly RejectedRow[] | null | undefined): Digest['rejected'] {
+  if (!Array.isArray(rows)) return null
+  const pending = (rows as readonly RejectedRow[]).filter(
+    (row) => row.accepted !== true && row.type === 'sale.complete',
+  )
+  return {
+    count: pending.length,
+    amount: sum(pending, (row) => numberOr0(row.amount)),
+    cash: sum(pending, (row) => numberOr0(row.cash)),
+  }
+}
+
+/** On the last day of a month, the month whose taxes are still to close. */
+export function fiscalReminder(
+  state: State,
+  storeId: string,
+  day: string,
+  closedMonths: readonly string[] | null = null,
+): { month: string } | null {
+  const month = day.slice(0, 7)
+  const due = pluginActive(state, 'l10n_id', storeId) && shiftDay(day, 1).endsWith('-01')
+  return due && !closedMonths?.includes(month) ? { month } : null
+}
+
+export function integrationsOf(given: Partial<DigestIntegrations> | null | undefined): DigestIntegrations | null {
+  const webhooksDisabled = (given?.webhooksDisabled ?? []).map(({ id, url, disabledAt }) => ({ id, url, disabledAt }))
+  const keysExpired = (given?.keysExpired ?? []).map(({ id, name, prefix, expiresAt }) => ({
+    ...{ id, name, prefix, expiresAt },
+  }))
+  return webhooksDisabled.length || keysExpired.length ? { webhooksDisabled, keysExpired } : null
+}
+
+export function incidentsOf(given: ServerFacts['incidents']): Digest['incidents'] | null {
+  const count = (value: unknown) => Math.max(0, Math.trunc(Number(value)) || 0)
+  return given ? { print: count(given.print), payment: count(given.payment) } : null
+}
+
+/** What plugins add; a row without a title and lines of its own is left out. */
+export function pluginSections(state: State, storeId: string, day: string): DigestSection[] {
+  const rows: unknown = runHooks<unknown>('digest.section', state, [], { storeId, day })
+  return (Array.isArray(rows) ? rows : []).flatMap((row: unknown) => {
+    if (!isPlainObject(row)) return []
+    const { kind, title, lines } = row
+    const whole = typeof kind === 'string' && kind.includes('.') && typeof title === 'string'
+    return whole && Array.isArray(lines) && lines.length ? { kind, title, lines: lines.map(String) } : []
+  })
+}

@@ -1,0 +1,32 @@
+import { DIGEST_DEFAULTS, lastCompletedDay, zonedTime } from '../core/business-day.ts'
+import { localDay } from '../core/time.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
+import type { DigestFormatter } from './digest-format.ts'
+import type { Digest } from './digest-rows.ts'
+import { reportZone } from './filters.ts'
+
+/** When the daily summary is mailed, to whom, and in which language it is written. */
+
+export function digestSubject(digest: Pick<Digest, 'storeName' | 'day'>, { tr, shortDay }: DigestFormatter): string {
+  return tr('digest.subject', { store: digest.storeName, date: shortDay(digest.day) })
+}
+
+export function digestRecipients(store: Pick<Store, 'digestRecipients'>): string[] {
+  const { digestRecipients } = store
+  return Array.isArray(digestRecipients) ? digestRecipients.filter(Boolean) : []
+}
+
+/** The language of the receipts; Indonesian where they follow each device. */
+export function digestLanguage(state: Pick<State, 'settings'>): 'id' | 'en' | 'fr' {
+  const { receiptLanguage } = state.settings
+  return receiptLanguage === 'en' || receiptLanguage === 'fr' ? receiptLanguage : 'id'
+}
+
+/** The business day whose summary a store is to be sent; from its sending time on, the same all day. */
+export function digestDue(state: State, store: Store | undefined, now: number): string | null {
+  if (!store || store.active === false || store.digestEnabled !== true || !digestRecipients(store).length) return null
+  const timeZone = reportZone(state)
+  const sending = zonedTime(localDay(now, timeZone), store.digestTime || DIGEST_DEFAULTS.time, timeZone)
+  return now < sending ? null : lastCompletedDay(sending, store.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt, timeZone)
+}

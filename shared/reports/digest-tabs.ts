@@ -1,0 +1,53 @@
+import { accountCustomerId } from '../accounts/model.ts'
+import { type ReceivableMove, receivableMoves } from '../accounts/receivable.ts'
+import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import type { State } from '../state/model.ts'
+import type { AgeingTab } from './digest-rows.ts'
+
+/** A tab is told from this age on. */
+const AGEING_DAYS = 7
+const DAY = 86_400_000
+
+interface Charge {
+  storeId: string
+  at: string
+  amount: number
+}
+
+/** What each customer had not paid at an instant: payments pay the oldest charges first. */
+function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
+  const customerOf = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
+  const moves = receivableMoves(state)
+    .filter((move) => move.kind !== 'carry' && customerOf(move) !== null && move.at < end)
+    .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+  const queues = new Map<string, Charge[]>()
+  for (const move of moves) {
+    const customerId = customerOf(move) as string
+    const queue = queues.get(customerId) ?? []
+    queues.set(customerId, queue)
+    const { at, storeId, amount } = move
+    if (amount > 0) queue.push({ at, storeId: storeId ?? 'main', amount })
+    let paid = Math.max(0, -amount)
+    while (paid > 0 && queue[0]) {
+      const share = Math.min(paid, queue[0].amount)
+      paid -= share
+      queue[0].amount -= share
+      if (queue[0].amount === 0) queue.shift()
+    }
+  }
+  return queues
+}
+
+/** The customers of a shop who have owed money for a week or more. */
+export function ageingTabs(state: State, storeId: string, end: number): AgeingTab[] {
+  const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, queue]) => {
+    const [oldest] = queue
+    if (!oldest || !queue.some((charge) => charge.storeId === storeId)) return []
+    const days = Math.floor((end - Date.parse(oldest.at)) / DAY)
+    if (days < AGEING_DAYS) return []
+    const name = rowById(state.customers, customerId)?.name ?? customerId
+    return { customerId, name, balance: sum(queue, (charge) => charge.amount), since: oldest.at, days }
+  })
+  return tabs.sort((one, other) => other.days - one.days || other.balance - one.balance)
+}

@@ -1,0 +1,295 @@
+import { orderTypeLabel } from '../catalogue/order-type-label.ts'
+import { sum } from '../core/money.ts'
+import type { DigestFormatter, DigestKey } from './digest-format.ts'
+import type { ConsolidatedDigest, ControlGroup, Digest, Person, ReasonText, WeekRow, ZRow } from './digest-rows.ts'
+
+/** The daily summary as one text. Asterisks are how a message shows a title in bold. */
+
+/** A shop with hundreds of unpaid tabs still gets a text that is read to its end. */
+export const DIGEST_LIMITS = Object.freeze({
+  controls: 10,
+  cashOuts: 12,
+  openTickets: 10,
+  accounts: 5,
+  lowStock: 5,
+  week: 5,
+})
+
+const SIGNATURE = '— Tobrena POS'
+const bold = (text: string) => `*${text}*`
+
+interface SectionOptions<Row> {
+  limit?: number
+  /** What the rows that don't fit are worth together. */
+  amount?: (row: Row) => number | null
+}
+
+function createWriter(fmt: DigestFormatter) {
+  const { tr, money } = fmt
+
+  /** Nothing at all without rows. */
+  function section<Row>(
+    title: string,
+    rows: readonly Row[] = [],
+    write: (row: Row) => string,
+    { limit = rows.length, amount }: SectionOptions<Row> = {},
+  ): string[] {
+    if (!rows.length) return []
+    const hidden = rows.slice(limit)
+    const more = () =>
+      amount
+        ? tr('digest.more', { count: hidden.length, amount: money(sum(hidden, amount)) })
+        : tr('digest.moreCount', { count: hidden.length })
+    const lines = [...rows.slice(0, limit).map(write), ...(hidden.length ? [more()] : [])]
+    return ['', bold(title), ...lines.map((line) => `- ${line}`)]
+  }
+
+  const person = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
+  const reason = ({ reason: text, reasonKey }: ReasonText) =>
+    text || (reasonKey && tr(`reasons.seed.${reasonKey}` as DigestKey)) || tr('digest.noReason')
+  return { section, person, reason }
+}
+
+type Writer = ReturnType<typeof createWriter>
+
+function salesLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): string[] {
+  const { tr, money, percent, shortDay } = fmt
+  const { sales, compare, discounts, tips, orderTypes } = digest
+  const { lastWeek, average } = compare
+  const types = orderTypes?.map((row) => {
+    const label = orderTypeLabel(row, tr, tr('digest.noOrderType'))
+    return `${label} ${row.tickets} · ${money(row.total)}`
+  })
+  return [
+    tr('digest.net', { amount: money(sales.net) }),
+    tr('digest.receipts', { count: sales.receipts, average: money(sales.average) }),
+    ...(sales.refundCount ? [tr('digest.refunds', { amount: money(sales.refunds), count: sales.refundCount })] : []),
+    tr('digest.vsLastWeek', {
+      date: shortDay(lastWeek.day),
+      amount: money(lastWeek.net),
+      delta: percent(sales.net, lastWeek.net),
+    }),
+    ...(average
+      ? [
+          tr('digest.vsAverage', {
+            count: average.days,
+            amount: money(average.net),
+            delta: percent(sales.net, average.net),
+          }),
+        ]
+      : []),
+    ...(tips ? [tr('digest.tips', { amount: money(tips.total) })] : []),
+    ...section(tr('digest.payments'), digest.payments, ({ name, amount }) =>
+      tr('digest.paymentRow', { name, amount: money(amount) }),
+    ),
+    ...(discounts.amount
+      ? ['', tr('digest.discounts', { amount: money(discounts.amount), count: discounts.count })]
+      : []),
+    ...(types?.length ? [tr('digest.orderTypes', { list: types.join(' ; ') })] : []),
+  ]
+}
+
+function emptyDayLines({ lastShift }: Digest, { tr, time }: DigestFormatter, { person }: Writer): string[] {
+  const title = bold(tr('digest.noSales'))
+  if (!lastShift) return [title, tr('digest.noShift')]
+  const { staff, openedAt, closedAt } = lastShift
+  const params = { name: person(staff), opened: time(openedAt) }
+  return [
+    title,
+    closedAt ? tr('digest.lastShiftClosed', { ...params, closed: time(closedAt) }) : tr('digest.lastShiftOpen', params),
+  ]
+}
+
+/** Money that needs an answer: voids, comps, wrong counts and cash without a reason. */
+function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, reason }: Writer): string[] {
+  const { tr, money, signed, time } = fmt
+
+  const controlRow = (row: ControlGroup) =>
+    tr('digest.controlRow', {
+      type: tr(`digest.type.${row.type}`),
+      reason: reason(row),
+      count: row.count,
+      amount: money(row.amount),
+      name: row.by ? tr('digest.authorizedBy', { name: person(row.staff), by: person(row.by) }) : person(row.staff),
+    })
+
+  function zRow({ staff, closedAt, difference, methods, reason: why }: ZRow): string {
+    return [
+      tr('digest.zRow', { name: person(staff), time: time(closedAt), amount: signed(difference) }),
+      ...methods.map((row) => tr('digest.zMethod', { method: row.name, amount: signed(row.difference) })),
+      ...(why ? [tr('digest.zReason', { reason: why })] : difference ? [tr('digest.zNoReason')] : []),
+    ].join(' · ')
+  }
+
+  const cashOuts = digest.cashOuts.toSorted((one, other) => other.amount - one.amount || (one.at < other.at ? -1 : 1))
+  return [
+    ...section(tr('digest.controls'), digest.controls, controlRow, {
+      limit: DIGEST_LIMITS.controls,
+      amount: (row) => row.amount,
+    }),
+    ...section(tr('digest.zs'), digest.zs, zRow),
+    ...section(tr('digest.openShifts'), digest.openShifts, ({ staff, openedAt }) =>
+      tr('digest.openShiftRow', { name: person(staff), time: time(openedAt) }),
+    ),
+    ...section(
+      tr('digest.cashOuts'),
+      cashOuts,
+      (row) => {
+        const missing = [
+          ...(row.missingNote ? [tr('digest.missingNote')] : []),
+          ...(row.missingPhoto ? [tr('digest.missingPhoto')] : []),
+        ]
+        return tr('digest.cashOutRow', {
+          amount: money(row.amount),
+          name: person(row.staff),
+          reason: reason(row),
+          missing: missing.join(', '),
+        })
+      },
+      { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
+    ),
+  ]
+}
+
+/** What is still open: tickets, tabs, refused sales and things to set right elsewhere. */
+function openLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): string[] {
+  const { tr, money, time, shortDay } = fmt
+  const { rejected, incidents, integrations, fiscal } = digest
+  const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
+  const keys = (integrations?.keysExpired ?? []).map(({ name, expiresAt }) =>
+    tr('digest.keyExpiredRow', { name, date: shortDay(expiresAt.slice(0, 10)) }),
+  )
+  const asWritten = (line: string) => line
+  return [
+    ...section(
+      tr('digest.openTickets'),
+      digest.openTickets,
+      ({ name, createdAt, lines }) =>
+        tr('digest.openTicketRow', { name: name || tr('digest.unnamedTicket'), time: time(createdAt), count: lines }),
+      { limit: DIGEST_LIMITS.openTickets, amount: (row) => row.amount },
+    ),
+    ...section(
+      tr('digest.accounts'),
+      digest.accounts,
+      ({ name, balance, days }) => tr('digest.accountRow', { name, amount: money(balance), days }),
+      { limit: DIGEST_LIMITS.accounts, amount: (row) => row.balance },
+    ),
+    ...section(tr('digest.rejected'), rejected?.count ? [rejected] : [], ({ count, amount, cash }) =>
+      tr('digest.rejectedRow', { count, amount: money(amount), cash: money(cash) }),
+    ),
+    ...section(
+      tr('digest.incidents'),
+      incidents && (incidents.print || incidents.payment) ? [incidents] : [],
+      ({ print, payment }) => tr('digest.incidentsRow', { print, payment }),
+    ),
+    ...section(tr('digest.integrations'), [...webhooks, ...keys], asWritten),
+    ...section(tr('digest.fiscal'), fiscal ? [fiscal] : [], ({ month }) => tr('digest.fiscalRow', { month })),
+  ]
+}
+
+function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }: Writer): string[] {
+  const { tr, money } = fmt
+  const { approvals, losses } = digest
+  const approved = approvals.count
+    ? [
+        tr('digest.approvalsRow', { count: approvals.count, offline: approvals.offline }),
+        ...approvals.selfBy.map(({ staff, count }) => tr('digest.approvalsSelfRow', { name: person(staff), count })),
+      ]
+    : []
+  return [
+    ...section(tr('digest.approvals'), approved, (line) => line),
+    ...section(
+      tr('digest.corrections'),
+      digest.corrections,
+      (row) =>
+        tr('digest.correctionRow', {
+          number: row.number ?? row.saleId.slice(-6),
+          from: row.from.join(' + '),
+          to: row.to.join(' + '),
+          amount: money(row.total),
+          name: person(row.staff),
+          reason: row.reason || tr('digest.noReason'),
+        }),
+      { limit: DIGEST_LIMITS.controls, amount: (row) => row.total },
+    ),
+    ...section(tr('digest.losses'), losses ? [losses] : [], ({ count, cost, amount }) =>
+      tr('digest.lossesRow', { count, cost: money(cost), amount: money(amount) }),
+    ),
+  ]
+}
+
+function stockLines(digest: Digest, { tr, time, number }: DigestFormatter, { section }: Writer): string[] {
+  const { paused = [], soldOut = [], oversold = [], whilePaused = [] } = digest.stockouts ?? {}
+  const stockouts = [
+    ...paused.map(({ name, at }) => tr('digest.stockoutPaused', { name, time: time(at) })),
+    ...soldOut.map(({ name, sold, initial }) =>
+      tr('digest.stockoutSoldOut', { name, sold: number(sold), initial: number(initial) }),
+    ),
+    ...oversold.map(({ name, at }) => tr('digest.stockoutOversold', { name, time: time(at) })),
+    ...whilePaused.map(({ name, at }) => tr('digest.stockoutWhilePaused', { name, time: time(at) })),
+  ]
+  const limit = DIGEST_LIMITS.lowStock
+  return [
+    ...section(tr('digest.stockouts'), stockouts, (line) => line),
+    ...section(tr('digest.keyItemsUnsold'), digest.keyItemsUnsold, (row) => row.name, { limit }),
+    ...section(
+      tr('digest.lowStock'),
+      digest.lowStock,
+      ({ name, quantity }) => tr('digest.lowStockRow', { name, quantity: number(quantity) }),
+      { limit },
+    ),
+  ]
+}
+
+function weekLines({ week }: Digest, fmt: DigestFormatter, { section, person }: Writer): string[] {
+  const { tr, money, shortDay } = fmt
+  function details(row: WeekRow): string {
+    const parts = [
+      ['digest.weekVoids', row.voids, row.voidAmount],
+      ['digest.weekComps', row.comps, row.compAmount],
+      ['digest.weekDifferences', row.differences, row.differenceAmount],
+    ] as const
+    return parts.flatMap(([key, count, amount]) => (count ? tr(key, { count, amount: money(amount) }) : [])).join(' · ')
+  }
+  return section(
+    tr('digest.week', { from: shortDay(week.from), to: shortDay(week.to) }),
+    week.rows,
+    (row) => tr('digest.weekRow', { name: person(row.staff), details: details(row) }),
+    { limit: DIGEST_LIMITS.week, amount: (row) => row.voidAmount + row.compAmount + row.differenceAmount },
+  )
+}
+
+function storeText(digest: Digest, fmt: DigestFormatter): string {
+  const { tr, day } = fmt
+  const writer = createWriter(fmt)
+  const { dayStartsAt: time } = digest
+  const controls = [moneyLines, openLines, approvalLines, stockLines, weekLines].flatMap((write) =>
+    write(digest, fmt, writer),
+  )
+  const plugins = (digest.sections ?? []).flatMap(({ title, lines }) => writer.section(title, lines, (line) => line))
+  const signals = [...controls, ...plugins]
+  return [
+    bold(tr('digest.title', { store: digest.storeName })),
+    day(digest.day),
+    ...(time === '00:00' ? [] : [tr('digest.dayStarts', { time })]),
+    '',
+    ...(digest.empty ? emptyDayLines(digest, fmt, writer) : salesLines(digest, fmt, writer)),
+    ...(signals.length ? signals : ['', tr('digest.allClear')]),
+    '',
+    SIGNATURE,
+  ].join('\n')
+}
+
+export function digestText(digest: Digest | ConsolidatedDigest, fmt: DigestFormatter): string {
+  if (!('consolidated' in digest)) return storeText(digest, fmt)
+  const { tr, money, day } = fmt
+  const { sales, tips, stores } = digest
+  return [
+    bold(tr('digest.consolidated')),
+    day(digest.day),
+    tr('digest.net', { amount: money(sales.net) }),
+    tr('digest.receipts', { count: sales.receipts, average: money(sales.average) }),
+    tr('digest.tips', { amount: money(tips.total) }),
+    ...stores.flatMap((store) => ['', storeText(store, fmt)]),
+  ].join('\n')
+}

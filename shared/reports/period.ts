@@ -1,0 +1,26 @@
+import { DIGEST_DEFAULTS, dayWindow, isDay } from '../core/business-day.ts'
+import { fail } from '../core/errors.ts'
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { reportZone } from './filters.ts'
+
+/** A stretch of a store's business days as exact instants; open where no day was given. */
+export interface PeriodWindow {
+  dayStartsAt: string
+  timeZone: string
+  from: string | null
+  to: string | null
+}
+
+export function periodWindow(
+  state: State,
+  { storeId, from, to }: { storeId?: string | null; from?: string | null; to?: string | null },
+): PeriodWindow {
+  const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt
+  const timeZone = reportZone(state)
+  if ([from, to].some((day) => day && !isDay(day))) {
+    fail('INVALID_FILTER', 'A period is made of calendar dates (YYYY-MM-DD)')
+  }
+  const window = (day: string) => dayWindow(day, dayStartsAt, timeZone)
+  return { dayStartsAt, timeZone, from: from ? window(from).from : null, to: to ? window(to).to : null }
+}
