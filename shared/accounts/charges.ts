@@ -73,16 +73,18 @@ function checkLimit(
   rows: readonly PaymentRow[],
   sale: ChargedSale,
   command: Command,
+  replaced: number,
 ): void {
   const limit = account.creditLimit
   const [first] = rows
   if (!first || !Number.isInteger(limit) || limit === null) return
   const charged = sum(rows, (row) => row.amount)
-  const before = accountBalance(state, account.customerId ?? '')
+  const before = accountBalance(state, account.customerId ?? '') - replaced
   const balance = before + charged
   if (balance <= limit) return
   const policy = limitPolicyOf(state, account, sale.storeId)
-  const seen = rows.find((row) => Number.isInteger(row.balanceSeen))?.balanceSeen ?? before
+  const shown = rows.find((row) => Number.isInteger(row.balanceSeen))?.balanceSeen
+  const seen = shown === undefined ? before : shown - replaced
   const seenAbove = seen + charged > limit
   if (seenAbove && policy === 'block' && command.data.limitOverride !== true) {
     fail('ACCOUNT_LIMIT_EXCEEDED', `account "${account.label}": ${balance} exceeds its ${limit} limit`)
@@ -103,12 +105,16 @@ function plainCharge(state: State, row: PaymentRow, sale: ChargedSale): boolean 
   return !Number.isInteger(customer?.creditLimit) && !Number.isInteger(customer?.termsDays)
 }
 
-/** Checks each account row and freezes on it the account's name and when the charge falls due. */
+/**
+ * Checks each account row and freezes on it the account's name and when the charge falls due. A correction says which
+ * rows it replaces: what the account owes for them goes.
+ */
 export function imputeAccountRows(
   state: State,
   rows: readonly PaymentRow[],
   sale: ChargedSale,
   command: Command,
+  replaced: readonly PaymentRow[] = [],
 ): void {
   const charged: PaymentRow[] = []
   let account: Account | null = null
@@ -121,7 +127,16 @@ export function imputeAccountRows(
     const terms = termsOf(state, account, sale.storeId)
     if (!row.dueAt && terms > 0) row.dueAt = addDays(command.at, terms)
   }
-  if (account) checkLimit(state, account, charged, sale, command)
+  if (!account) return
+  const owed = replaced.filter((row) => row.type === 'account')
+  checkLimit(
+    state,
+    account,
+    charged,
+    sale,
+    command,
+    sum(owed, (row) => row.amount),
+  )
 }
 
 /** What each account named by a sale may still get back, less what earlier refunds gave it. */

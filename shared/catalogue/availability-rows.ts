@@ -45,12 +45,12 @@ export interface Unit {
 
 const quantityOf = (quantity: unknown) => (Number.isFinite(quantity) ? (quantity as number) : 0)
 
-/** What sale lines took: each item, and each item picked in a set menu. */
-export function receiptUnits(
-  lines: ReadonlyArray<Pick<SaleLine, 'itemId' | 'variantId' | 'quantity' | 'menu'>>,
-): Unit[] {
+type SoldLine = Pick<SaleLine, 'itemId' | 'variantId' | 'quantity' | 'baseQuantity' | 'menu'>
+
+/** What sale lines took, in base units: each item, and each item picked in a set menu. */
+export function receiptUnits(lines: readonly SoldLine[]): Unit[] {
   return lines
-    .flatMap((line) => [line, ...(line.menu?.parts ?? [])])
+    .flatMap((line) => [{ ...line, quantity: line.baseQuantity ?? line.quantity }, ...(line.menu?.parts ?? [])])
     .filter((unit) => unit.itemId)
     .map(({ itemId, variantId, quantity }) => ({
       itemId,

@@ -159,7 +159,7 @@ export function resolveMenuLine(
     resolvePick(state, item, pick, `${path}[${index}]`, options),
   )
   const freeze = (components: Component[]) =>
-    freezeComponents(state, { components: mergeComponents(components) }, options.quantity, null)
+    freezeComponents(state, { components: mergeComponents(components) }, options.quantity, options.storeId ?? null)
   const stockComponents = freeze(picks.flatMap((pick) => pick.goods))
   const optionComponents = freeze(picks.flatMap((pick) => pick.ingredients))
   return {

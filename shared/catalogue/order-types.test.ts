@@ -119,6 +119,7 @@ test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
     [],
     "PAYMENT_METHOD_NOT_ALLOWED: data.payments: a Rides order is charged to the platform's account",
   ],
+  ['a platform sale with nothing due', { ...ref, total: 0 }, [], 'passed'],
   [
     'a method outside the list',
     { orderTypeId: 'old' },
@@ -135,7 +136,7 @@ test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
   ['a type that is gone', { orderTypeId: 'boat' }, [], 'passed'],
 ])('at payment: %s', (_name, sale, payments, outcome) => {
   const earlier = { id: 's1', type: 'SALE', storeId: 'main', externalRef: 'n-7 ' } as SaleRow
-  const priced = { storeId: 'main', customerId: null, ...sale } as PricedBasket
+  const priced = { storeId: 'main', customerId: null, total: 50_000, ...sale } as PricedBasket
   const check = () =>
     assertOrderTypeRules({ ...state, sales: [earlier] }, priced, payments, { lines: [], ticketId: 't1' })
   expect(refusal(check)).toContain(outcome)

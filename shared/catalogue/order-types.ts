@@ -119,7 +119,7 @@ function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket,
   }
 }
 
-function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[]): void {
+function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], due: number): void {
   const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
   const label = labelOf(type)
   for (const [index, row] of payments.entries()) {
@@ -131,7 +131,9 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[]):
       refuse(`[${index}]: order type "${label}" does not accept ${method}`)
     }
   }
-  if (type.kind === 'platform' && !payments.length) refuse(`: a ${label} order is charged to the platform's account`)
+  if (type.kind === 'platform' && !payments.length && due > 0) {
+    refuse(`: a ${label} order is charged to the platform's account`)
+  }
 }
 
 /** The same platform number twice is a double entry, also when it was typed in another case. */
@@ -158,6 +160,6 @@ export function assertOrderTypeRules(
   const type = findById(orderTypeList(state), sale.orderTypeId)
   if (!type) return
   assertRequiredFields(state, type, sale, data)
-  assertPaymentMethods(type, payments)
+  assertPaymentMethods(type, payments, sale.total)
   assertFreshRef(state, sale)
 }

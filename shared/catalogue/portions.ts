@@ -1,5 +1,5 @@
 import { rowById } from '../core/row-index.ts'
-import { roundQuantity } from '../core/validate.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
 import { rulingRows } from './availability-rows.ts'
 import { businessDay } from './business-day.ts'
@@ -41,8 +41,8 @@ export function ticketQuantity(state: State, storeId: string, itemId: string, va
     if ((ticket.storeId ?? 'main') !== storeId) continue
     for (const line of ticket.lines) {
       const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
-      if (isAsked(line)) total += quantity
       const item = rowById(state.items, line.itemId)
+      if (isAsked(line)) total += quantity * (findById(item?.units, line.unitId)?.factor ?? 1)
       if (!item?.menu || !isMenu(item)) continue
       for (const pick of lineChoices(item, line)) if (isAsked(pick)) total += (pick.quantity ?? 1) * quantity
     }

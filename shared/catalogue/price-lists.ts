@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { assertId, assertMoney, findById } from '../core/validate.ts'
+import { assertId, assertMoney, findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine, ListProvenance } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
@@ -122,7 +122,8 @@ export function resolveLinePrice(
 export function itemQuantities(lines: readonly BasketLine[]): Map<string, number> {
   const totals = new Map<string, number>()
   for (const { itemId, quantity } of lines) {
-    if (Number.isFinite(quantity) && quantity > 0) totals.set(itemId, (totals.get(itemId) ?? 0) + quantity)
+    if (Number.isFinite(quantity) && quantity > 0)
+      totals.set(itemId, roundQuantity((totals.get(itemId) ?? 0) + quantity))
   }
   return totals
 }

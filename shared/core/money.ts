@@ -19,6 +19,11 @@ export function percentOf(amount: number, rate: number): number {
   return roundMoney((amount * rate) / 100)
 }
 
+/** The whole units in a percentage: what fractions lose in double precision (11,000 × 0.7) isn't lost here. */
+export function wholePercentOf(amount: number, rate: number): number {
+  return Math.floor(Number(((amount * rate) / 100).toPrecision(15)))
+}
+
 /** The tax inside a price that already holds it: what is left above the rounded net. */
 export function includedTax(amount: number, rate: number): number {
   if (rate <= 0 || amount === 0) return 0
@@ -44,6 +49,23 @@ export function prorate(amount: number, cumulative: number, full: number): numbe
   if (full <= 0 || cumulative <= 0) return 0
   if (cumulative >= full) return amount
   return roundMoney((amount * cumulative) / full)
+}
+
+/** Splits a total as `allocate` does, but gives no share more than its weight while others have room. */
+export function allocateWithin(total: number, weights: readonly number[]): number[] {
+  const shares = allocate(total, weights)
+  let excess = 0
+  for (const [index, weight] of weights.entries()) {
+    const over = Math.max(0, (shares[index] ?? 0) - Math.max(0, weight))
+    shares[index] = (shares[index] ?? 0) - over
+    excess += over
+  }
+  for (let index = weights.length - 1; index >= 0 && excess > 0; index--) {
+    const room = Math.min(excess, Math.max(0, (weights[index] ?? 0) - (shares[index] ?? 0)))
+    shares[index] = (shares[index] ?? 0) + room
+    excess -= room
+  }
+  return shares
 }
 
 export function sum(values: readonly number[]): number

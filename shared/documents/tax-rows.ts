@@ -3,10 +3,12 @@ import { isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
 import type { TaxDetail } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 
+export type ChargeKind = 'service' | 'fee' | 'pb1' | 'tax'
+
 /** One charge under the subtotal of a receipt. Amounts and rates are those frozen on the sale. */
 export interface TaxRow {
-  kind: 'service' | 'pb1' | 'tax'
-  /** Null for the service charge, and for the one row that sums up taxes without their rates. */
+  kind: ChargeKind
+  /** Null for service and fee, and for the one row that sums up taxes without their rates. */
   taxId: string | null
   name: string
   /** What the shop chose to print instead of the tax's name; printed as written. */
@@ -24,15 +26,22 @@ export interface TaxedReceipt {
   serviceCharge?: number
   serviceChargeRate?: number
   serviceChargeName?: string
+  orderFee?: number
+  orderFeeName?: string
   pricesInclude?: 'all' | 'none'
 }
 
 type TaxLabelKey =
-  'charges.service' | 'common.taxes' | 'charges.includedRate' | 'charges.serviceRate' | 'charges.pb1Rate'
+  | 'charges.service'
+  | 'orderType.fee'
+  | 'common.taxes'
+  | 'charges.includedRate'
+  | 'charges.serviceRate'
+  | 'charges.pb1Rate'
 
 type Translate = (key: TaxLabelKey, params?: { name: string; rate: string }) => string
 
-/** The charges of a receipt in printing order: service, order taxes, then the other taxes. */
+/** The charges of a receipt in printing order: service, the order type's fee, order taxes, then the other taxes. */
 export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt): TaxRow[] {
   const inside = pricesIncluded(sale)
   const labelOf = (taxId: string) => findById(state.taxes, taxId)?.receiptLabel ?? ''
@@ -55,6 +64,10 @@ export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt):
     const service = { name: serviceChargeName, label: '', rate: serviceChargeRate, amount: serviceCharge }
     rows.push({ kind: 'service', taxId: null, ...service, included: inside })
   }
+  const { orderFee, orderFeeName: feeName = '' } = sale
+  if (orderFee) {
+    rows.push({ kind: 'fee', taxId: null, name: feeName, label: '', rate: null, amount: orderFee, included: false })
+  }
   for (const { taxId, name, rate, amount } of pb1) {
     const included = includedOrderTaxes.has(taxId)
     rows.push({ kind: 'pb1', taxId, name, label: labelOf(taxId), rate, amount, included })
@@ -74,6 +87,7 @@ interface TaxLabelWords {
 export function taxRowLabel(row: TaxRow, { t, percent = String }: TaxLabelWords): string {
   const name = row.label || row.name || (row.kind === 'service' ? t('charges.service') : '')
   if (row.kind === 'tax' && !name) return t('common.taxes')
+  if (row.kind === 'fee') return name || t('orderType.fee')
   const params = { name, rate: percent(row.rate ?? 0) }
   if (row.included) return t('charges.includedRate', params)
   return t(row.kind === 'service' ? 'charges.serviceRate' : 'charges.pb1Rate', params)

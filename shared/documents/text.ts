@@ -31,6 +31,7 @@ type TextKey =
   | 'common.subtotal'
   | 'charges.includedRate'
   | 'charges.service'
+  | 'orderType.fee'
 
 /** Words, amounts and times in the language of the document. */
 export interface DocumentFormat {
@@ -49,7 +50,7 @@ export function totalLabel(row: TotalRow, { t }: Pick<DocumentFormat, 't'>): str
   if (key === 'compTicket') return t('receipt.compTicket')
   if (key === 'total') return t('receipt.totalCaps')
   if (key === 'taxes') return t('documents.taxes')
-  const name = row.label || row.name
+  const name = row.label || row.name || (key === 'fee' ? t('orderType.fee') : '')
   if (row.included) {
     return t('charges.includedRate', { name: name || (key === 'service' ? t('charges.service') : ''), rate: rate ?? 0 })
   }

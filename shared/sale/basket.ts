@@ -4,7 +4,7 @@ import { itemQuantities } from '../catalogue/price-lists.ts'
 import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'
 import { fail } from '../core/errors.ts'
-import { sum } from '../core/money.ts'
+import { allocateWithin, sum, wholePercentOf } from '../core/money.ts'
 import {
   allowKeys,
   assertArray,
@@ -27,7 +27,6 @@ import { parseDiscount } from './discounts.ts'
 import { frozenLine } from './frozen-line.ts'
 import { LINE_KEYS, type PricedLine, priceLine } from './line.ts'
 import type { PricingContext } from './line-price.ts'
-import { spread } from './line-totals.ts'
 import { applyOrderCharges } from './order-charges.ts'
 import { summarizeTaxes } from './records.ts'
 import type { BasketLine, DiscountDetail, PricedBasket, SaleLine, SalePayload, SalePreview, ValueLine } from './rows.ts'
@@ -154,10 +153,11 @@ function applyTicketDiscount(
   }
   const detail = parseDiscount(spec, sum(goods, weight), state, path)
   if (!detail) return null
-  spread(detail.amount, goods, weight, ({ line }, share) => {
-    line.ticketDiscount = share
-    line.taxable -= share
-  })
+  const shares = allocateWithin(detail.amount, goods.map(weight))
+  for (const [index, { line }] of goods.entries()) {
+    line.ticketDiscount = shares[index] ?? 0
+    line.taxable -= line.ticketDiscount
+  }
   return detail
 }
 
@@ -178,7 +178,7 @@ function redeemedPoints(state: State, value: unknown, customer: Customer | null,
 
 function earnedPoints(state: State, customer: Customer | null, total: number): number {
   const { loyaltyRate } = state.settings
-  return customer && Number.isFinite(loyaltyRate) ? Math.floor((total * loyaltyRate) / 100) : 0
+  return customer && Number.isFinite(loyaltyRate) ? wholePercentOf(total, loyaltyRate) : 0
 }
 
 /** The lines with their sums, which hold each line's share of the order's charges. */

@@ -98,8 +98,8 @@ export function repaySale(state: State, command: Command): PaymentCorrection {
   if (to.some((row) => row.type === 'account' && !row.accountId) && !current.customerId) {
     fail('ACCOUNT_CUSTOMER_REQUIRED', 'An account payment needs a customer attached to the sale')
   }
-  imputeAccountRows(state, to, current, command)
   const from = clone(effectivePayments(state, sale))
+  imputeAccountRows(state, to, current, command, from)
   if (paymentKey(from) === paymentKey(to)) fail('REPAY_UNCHANGED', 'these are already the payments of the receipt')
 
   const row: PaymentCorrection = {

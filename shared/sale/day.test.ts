@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { shiftExpected } from '../cash/expected.ts'
 import { sum } from '../core/money.ts'
-import { roundQuantity } from '../core/validate.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import { documentModel } from '../documents/document.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { stockOf } from '../stock/ledger.ts'
@@ -47,7 +48,7 @@ function figures(receipts: readonly ReceiptRow[]): Record<string, number> {
 }
 
 /** A receipt is the sum of its lines, is paid in full, and its taxes and tips are shared out whole. */
-function checkReceipt(receipt: ReceiptRow): void {
+function checkReceipt(state: State, receipt: ReceiptRow): void {
   const { lines, payments } = receipt
   const line = (key: 'total' | 'subtotal' | 'taxable' | 'tax' | 'serviceCharge' | 'costTotal') =>
     sum(lines as Array<Record<typeof key, number>>, (row) => row[key])
@@ -67,6 +68,9 @@ function checkReceipt(receipt: ReceiptRow): void {
   expect(sum(payments, (row) => row.tip)).toBe(receipt.tip ?? 0)
   expect(sum(receipt.tipStaff ?? [], (share) => share.amount)).toBe(receipt.tip ?? 0)
   for (const row of payments) expect(row.amount).toBeGreaterThanOrEqual(0)
+  const printed = documentModel('receipt', receipt, { state }).totals.filter((row) => row.key !== 'total')
+  const inside = receipt.pricesInclude ? sum(printed, (row) => (row.included ? row.amount : 0)) : receipt.taxInclusive
+  expect(sum(printed, (row) => row.amount) - inside).toBe(total)
 }
 
 /** What happened to the goods, the points and the cash, kept apart from the engine's own books. */
@@ -125,6 +129,12 @@ function checkBooks(books: Books, start: State, state: State): void {
     const quantity = ({ items }: State) => stockOf(items.find((row) => row.id === itemId)!, storeId, variantId)
     expect([slot, quantity(state)]).toEqual([slot, roundQuantity(quantity(start) + moved)])
   }
+  // Nothing is bought during the day, so whatever comes back leaves each cost as it was.
+  for (const { id, cost = 0, variants = [] } of state.items) {
+    for (const [slot, known] of Object.entries(state.stockCosts?.[id]?.main ?? {})) {
+      expect([id, known]).toEqual([id, findById(variants, slot)?.cost ?? cost])
+    }
+  }
   for (const { id, points = 0, totalSpent = 0 } of state.customers) {
     expect([id, points, totalSpent]).toEqual([id, 50_000 + (books.points.get(id) ?? 0), books.spent.get(id) ?? 0])
   }
@@ -134,18 +144,25 @@ function checkBooks(books: Books, start: State, state: State): void {
   }
 }
 
-/** What a method gave back in full also brought back its surcharge and its rounding, to the last unit. */
+const moved = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
+
+/**
+ * Cash lands on the coins that the shop gives, and never more goes back than was taken: exactly that where it went back
+ * as it came. What a method gave back in full also brought back its surcharge.
+ */
 function checkMoneyBack(state: State, sale: SaleRow, refunds: readonly RefundRow[]): void {
   const paid = effectiveSale(state, sale).payments
   const returned = refunds.flatMap((refund) => refund.payments)
+  const step = findById(state.stores, sale.storeId)?.cashRounding ?? 1
+  for (const { payments } of refunds) expect(moved(payments.filter((row) => row.type === 'cash')) % step).toBe(0)
+  const lost = moved(paid) - moved(returned)
+  expect(lost).toBeGreaterThanOrEqual(0)
+  expect(lost).toBeLessThan(paid.every((row) => row.type === 'cash') ? 1 : step)
   for (const methodId of new Set(paid.map((row) => row.methodId))) {
     const [one, other] = [paid, returned].map((rows) => rows.filter((row) => row.methodId === methodId))
-    const total = (rows: PaymentRow[] = [], key: 'amount' | 'surcharge' | 'rounding') => sum(rows, (row) => row[key])
+    const total = (rows: PaymentRow[] = [], key: 'amount' | 'surcharge') => sum(rows, (row) => row[key])
     if (total(one, 'amount') !== total(other, 'amount')) continue
-    expect([total(other, 'surcharge'), total(other, 'rounding')]).toEqual([
-      total(one, 'surcharge'),
-      total(one, 'rounding'),
-    ])
+    expect(total(other, 'surcharge')).toBe(total(one, 'surcharge'))
   }
 }
 
@@ -159,7 +176,7 @@ it.each([1, 2, 3])('a day of trade adds up (seed %i)', (seed) => {
   const apply = (record: Command) => {
     const after = run(state, record)
     for (const receipt of after.sales.slice(state.sales.length)) {
-      checkReceipt(receipt)
+      checkReceipt(after, receipt)
       moveGoods(books, receipt)
       moveCustomer(books, receipt)
     }

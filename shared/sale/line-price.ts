@@ -62,8 +62,9 @@ function listPrice(context: PricingContext, { item, variant, unit, line, quantit
   if (orderType && ownList && !item.variablePrice && listUnitPrice(ownList, item, variant, counted)?.hidden) {
     fail('ITEM_HIDDEN_FOR_ORDER_TYPE', `${path}: "${item.name}" is not sold as ${orderType.name || orderType.id}`)
   }
-  if (unit) return { base: unitSalePrice(item, variant, unit) }
+  // Also for a unit with a price of its own: what a list hides is hidden by the crate too.
   const listed = lists.length ? resolveLinePrice(lists, item, variant, { ...counted, path }) : null
+  if (unit) return { base: unitSalePrice(item, variant, unit) }
   return listed ? { base: listed.price, list: listed.priceList } : { base: variant?.price ?? item.price }
 }
 

@@ -1,6 +1,6 @@
 import { refundAccountRows } from '../accounts/charges.ts'
 import { fail } from '../core/errors.ts'
-import { allocate, prorate, sum } from '../core/money.ts'
+import { allocate, prorate, roundCash, sum } from '../core/money.ts'
 import {
   allowKeys,
   assertArray,
@@ -14,6 +14,7 @@ import { paymentProof } from '../payments/proofs.ts'
 import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
+import { storeCashRounding } from './cash-rounding.ts'
 import type { EffectiveSale } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
@@ -184,24 +185,18 @@ export function returnValueMoney(sale: EffectiveSale, rows: readonly PaymentRow[
 }
 
 /**
- * What the refunded rows of each method bring back of a figure that the sale collected by it beside the total, less what
- * earlier refunds brought back. Another method than the sale's brings back none.
+ * The surcharge that the refunded rows of each method bring back, less what earlier refunds did. Another method than the
+ * sale's brings back none.
  */
-function returnCollected(
-  state: State,
-  sale: EffectiveSale,
-  rows: readonly PaymentRow[],
-  figure: 'surcharge' | 'rounding',
-): number {
+export function refundSurcharges(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
   const returned = returnedRows(state, sale)
   let total = 0
   for (const methodId of new Set(rows.map((row) => row.methodId))) {
     const ofMethod = (list: readonly PaymentRow[]) => list.filter((row) => row.methodId === methodId)
     const [paid, before, now] = [ofMethod(sale.payments), ofMethod(returned), ofMethod(rows)]
     const cumulative = amountOf(before) + amountOf(now)
-    const collected = sum(paid, (row) => row[figure])
-    const open = prorate(collected, cumulative, amountOf(paid)) - sum(before, (row) => row[figure])
-    const due = figure === 'surcharge' ? Math.max(0, open) : open
+    const collected = sum(paid, (row) => row.surcharge)
+    const due = Math.max(0, prorate(collected, cumulative, amountOf(paid)) - sum(before, (row) => row.surcharge))
     const shares = allocate(
       due,
       now.map((row) => row.amount),
@@ -209,19 +204,69 @@ function returnCollected(
     const rate = paid.find((row) => row.surchargeRate !== undefined)?.surchargeRate
     for (const [index, row] of now.entries()) {
       const share = shares[index]
-      if (!share) continue
-      row[figure] = share
-      if (figure === 'surcharge' && rate !== undefined) row.surchargeRate = rate
+      if (share) Object.assign(row, { surcharge: share }, rate !== undefined && { surchargeRate: rate })
     }
     total += due
   }
   return total
 }
 
-export function refundSurcharges(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
-  return returnCollected(state, sale, rows, 'surcharge')
+const isCash = (row: PaymentRow) => row.type === 'cash'
+/** What really moved: the rounding of cash stands beside its share of the total. */
+const movedBy = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
+
+/** How much of what these rows give back had been paid in cash: each other method first returns its own. */
+function drawnFromCash(sale: EffectiveSale, rows: readonly PaymentRow[]): number {
+  const paid = new Map<string, number>()
+  for (const row of sale.payments) {
+    if (!isCash(row)) paid.set(row.methodId, (paid.get(row.methodId) ?? 0) + row.amount)
+  }
+  let own = 0
+  for (const row of rows) {
+    const left = paid.get(row.methodId) ?? 0
+    const part = Math.min(left, row.amount)
+    paid.set(row.methodId, left - part)
+    own += part
+  }
+  return Math.min(amountOf(sale.payments.filter(isCash)), amountOf(rows) - own)
 }
 
+/** The step on which cash is handed back; none where the sale itself took coins that the shop now rounds away. */
+function handBackStep(state: State, sale: EffectiveSale): number {
+  const step = storeCashRounding(state, sale.storeId)?.step ?? 0
+  return step && movedBy(sale.payments.filter(isCash)) % step ? 0 : step
+}
+
+/**
+ * The rounding that goes back with a refund. Cash lands on the shop's step, whatever the sale was paid with, and all
+ * refunds together never give back more than was taken: the last of them closes on it.
+ */
 export function refundRoundings(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
-  return returnCollected(state, sale, rows, 'rounding')
+  const before = returnedRows(state, sale)
+  const paidInCash = sale.payments.filter(isCash)
+  const due = amountOf(rows)
+  const left = movedBy(sale.payments) - movedBy(before)
+  const closes = amountOf(before) + due === amountOf(sale.payments)
+  const drawn = drawnFromCash(sale, [...before, ...rows])
+  const collected = prorate(
+    sum(paidInCash, (row) => row.rounding),
+    drawn,
+    amountOf(paidInCash),
+  )
+  const untouched = !rows.some(isCash) && drawn === drawnFromCash(sale, before)
+  const share = untouched ? 0 : collected - sum(before, (row) => row.rounding)
+  let back = closes ? left : Math.min(left, due + share)
+
+  const cash = rows.findLast(isCash)
+  const step = handBackStep(state, sale)
+  if (cash && step) {
+    const others = due - amountOf(rows.filter(isCash))
+    const nearest = roundCash(back - others, step)
+    const coins = others + nearest > left ? roundCash(left - others, step, 'down') : nearest
+    back = others + Math.max(0, coins)
+  }
+  const row = cash ?? rows.at(-1)
+  const rounding = back - due
+  if (row && rounding) row.rounding = rounding
+  return rounding
 }

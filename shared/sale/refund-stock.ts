@@ -1,9 +1,10 @@
 import { componentStockChanges } from '../catalogue/recipes.ts'
-import { editRow } from '../core/row-index.ts'
+import { editRow, rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { averageCosting } from '../stock/average-cost.ts'
 import { costRefundChanges, type RefundedCost } from '../stock/costing.ts'
 import { applyStockChanges, itemHasVariants, pooledAt } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
@@ -51,6 +52,17 @@ function costPerBaseUnit(line: RefundLine): RefundedCost {
   }
 }
 
+/** Goods come back at what they cost when they left, so that a sale given back whole leaves the average as it was. */
+function atCostThatLeft(state: State, changes: readonly StockChange[], saleId: string): StockChange[] {
+  if (!averageCosting(state)) return [...changes]
+  const left = rowsWith(state.stockMovements, 'refId', saleId).filter((movement) => movement.quantity < 0)
+  return changes.map((change) => {
+    const { itemId, variantId } = change
+    const movement = left.find((row) => row.itemId === itemId && (row.variantId ?? variantId) === variantId)
+    return movement?.unitCost ? { ...change, unitCost: movement.unitCost, valued: true } : change
+  })
+}
+
 /** An item that got variants since the sale has no slot that its old stock could go back to. */
 function hasSlot(state: State, { itemId, storeId, variantId }: StockChange): boolean {
   const item = findById(state.items, itemId)
@@ -79,7 +91,8 @@ export function restock(state: State, refund: Refund, command: Command): void {
   const { id, storeId } = refund
   const lines = refund.lines.filter((line) => line.restocked !== false)
   const changes = lines.flatMap((line) => {
-    const valued = costRefundChanges(state, lineChanges(state, line, refund), costPerBaseUnit(line))
+    const priced = costRefundChanges(state, lineChanges(state, line, refund), costPerBaseUnit(line))
+    const valued = atCostThatLeft(state, priced, refund.originalSaleId)
     return runHooks('stock.lineEffect', state, valued, { storeId, line, kind: 'refund', command })
   })
   // A recipe goes back whole or not at all: only then does the ledger's refusal stand.

@@ -3,7 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { type Presentation, presentationSettings } from '../../shared/documents/presentation.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
-import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type { EffectiveSale, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
@@ -84,7 +84,7 @@ export function promotionNotes(line: ReceiptLine, money: (amount: number) => str
 }
 
 export interface ChargeLine {
-  kind: 'service' | 'pb1' | 'tax'
+  kind: ChargeKind
   label: string
   amount: number
 }

@@ -1,4 +1,5 @@
 import type { OfferedGroup } from '../../shared/catalogue/modifiers.ts'
+import type { ChargeKind } from '../../shared/documents/tax-rows.ts'
 import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -9,7 +10,7 @@ import type { TillPriceContext } from './tiles.ts'
 
 /** A charge or tax of the whole order, as the till, the checkout and the receipt list it. */
 export interface ChargeRow {
-  kind: 'service' | 'pb1' | 'tax'
+  kind: ChargeKind
   label: string
   amount: number
   included?: true
