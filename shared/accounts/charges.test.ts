@@ -61,6 +61,17 @@ describe('charging the account of a customer', () => {
     expect(refusal(() => run(withCustomer(), charge(payment, data)))).toContain(code)
   })
 
+  it('counts the debt of a receipt once when its payment is put right', () => {
+    const repay = (saleId: string, ...payments: object[]) =>
+      command('sale.repay', { saleId, payments, reason: 'Wrong button' })
+    const tabOf = (amount: number) => ({ methodId: 'tab', amount })
+    const open = withCustomer({ creditLimit: 50_000, limitPolicy: 'block' })
+    const state = run(open, charge({}, { id: 's1' }), charge({}, { id: 's2' }))
+    const half = run(state, repay('s2', tabOf(20_000), { methodId: 'cash', amount: 5_000 }))
+    expect(accountBalance(half, 'budi')).toBe(45_000)
+    expect(accountBalance(run(half, repay('s2', tabOf(25_000))), 'budi')).toBe(50_000)
+  })
+
   it('gives back no more than the sale charged to the account it named', () => {
     const state = run(withCustomer(), charge({ accountId: 'cust:budi' }))
     const sale = state.sales[0] as SaleRow

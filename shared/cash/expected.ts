@@ -13,7 +13,9 @@ import type { Shift } from './rows.ts'
 
 const signed = (given: boolean, amount: number) => (given ? -amount : amount)
 const cashIn = (row: { amount: number; rounding?: number }) => row.amount + (row.rounding ?? 0)
-const slipOf = (row: { amount: number; surcharge?: number }) => row.amount + (row.surcharge ?? 0)
+/** Money of a rounded cash sale that goes back by transfer brings its rounding along. */
+const slipOf = (row: { type: string; amount: number; surcharge?: number; rounding?: number }) =>
+  row.amount + (row.surcharge ?? 0) + (row.type === 'cash' ? 0 : (row.rounding ?? 0))
 
 /** Money of the shift's receipts. A part held on a ticket was counted when it was paid. */
 function receipts(

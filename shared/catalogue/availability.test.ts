@@ -198,6 +198,17 @@ test('open tickets hold portions, also as picks of a set menu', () => {
   })
 })
 
+test('a crate takes as many portions as it holds', () => {
+  const crate = { id: 'crate', name: 'Crate', factor: 12, price: 400_000, sellable: true, purchasable: true }
+  const bar = shop({ items: [item('beer', 40_000, { units: [{ ...crate, active: true }] })] })
+  const lines = [{ itemId: 'beer', quantity: 1, unitId: 'crate' }]
+  const counted = run(bar, command('availability.portions', { storeId: 'main', itemId: 'beer', count: 30 }))
+  const left = (...then: Command[]) =>
+    portionsLeft(run(counted, ...then), 'main', 'beer', null, counted.audit[0]?.at, { openTickets: true })?.left
+  expect(left(command('ticket.save', { id: 't', lines }))).toBe(18)
+  expect(left(command('sale.complete', { lines, payments: [{ methodId: 'cash', amount: 400_000 }] }))).toBe(18)
+})
+
 test('a row without effect goes after 8 days, and the change names its target', () => {
   const before = run(cafe, set('resume', at(1), {}))
   const kept = run(before, set('resume', '2024-03-18T00:59:00.000Z', { variantId: 's' }))

@@ -59,6 +59,8 @@ test('a tier counts the line, or the item over the whole sale', () => {
     { itemId: 'juice', quantity: -1 },
   ]).get('juice')
   expect(total).toBe(7)
+  const weighed = [0.7, 0.2, 0.1].map((quantity) => ({ itemId: 'fish', quantity }))
+  expect(itemQuantities(weighed).get('fish')).toBe(1)
   expect(listUnitPrice(byLine, juice, null, { quantity: 7 })).toEqual({ price: 9000, minQuantity: 5 })
   expect(listUnitPrice(byLine, juice, small, { quantity: 4, itemQuantity: 7 })).toBeNull()
   expect(listUnitPrice(byItem, juice, small, { quantity: 4, itemQuantity: 7 })).toEqual({ price: 9000, minQuantity: 5 })

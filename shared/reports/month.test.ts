@@ -95,10 +95,13 @@ it.each(SEEDS)('the shifts tell the month once more, and each expects the cash o
     const tips = z.tips?.cash ?? 0
     const drawer = z.startingCash + z.cashPayments + z.rounding + z.cashSettlements + z.cashIn - z.cashOut + tips
     expect([shift.id, drawer, z.expectedCash]).toEqual([shift.id, shiftExpected(state, shift), drawer])
-    for (const { methodId, type, net, surcharge } of z.payments) {
+    for (const { methodId, type, net, surcharge, rounding = 0 } of z.payments) {
       if (type === 'cash') continue
       const tip = z.tips?.byMethod.find((row) => row.methodId === methodId)?.amount ?? 0
-      expect([methodId, net + surcharge + tip]).toEqual([methodId, shiftMethodExpected(state, shift, methodId)])
+      expect([methodId, net + surcharge + rounding + tip]).toEqual([
+        methodId,
+        shiftMethodExpected(state, shift, methodId),
+      ])
     }
   }
   // What was paid on the tables that are still open is in a drawer and on no receipt.

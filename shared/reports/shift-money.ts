@@ -3,7 +3,7 @@ import { rowAccount, settlements } from '../accounts/receivable.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, rowOf } from './amounts.ts'
+import { amountOf, plus, rowOf, signedAmountOf } from './amounts.ts'
 import { labelOrder } from './order-types.ts'
 
 /** The money that one shift took and gave back, by method. */
@@ -38,6 +38,8 @@ export interface ShiftMethodRow {
   refunds: number
   net: number
   surcharge: number
+  /** Of rounded cash that went back by this method. */
+  rounding?: number
   provider?: string
 }
 
@@ -59,7 +61,10 @@ export interface ImputationRow {
 }
 
 type Receipt = EffectiveSale | RefundRow
-type Money = Pick<PaymentRow, 'methodId' | 'name' | 'type' | 'amount' | 'surcharge' | 'attemptId' | 'provider'>
+type Money = Pick<
+  PaymentRow,
+  'methodId' | 'name' | 'type' | 'amount' | 'surcharge' | 'rounding' | 'attemptId' | 'provider'
+>
 
 export function emptyTotals(): ShiftTotals {
   return {
@@ -105,6 +110,9 @@ export function createShiftMoney(totals: ShiftTotals) {
     else method.refunds = plus(method.refunds, amount)
     method.net = method.sales - method.refunds
     method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, `${label}.surcharge`))
+    if (row.rounding && type !== 'cash') {
+      method.rounding = plus(method.rounding ?? 0, sign * signedAmountOf(row.rounding, `${label}.rounding`))
+    }
     if (attemptId && provider) method.provider = provider
     if (type === 'cash') totals.cashPayments = plus(totals.cashPayments, sign * amount)
     if (type === 'account') totals.accountSales = plus(totals.accountSales, sign * amount)

@@ -130,7 +130,7 @@ function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shi
       totals.surcharges,
       sign * rows.reduce((sum, row) => sum + amountOf(row.surcharge, 'payment.surcharge'), 0),
     )
-    totals.rounding = plus(totals.rounding, sign * roundingOf(rows))
+    totals.rounding = plus(totals.rounding, sign * roundingOf(rows.filter((row) => row.type === 'cash')))
     if (isVoid(stored) || voided.has(sale.id)) {
       backAndForth.push(...rows.map((row) => [row, sign] as const))
       if (!isVoid(stored)) continue

@@ -263,6 +263,9 @@ describe('points', () => {
   it('are earned on the total, by a customer', () => {
     expect(price(state, [line('soto')], { customerId: 'budi' }).loyaltyEarned).toBe(259)
     expect(price(state, [line('soto')]).loyaltyEarned).toBe(0)
+    // 11,000 × 0.7 is a little under 7,700 in binary fractions.
+    const slow = { ...state, settings: { ...state.settings, loyaltyRate: 0.7 }, items: [item('soto', 11_000)] }
+    expect(price(slow, [line('soto')], { customerId: 'budi' }).loyaltyEarned).toBe(77)
   })
 
   it.each<[Partial<SalePayload>, string]>([

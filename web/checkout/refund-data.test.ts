@@ -73,7 +73,7 @@ test('a sale corrected to QRIS asks where its money goes', () => {
   expect(refundMethods(repaid, correctedSale(repaid, sale), t)).toMatchObject({ qris: true, selected: 'cash' })
 })
 
-test('a sale rounded for cash gives back the cash that it took', () => {
+test('a sale rounded for cash gives back what it took, whichever way', () => {
   const [store] = shop().stores
   const stores = [{ ...store, cashRounding: 1000 }] as State['stores']
   const open = shop({ paymentMethods: METHODS, items: [item('soap', 21_450)], stores })
@@ -83,5 +83,5 @@ test('a sale rounded for cash gives back the cash that it took', () => {
   const sale = state.sales.at(-1) as SaleRow
   const preview = previewOf(state, sale, wholeSale(sale), NOON)
   const back = (methodId: string) => [...moneyBack(state, sale, preview, methodId)]
-  expect([preview.total, back('cash'), back('card')]).toEqual([21_450, [['CASH', 21_000]], [['CARD', 21_450]]])
+  expect([preview.total, back('cash'), back('card')]).toEqual([21_450, [['CASH', 21_000]], [['CARD', 21_000]]])
 })
