@@ -5,7 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
-import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -53,15 +53,20 @@ function gridRow(value: number, zero: string): Markup {
   const label = formatNumber(value)
   const step = (by: 1 | -1, text: string) =>
     html`<button type="button" data-action="denomination-step" data-id="${value}" data-step="${by}" aria-label="${text}">${uiIcon(by < 0 ? 'minus' : 'plus')}</button>`
-  const input = attributes({
+  const own = {
     name: countField(value),
+    min: 0,
+    step: 1,
+    placeholder: 0,
+    inputmode: 'numeric',
+    enterkeyhint: 'next',
     'data-denomination': value,
     'aria-label': t('shift.denominationCount', { value: label }),
-  })
+  }
   return html`<div class="denomination">
     <span class="denomination-value amount">${label}</span>
     <span class="denomination-sum amount" data-subtotal="${value}">${zero}</span>
-    <span class="stepper">${step(-1, t('shift.denominationLess', { value: label }))}<input type="number" ${input} min="0" step="1" placeholder="0" inputmode="numeric" enterkeyhint="next">${step(1, t('shift.denominationMore', { value: label }))}</span>
+    <span class="stepper">${step(-1, t('shift.denominationLess', { value: label }))}${numberInput({ value: '', own })}${step(1, t('shift.denominationMore', { value: label }))}</span>
   </div>`
 }
 

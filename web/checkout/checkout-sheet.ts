@@ -342,7 +342,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       run(field) {
         const row = rowOf(field)
         if (!row) return
-        row.amount = field.validity.badInput ? Number.NaN : Number(field.value)
+        row.amount = Number(field.value)
         updatePaymentTotals()
       },
     },

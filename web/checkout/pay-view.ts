@@ -32,21 +32,6 @@ export function createPayView(page: Document): PayView {
   const insert = (place: InsertPosition, selector: string, markup: Markup) =>
     find(selector)?.insertAdjacentHTML(place, markup.text)
 
-  /** An amount that nobody typed is replaced whole by the next key; in a typed one, a tap places the caret. */
-  function keepReplaceable(rows: HTMLElement): void {
-    const select = ({ target }: Event) => {
-      const field = target as HTMLInputElement
-      if (field.name === 'amount' && !field.dataset.typed) field.select()
-    }
-    rows.addEventListener('focusin', select)
-    // A browser drops a selection that was tapped, but only after it has reported the tap.
-    rows.addEventListener('click', (event) => setTimeout(select, 0, event))
-    rows.addEventListener('input', ({ target }) => {
-      const field = target as HTMLInputElement
-      field.dataset.typed = 'true'
-    })
-  }
-
   /** An item scanned too late must not confirm a payment of its barcode. */
   function ignoreScans(form: HTMLElement): void {
     let last = 0
@@ -71,8 +56,6 @@ export function createPayView(page: Document): PayView {
       insert('afterbegin', '.modal-footer', foot)
       const form = find<HTMLElement>('#modal-form')
       if (form) ignoreScans(form)
-      const rows = find<HTMLElement>('#payment-rows')
-      if (rows) keepReplaceable(rows)
     },
     paint(parts, active) {
       for (const [selector, markup] of Object.entries(parts)) {
@@ -97,13 +80,10 @@ export function createPayView(page: Document): PayView {
     removeRow: (id) => find(`[data-row="${id}"]`)?.remove(),
     writeAmount(id, amount) {
       const field = amountField(id)
-      if (!field) return
-      field.value = String(amount)
-      delete field.dataset.typed
+      if (field) field.value = String(amount)
     },
     focusAmount(id) {
       amountField(id)?.focus()
-      amountField(id)?.select()
     },
     submit: () => find<HTMLFormElement>('#modal-form')?.requestSubmit(),
     openQris(screen) {

@@ -9,7 +9,7 @@ import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatNumber } from '../i18n.ts'
-import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
@@ -98,18 +98,20 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   // ---------- part of a sale ----------
 
   function lineBlock(sale: EffectiveSale, line: SaleLine, index: number): Markup {
-    const own = attributes({
+    const own = {
       name: `refund-${index}`,
       id: `refund-${index}`,
+      placeholder: 0,
+      min: 0,
       max: line.quantity,
       step: line.soldByWeight ? 0.001 : 1,
       inputmode: line.soldByWeight ? 'decimal' : 'numeric',
       'aria-label': t('receipt.refundQty', { name: line.name }),
-    })
+    }
     const restocks = findById(client.state.stores, sale.storeId)?.refundRestockDefault !== false
     return html`<div class="refund-line">
       <div class="refund-name"><b>${line.name}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span></small></div>
-      <div class="field tf tf-input"><div class="tf-box"><input type="number" placeholder="0" min="0" ${own}></div><label for="refund-${index}">${t('refund.qty')}</label></div>
+      <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', own })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
       ${
         touchesStock(client.state, line) &&
         switchRow({ label: t('refund.restock'), name: `restock-${index}`, checked: restocks })

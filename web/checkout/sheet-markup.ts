@@ -2,11 +2,11 @@ import { roundQuantity } from '../../shared/core/validate.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, signedMoney } from '../i18n.ts'
-import { field, switchRow } from '../ui/fields.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { field, numberInput, switchRow } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
-import { currencySymbol, groupDigits, moneyKeyboard } from '../ui/money-field.ts'
+import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { tag } from '../ui/states.ts'
 import {
   activeRow,
@@ -28,10 +28,10 @@ type Texts = Pick<Client, 't' | 'money'>
 /** Filled by `paintedParts`, which is drawn again at every change; the amount field itself never is. */
 export function paymentRow({ id, amount }: PayRow, { t }: Texts): Markup {
   const fieldId = `pay-amount-${id}`
-  const own = attributes({ id: fieldId, value: amount, min: 0, step: 0.01, inputmode: moneyKeyboard() })
+  const own = { name: 'amount', id: fieldId, required: true, min: 0, step: 0.01, inputmode: moneyKeyboard() }
   return html`<div class="payment-row" data-row="${id}">
     <div id="pay-method-${id}"></div>
-    <div class="field tf tf-input tf-money tf-live"><div class="tf-box"><input type="number" name="amount" class="tf-live-input" required autocomplete="off" ${own}><span class="tf-mirror" aria-hidden="true">${groupDigits(amount)}</span></div><label for="${fieldId}">${t('payment.received')}</label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
+    <div class="field tf tf-input tf-money tf-live"><div class="tf-box">${numberInput({ value: amount, money: true, own })}</div><label for="${fieldId}">${t('payment.received')}</label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
     ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
     <div class="full" id="pay-edc-${id}"></div>
     <div class="payment-note" id="pay-note-${id}"></div></div>`

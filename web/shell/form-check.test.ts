@@ -4,14 +4,14 @@ import { invalidField } from './form-check.ts'
 vi.stubGlobal('CSS', { escape: String })
 
 function fieldOf(name: string, fault: Partial<ValidityState>, more = {}) {
-  const attributes: Record<string, string> = { min: '1000', max: '2' }
   return {
     id: `field-${name}`,
-    type: 'number',
+    type: 'text',
+    value: '',
     willValidate: true,
     validity: { valid: !Object.keys(fault).length, ...fault },
     ownerDocument: { querySelector: (selector: string) => selector.includes(name) && { textContent: ` ${name} ` } },
-    getAttribute: (attribute: string) => attributes[attribute] ?? null,
+    getAttribute: (name: string) => (more as Record<string, string>)[name] ?? null,
     closest: () => null,
     focus: vi.fn(),
     ...more,
@@ -28,12 +28,13 @@ function check(elements: object[], form = {}) {
 }
 
 test.each([
-  [{ valueMissing: true }, 'Price: required.'],
-  [{ rangeUnderflow: true }, 'Price: at least 1.000.'],
-  [{ rangeOverflow: true }, 'Price: 2 at most.'],
-  [{ badInput: true }, 'Price: invalid value.'],
-])('%o reads "%s"', (fault, text) => {
-  expect(check([fieldOf('Price', fault)]).said).toEqual([text])
+  ['', { valueMissing: true }, 'Price: required.'],
+  ['999', {}, 'Price: at least 1.000.'],
+  ['1000001', {}, 'Price: 1.000.000 at most.'],
+  ['1000.5', {}, 'Price: invalid value.'],
+])('a price of "%s" with %o reads "%s"', (value, fault, text) => {
+  const price = { value, min: '1000', max: '1000000', step: '', dataset: { number: 'money' } }
+  expect(check([fieldOf('Price', fault, price)]).said).toEqual([text])
 })
 
 test('the first wrong field speaks and takes the focus; one that takes no part is left alone', () => {

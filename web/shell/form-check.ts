@@ -1,5 +1,6 @@
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { isNumberField, numberFault } from '../ui/number-field.ts'
 
 /** Why a form is refused: said in the form itself, in the page's language, and naming a field as its label does. */
 
@@ -14,15 +15,18 @@ function labelOf(field: Field): string {
 
 export function validationText(element: Field): string {
   const field = labelOf(element)
-  const { valueMissing, rangeUnderflow, rangeOverflow } = element.validity
   const limit = (name: 'min' | 'max') => formatNumber(Number(element.getAttribute(name)))
-  if (valueMissing) return t('form.required', { field })
-  if (rangeUnderflow) return t('form.min', { field, min: limit('min') })
-  if (rangeOverflow) return t('form.max', { field, max: limit('max') })
+  if (element.validity.valueMissing) return t('form.required', { field })
+  const fault = isNumberField(element) ? numberFault(element) : null
+  if (fault === 'min') return t('form.min', { field, min: limit('min') })
+  if (fault === 'max') return t('form.max', { field, max: limit('max') })
   return t('form.invalid', { field })
 }
 
 const placeIn = (root: ParentNode) => root.querySelector<HTMLElement>('.modal-error')
+
+/** What each refusal in sight waits for: it goes once its cause is gone. */
+const causes = new WeakMap<Element, () => boolean>()
 
 /** Before a form is sent again: what was wrong with it may be right by now. */
 export function clearRefusal(form: ParentNode): void {
@@ -30,13 +34,30 @@ export function clearRefusal(form: ParentNode): void {
   if (place) place.hidden = true
 }
 
-/** Puts a message where the form shows its refusals; false where it has no such place, or has left the screen. */
-export function showInForm(root: ParentNode, text: string): boolean {
+function watch(place: HTMLElement): void {
+  const form = place.closest('form')
+  if (!form || causes.has(place)) return
+  const check = () => {
+    if (!place.hidden && !causes.get(place)?.()) place.hidden = true
+  }
+  form.addEventListener('input', check)
+  form.addEventListener('change', check)
+  // An amount or a method may be picked with a button; whoever answers it runs after this.
+  form.addEventListener('click', ({ target }) => (target as Element).closest('[data-action]') && setTimeout(check))
+}
+
+/**
+ * Puts a message where the form shows its refusals; false where it has no such place, or has left the screen. It stays
+ * while `stands` says so, else until something in the form changes.
+ */
+export function showInForm(root: ParentNode, text: string, stands: () => boolean = () => false): boolean {
   const place = placeIn(root)
   if (!place?.isConnected) return false
   place.hidden = false
   place.textContent = text
   place.scrollIntoView({ block: 'nearest' })
+  watch(place)
+  causes.set(place, stands)
   return true
 }
 
@@ -45,14 +66,20 @@ export function showRefusal(form: ParentNode, error: unknown, client: Pick<Clien
   if (!showInForm(form, client.errorText(error))) client.showError(error)
 }
 
-/** Reports the first field that a form with checks of our own refuses. */
+const isWrong = (field: Field): boolean =>
+  field.willValidate && (!field.validity.valid || (isNumberField(field) && numberFault(field) !== null))
+
+/** Reports the first field that a form with checks of our own refuses, and leads to it. */
 export function invalidField(form: HTMLFormElement, toast: (text: string) => void): boolean {
   if (!form.noValidate) return false
   const fields = [...form.elements] as Field[]
-  const wrong = fields.find((field) => field.willValidate && !field.validity.valid)
+  const wrong = fields.find(isWrong)
   if (!wrong) return false
   const text = validationText(wrong)
-  if (!showInForm(form, text)) toast(text)
-  if (wrong.type !== 'radio') wrong.focus()
+  if (!showInForm(form, text, () => wrong.isConnected && isWrong(wrong))) toast(text)
+  // What is folded away can't be put right.
+  wrong.closest('details')?.setAttribute('open', '')
+  if (wrong.type === 'radio') wrong.closest('.field, fieldset')?.scrollIntoView({ block: 'center' })
+  else wrong.focus()
   return true
 }

@@ -7,9 +7,9 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { Client, SheetOptions } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
+import { field, numberInput } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -91,10 +91,16 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const least = item.soldByWeight ? 0.001 : 1
     // A barcode scanned into this field is no quantity: one line that can't be priced takes the total from the basket.
     const limits = { min: least, max: MAX_QUANTITY, step: least, required: true }
-    const own = attributes({ value: quantity, 'aria-label': label, ...limits })
+    const own = {
+      name: 'quantity',
+      'aria-label': label,
+      inputmode: item.soldByWeight ? 'decimal' : 'numeric',
+      ...limits,
+    }
+    const unit = item.soldByWeight && html`<span class="quantity-unit">${item.unit || 'kg'}</span>`
     const button = (step: number) =>
       html`<button type="button" data-step="${step}" aria-label="${t(step < 0 ? 'pos.decrease' : 'pos.increase')}">${uiIcon(step < 0 ? 'minus' : 'plus')}</button>`
-    return html`<span class="stepper line-quantity-field">${button(-1)}<input type="number" name="quantity" inputmode="${item.soldByWeight ? 'decimal' : 'numeric'}" ${own}>${button(1)}</span>`
+    return html`<span class="stepper line-quantity-field">${button(-1)}<span class="quantity-number">${numberInput({ value: quantity, own })}</span>${unit}${button(1)}</span>`
   }
 
   function summary(item: Item, quantity: number): Markup {
@@ -237,11 +243,6 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
         moveOn(form, input)
       }
       showAmount(form, item, line)
-    })
-    // What is typed replaces the number that stands there.
-    form.addEventListener('focusin', ({ target }) => {
-      const input = target as HTMLInputElement
-      if (input.type === 'number') input.select()
     })
     showAmount(form, item, line)
   }

@@ -1,6 +1,7 @@
 import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
-import { currencySymbol, groupDigits, moneyKeyboard } from './money-field.ts'
+import { currencySymbol, moneyKeyboard, shownNumber } from './money-field.ts'
+import { isFraction } from './number-field.ts'
 
 /** A number field with one of these names holds an amount, unless its screen says otherwise. */
 const MONEY_FIELDS = new Set([
@@ -67,6 +68,24 @@ function selectBox(value: string, choices: readonly Choice[], control: Markup): 
   return html`<select ${control}>${options}</select>${uiIcon('expand', 'tf-trailing')}`
 }
 
+export interface NumberBox {
+  value: FieldValue
+  /** An amount: its digits are grouped. */
+  money?: boolean
+  own: Readonly<Record<string, FieldValue>>
+  attrs?: Attributes | undefined
+}
+
+/** The control of a number, which holds it as the code reads it; over it lie the digits as people do. */
+export function numberInput({ value, money = false, own, attrs }: NumberBox): Markup {
+  const text = String(value ?? '')
+  const live = money || isFraction(own.step)
+  const kind = { type: 'text', class: live && 'tf-live-input', value: text, 'data-number': money ? 'money' : 'plain' }
+  return html`<input ${attributes({ ...kind, autocomplete: 'off', ...own })} ${attributes(attrs)}>${
+    live && html`<span class="tf-mirror" aria-hidden="true">${shownNumber(text, money)}</span>`
+  }`
+}
+
 /** One form field: its label, its control (`field-<name>`) and a line of help. */
 export function field(
   name: string,
@@ -80,7 +99,7 @@ export function field(
   const helpId = `${id}-help`
   const isMoney = type === 'number' && (options.money ?? MONEY_FIELDS.has(name))
   const keyboard = isMoney ? moneyKeyboard() : type === 'number' && 'decimal'
-  const control = html`${attributes({
+  const own = {
     name,
     id,
     required,
@@ -89,9 +108,10 @@ export function field(
     max,
     placeholder: type === 'select' ? undefined : options.placeholder,
     inputmode: options.inputmode ?? keyboard,
-    autocomplete,
+    ...(autocomplete && { autocomplete }),
     'aria-describedby': help && helpId,
-  })} ${attributes(attrs)}`
+  }
+  const control = html`${attributes(own)} ${attributes(attrs)}`
   const wrap = (kind: string, inside: Markup) =>
     html`<div class="${classes('field', kind, options.full && 'full', options.className)}">${inside}</div>`
 
@@ -111,12 +131,11 @@ export function field(
   if (type === 'select') return boxed('tf tf-select', selectBox(text, options.options ?? [], control))
   // A text area drops the first line feed of its content, so it gets one to drop.
   if (type === 'textarea') return boxed('tf tf-area', html`<textarea rows="2" ${control}>\n${text}</textarea>`)
-  if (!isMoney) return boxed('tf tf-input', html`<input type="${type}" value="${text}" ${control}>`)
-  return boxed(
-    'tf tf-input tf-money tf-live',
-    html`<input type="number" class="tf-live-input" value="${text}" ${control}><span class="tf-mirror" aria-hidden="true">${groupDigits(text)}</span>`,
-    html`<span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span>`,
-  )
+  if (type !== 'number') return boxed('tf tf-input', html`<input type="${type}" value="${text}" ${control}>`)
+  const number = numberInput({ value: text, money: isMoney, own, attrs })
+  if (!isMoney) return boxed('tf tf-input', number)
+  const sign = html`<span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span>`
+  return boxed('tf tf-input tf-money tf-live', number, sign)
 }
 
 export interface SwitchRow {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { setLanguage } from '../i18n.ts'
-import { currencySymbol, groupDigits, syncMoneyField } from './money-field.ts'
+import { currencySymbol, groupDigits, shownNumber } from './money-field.ts'
 
 test.each([
   ['35000', 'id', '35.000'],
@@ -22,26 +22,7 @@ test('a currency shows its own sign, or its code when it is none', () => {
   expect(['IDR', 'USD', 'EUR', '', 'X', 'ABC'].map(currencySymbol)).toEqual(['Rp', '$', '€', 'Rp', 'X', 'ABC'])
 })
 
-/** The little of a page that the mirror touches. */
-function moneyInput(value: string, badInput = false) {
-  const classes = new Set<string>()
-  const toggle = (name: string, on: boolean) => (on ? classes.add(name) : classes.delete(name))
-  const mirror = { textContent: 'old' }
-  const input = {
-    value,
-    validity: { badInput },
-    parentElement: { querySelector: () => mirror },
-    closest: () => ({ classList: { toggle } }),
-  }
-  return { input: input as unknown as HTMLInputElement, mirror, classes }
-}
-
-test('an entry that is no number shows as typed instead of an old amount', () => {
+test('a weight keeps its digits together, with the decimal sign of the language', () => {
   setLanguage('id')
-  const wrong = moneyInput('', true)
-  syncMoneyField(wrong.input)
-  expect([wrong.mirror.textContent, wrong.classes.has('tf-raw')]).toEqual(['', true])
-  const right = moneyInput('50000')
-  syncMoneyField(right.input)
-  expect([right.mirror.textContent, right.classes.has('tf-raw')]).toEqual(['50.000', false])
+  expect([shownNumber('1250.5', true), shownNumber('1250.5', false)]).toEqual(['1.250,5', '1250,5'])
 })

@@ -1,4 +1,5 @@
 import { getLanguage, localeOf, readableDigits } from '../i18n.ts'
+import { installNumberFields, isNumberField } from './number-field.ts'
 
 /** Their amounts have no decimals, so a phone shows its plain number keys. */
 const WHOLE_CURRENCIES = new Set(['IDR', 'JPY', 'KRW', 'VND', 'CLP', 'ISK', 'UGX', 'XAF', 'XOF'])
@@ -26,43 +27,38 @@ export function currencySymbol(code: string | null | undefined = currency()): st
 
 const PLAIN_NUMBER = /^(-?)(\d*)(?:(\.)(\d*))?$/
 
+const decimalSign = (language: string): string =>
+  new Intl.NumberFormat(localeOf(language)).formatToParts(1.1).find((part) => part.type === 'decimal')?.value ?? '.'
+
 /** Digits as people read them ("35.000"), exact at any length; what is no plain number comes back as typed. */
 export function groupDigits(value: unknown, language: string = getLanguage()): string {
   const text = String(value ?? '').trim()
   const [, minus = '', whole = '', point, decimals = ''] = PLAIN_NUMBER.exec(text) ?? []
   if (!whole && !point) return text
-  const format = new Intl.NumberFormat(localeOf(language))
-  const comma = format.formatToParts(1.1).find((part) => part.type === 'decimal')?.value ?? '.'
-  return minus + readableDigits(format.format(BigInt(whole))) + (point ? comma + decimals : '')
+  const groups = readableDigits(new Intl.NumberFormat(localeOf(language)).format(BigInt(whole)))
+  return minus + groups + (point ? decimalSign(language) + decimals : '')
 }
 
-/** Redraws the grouped digits that lie over a money input; the input itself keeps the plain number. */
+/** What lies over a number field: an amount in groups, any other number with the decimal sign that people expect. */
+export const shownNumber = (value: string, money: boolean): string =>
+  money ? groupDigits(value) : value.replace('.', decimalSign(getLanguage()))
+
+/** Redraws the digits that lie over a number field; the field itself keeps the plain number. */
 export function syncMoneyField(input: HTMLInputElement): void {
   const mirror = input.parentElement?.querySelector('.tf-mirror')
   if (!mirror) return
-  const unreadable = input.validity.badInput
-  input.closest('.field')?.classList.toggle('tf-raw', unreadable)
-  const shown = unreadable ? '' : groupDigits(input.value)
+  const shown = shownNumber(input.value, input.dataset.number === 'money')
   if (mirror.textContent !== shown) mirror.textContent = shown
-}
-
-const isLive = (target: unknown): target is HTMLInputElement =>
-  target instanceof Element && target.classList.contains('tf-live-input')
-
-/** Who types "200.000" as it is read means that, and not the 200 that a number field makes of it. */
-function dropSeparator(event: InputEvent): void {
-  const { target, data } = event
-  if (isLive(target) && target.inputMode === 'numeric' && (data === '.' || data === ',')) event.preventDefault()
 }
 
 const installed = new WeakSet<Document>()
 
-/** Keeps every money field's grouped digits in step with its value, whether a person or the code writes it. */
+/** Keeps the digits over every number field in step with its value, whether a person or the code writes it. */
 export function installKit(page: Document | undefined = globalThis.document): void {
   if (!page || installed.has(page)) return
   installed.add(page)
-  page.addEventListener('input', ({ target }) => isLive(target) && syncMoneyField(target), true)
-  page.addEventListener('beforeinput', dropSeparator, true)
+  installNumberFields(page)
+  page.addEventListener('input', ({ target }) => isNumberField(target) && syncMoneyField(target), true)
 
   const inputs = page.defaultView?.HTMLInputElement.prototype
   const value = inputs && Object.getOwnPropertyDescriptor(inputs, 'value')
@@ -72,7 +68,7 @@ export function installKit(page: Document | undefined = globalThis.document): vo
     ...value,
     set(this: HTMLInputElement, text: string) {
       write.call(this, text)
-      if (isLive(this)) syncMoneyField(this)
+      if (isNumberField(this)) syncMoneyField(this)
     },
   })
 }

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { numberFault, plainNumber } from './number-field.ts'
+
+test.each([
+  // As typed, then read where digits are grouped, and where they have decimals.
+  ['0,85', '0.85', '0.85'],
+  ['0.85', '0.85', '0.85'],
+  ['1.000', '1000', '1.000'],
+  ['1,500', '1500', '1.500'],
+  ['1.250.000', '1250000', '1250000'],
+  ['25.000,50', '25000.50', '25000.50'],
+  ['0.125', '0.125', '0.125'],
+  ['Rp 12.500', '12500', '12.500'],
+  // On the way to a whole one.
+  ['12,', '12.', '12.'],
+  ['1.2.', '1.2', '1.2'],
+  ['0..8', '0.8', '0.8'],
+  ['-5', '-5', '-5'],
+  ['', '', ''],
+])('"%s" is %s as an amount and %s as a weight', (typed, amount, weight) => {
+  expect([plainNumber(typed, true), plainNumber(typed, false)]).toEqual([amount, weight])
+})
+
+test('an amount typed digit by digit ends where its digits say', () => {
+  const type = (text: string) => [...text].reduce((field, digit) => plainNumber(field + digit, true), '')
+  expect(['1.000', '1.250.000', '100,000'].map(type)).toEqual(['1000', '1250000', '100000'])
+})
+
+test.each([
+  ['', { min: '1' }, null],
+  ['0', { min: '0.001', step: '0.001' }, 'min'],
+  ['3', { max: '2' }, 'max'],
+  ['1.5', {}, 'invalid'],
+  ['0.8505', { step: '0.001' }, 'invalid'],
+  ['123456789.35', { step: '0.01' }, null],
+  ['150', { step: '100' }, 'invalid'],
+  ['-', {}, 'invalid'],
+])('"%s" with %j: %s', (value, limits, fault) => {
+  expect(numberFault({ value, min: '', max: '', step: '', ...limits } as HTMLInputElement)).toBe(fault)
+})
