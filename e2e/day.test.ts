@@ -65,7 +65,7 @@ test.each(SCREENS)('a day on $name, from the opening cash to a drawer that agree
   await sheet.getByLabel('Cash actually counted').fill(String(200_000 + 39_500 - 76_500))
   await confirm(page, 'Continue')
   await confirm(page, 'Confirm shift close')
-  await sheet.getByText('The drawer agrees').waitFor()
+  expect(await receiptText(page)).toContain('Expected cash Rp 163.000 Counted cash Rp 163.000 Difference Rp 0')
   expect(errors).toEqual([])
 })
 

@@ -20,7 +20,7 @@ export const LATER = {
   },
   sales: { history: null, paymentProofsOf: null, billActions: null },
   receipts: { issued: null, queue: null },
-  shifts: { ensureShift: null, showZReport: null, cashOutList: null, shiftAttendanceHtml: null },
+  shifts: { ensureShift: null, shiftAttendanceHtml: null },
   session: { ...drafts, stopRelay: null },
   grants: { ...drafts, pendingTasks: null },
   setup: drafts,

@@ -1,10 +1,12 @@
 import { createCashMoves } from '../cash/cash-moves.ts'
+import { createCashOutList } from '../cash/cash-out-list.ts'
 import { createRefusedNotice } from '../cash/refused-notice.ts'
 import { createShiftUI } from '../cash/shifts.ts'
+import { createZSheet } from '../cash/z-sheet.ts'
 import { createCheckoutUI } from '../checkout/checkout-sheet.ts'
 import { createRefundUI } from '../checkout/refund-sheet.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
-import { printBrowser } from '../documents/dispatch.ts'
+import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
 import { createSalesUI } from '../sales/sales.ts'
@@ -44,8 +46,24 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     itemVisual: (item) => pos.itemVisual(item),
     priceLabel: (item) => pos.priceLabel(item),
   })
+  const paper = {
+    bridge,
+    queue: LATER.receipts.queue,
+    printBrowser: (markup: string) => printBrowser(page, markup),
+  }
+  const shareText = createShareText(bridge, globalThis.navigator)
+  const cashOuts = createCashOutList(client, reasons)
+  const zSheet = createZSheet(client, {
+    ...LATER.shifts,
+    ...reasons,
+    ...cashOuts,
+    dispatch: createDispatch(client, paper),
+    shareText,
+  })
   const shifts = createShiftUI(client, {
     ...LATER.shifts,
+    ...cashOuts,
+    showZReport: zSheet.showZReport,
     checkout: () => checkout.checkout(),
     refusedNotice: createRefusedNotice(client),
   })
@@ -64,11 +82,10 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const receipts = createReceiptsUI(client, {
     ...LATER.receipts,
     ...voidRules,
+    ...paper,
     reasonLabel: reasons.reasonLabel,
-    bridge,
     offers,
-    printBrowser: (markup) => printBrowser(page, markup),
-    shareText: createShareText(bridge, globalThis.navigator),
+    shareText,
   })
   const checkout = createCheckoutUI(client, {
     ...LATER.checkout,
@@ -88,7 +105,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const sales = createSalesUI(client, { ...LATER.sales, offers, showReceipt: (id) => receipts.showReceipt(id) })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
-  const screens = [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash]
+  const screens = [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash, cashOuts, zSheet]
   return { screens, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
 }
 

@@ -41,8 +41,15 @@ function clientOf(state: State, actor: string) {
     uid: () => 'new',
     now: () => '2026-03-02T05:00:00.000Z',
   }
-  const shifts = createShiftUI(client, { ...LATER.shifts, checkout() {}, refusedNotice: () => '' })
-  return { client, shifts, sent, sheets }
+  const reports: string[] = []
+  const shifts = createShiftUI(client, {
+    ...LATER.shifts,
+    checkout() {},
+    refusedNotice: () => '',
+    showZReport: (id) => void reports.push(id),
+    cashOutList: () => '',
+  })
+  return { client, shifts, sent, sheets, reports }
 }
 
 /** A form as the sheets read it. */
@@ -108,9 +115,9 @@ test('a blind close never tells what the drawer should hold, until it is closed'
   expect(seen(sold)).not.toContain(expected)
   expect(seen({ ...sold, settings: { ...sold.settings, showExpectedAtClose: true } })).toContain(expected)
 
-  const { shifts, sheets } = clientOf(run(sold, command('shift.close', { id: 's-ana', actualCash: 120_000 })), 'ana')
+  const { shifts, reports } = clientOf(run(sold, command('shift.close', { id: 's-ana', actualCash: 120_000 })), 'ana')
   shifts.shiftDetail('s-ana')
-  expect(sheets[0]?.body).toContain(`${formatMoney(5_000)} missing`)
+  expect(reports).toEqual(['s-ana'])
 })
 
 test('the reason for a difference is asked before a manager is called to approve it', async () => {

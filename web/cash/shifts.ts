@@ -45,7 +45,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     'denomination-step': close.stepDenomination,
     'shift-detail': async ({ dataset }) => {
       await deps.ensureShift?.(dataset.id ?? '')
-      shiftDetail(dataset.id ?? '')
+      await shiftDetail(dataset.id ?? '')
     },
     'shift-create-staff': () => {
       Object.assign(client.page, { view: 'tasks', tab: 'staff', search: '' })

@@ -6,7 +6,7 @@ import { fill, raw } from '../ui/html.ts'
 
 /** A paper on its way to the cashier's printer. No route opens the cash drawer. */
 export interface PrintJob {
-  kind: 'receipt' | 'test' | 'bill' | 'order'
+  kind: 'receipt' | 'test' | 'bill' | 'order' | 'zreport'
   /** Of the sale, the ticket or the order. */
   id: string
   revision?: number

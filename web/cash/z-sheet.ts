@@ -1,0 +1,105 @@
+import type { Shift } from '../../shared/cash/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { pendingRefusals } from '../device/refused-money.ts'
+import type { PrintJob, Route } from '../documents/dispatch.ts'
+import { receiptWords } from '../documents/paper.ts'
+import { formatDate, t } from '../i18n.ts'
+import type { ZDocument } from '../reports/z-document.ts'
+import { field } from '../ui/fields.ts'
+import { type Content, html } from '../ui/html.ts'
+import { ghost, primary } from '../ui/kit.ts'
+import { verdict } from './shift-facts.ts'
+
+/** The report that closes a shift, on the screen, on paper and in a message. */
+
+type ZClient = Pick<Client, 'state' | 'envelope' | 'money' | 'showModal' | 'toast' | 'now'>
+
+export interface ZSheetDeps {
+  reasonLabel(id: string | null | undefined, text: string | undefined, t: ReturnType<typeof receiptWords>['t']): string
+  /** Reads the receipts of a shift that began before what this device keeps. */
+  ensureShift: ((shiftId: string) => Promise<unknown>) | null
+  dispatch(job: PrintJob): Promise<Route>
+  shareText(title: string, text: string): Promise<'shared' | 'copied'>
+  cashOutList(shift: Shift): Content
+  shiftAttendanceHtml: ((state: State, shift: Shift) => Content) | null
+}
+
+const NARROW_COLUMNS = 32
+const WIDE_COLUMNS = 48
+const PAPER_TIME = { day: '2-digit', month: 'short', year: 'numeric', hour: '2-digit', minute: '2-digit' } as const
+
+export function createZSheet(client: ZClient, deps: ZSheetDeps) {
+  /** The document as it stands now. Its code comes when a report is first opened: selling doesn't need it. */
+  async function zReport(shiftId: string): Promise<ZDocument> {
+    const [{ shiftReport }, { zReportDocument }] = await Promise.all([
+      import('../../shared/reports/shift.ts'),
+      import('../reports/z-document.ts'),
+    ])
+    const { state, envelope } = client
+    const { settings } = state
+    const words = receiptWords(settings)
+    const rejected = pendingRefusals(envelope?.demo ? [] : envelope?.rejected, { shiftId })
+    return zReportDocument(shiftReport(state, shiftId), rejected, {
+      tr: words.t,
+      money: words.money,
+      date: (at) => formatDate(at, PAPER_TIME, words.language),
+      staffName: (id) => findById(state.staff, id)?.name || id || '—',
+      storeName: (id) => findById(state.stores, id)?.name || id,
+      methodName: ({ methodId, name }) => findById(state.paymentMethods, methodId)?.name || name || methodId,
+      reasonName: (id, text) => deps.reasonLabel(id, text, words.t),
+      ...(settings.businessName && { businessName: settings.businessName }),
+      width: settings.paperWidth === 58 ? NARROW_COLUMNS : WIDE_COLUMNS,
+      printedAt: client.now(),
+    })
+  }
+
+  async function showZReport(shiftId: string): Promise<void> {
+    const paper = await zReport(shiftId)
+    const { state } = client
+    const shift = findById(state.shifts, shiftId) as Shift
+    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${verdict(shift.difference ?? 0, client.money)}${deps.cashOutList(shift)}${deps.shiftAttendanceHtml?.(state, shift)}</div></div>
+      <div class="sheet-foot">${ghost(t('receipt.share'), 'share-zreport', { id: shiftId, icon: 'share' })}${primary(t('common.print'), 'print-zreport', shiftId, { icon: 'print' })}</div>`
+    client.showModal(t('zreport.modalTitle'), body, null, {
+      footer: false,
+      wide: true,
+      name: 'zreport',
+      autofocus: '.modal-head button',
+    })
+  }
+
+  async function printZReport(shiftId: string): Promise<void> {
+    await deps.ensureShift?.(shiftId)
+    const { text, html: markup, css } = await zReport(shiftId)
+    const payload = { text, html: markup.text, css }
+    await deps.dispatch({ kind: 'zreport', id: shiftId, label: t('hw.kind.zreport'), payload })
+  }
+
+  /** Where the device neither shares nor copies, the text is there to be copied by hand. */
+  function showText(text: string): void {
+    const box = field('zreport-text', t('receipt.share'), text, 'textarea', {
+      full: true,
+      attrs: { readonly: true, rows: 16 },
+    })
+    client.showModal(t('zreport.modalTitle'), box, null, { footer: false, name: 'zreport-text' })
+  }
+
+  async function shareZReport(shiftId: string): Promise<void> {
+    await deps.ensureShift?.(shiftId)
+    const { share } = await zReport(shiftId)
+    const title = receiptWords(client.state.settings).t('zreport.title')
+    try {
+      if ((await deps.shareText(title, share)) === 'copied') client.toast(t('zreport.copied'))
+    } catch {
+      showText(share)
+    }
+  }
+
+  const actions: ActionTable = {
+    'print-zreport': ({ dataset }) => printZReport(dataset.id ?? ''),
+    'share-zreport': ({ dataset }) => shareZReport(dataset.id ?? ''),
+  }
+
+  return { zReport, showZReport, printZReport, shareZReport, actions }
+}

@@ -1,0 +1,79 @@
+import { describe, expect, it, test } from 'vitest'
+import { shiftReport } from '../../shared/reports/shift.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
+import { formatMoney, translator } from '../i18n.ts'
+import { textLine, type ZOptions, zReportDocument } from './z-document.ts'
+
+const options: ZOptions = {
+  tr: translator('en'),
+  money: (amount) => formatMoney(amount, { lang: 'en' }),
+  date: (at) => at.slice(11, 16),
+  staffName: (id) => id ?? '—',
+  storeName: (id) => id,
+  methodName: ({ name }) => name,
+  reasonName: (_id, text) => text,
+  printedAt: '2026-03-02T09:00:00.000Z',
+}
+const NONE = { count: 0, amount: 0, cash: 0 }
+const documentOf = (state: State, rejected = NONE) => zReportDocument(shiftReport(state, 's'), rejected, options)
+
+test.each([
+  ['a label and its value', ['Sales incl. tax', 'Rp 1.250.000', 32], ['Sales incl. tax     Rp 1.250.000']],
+  ['a label as wide as the paper', ['x'.repeat(32), '5', 32], ['x'.repeat(32), ' '.repeat(31).concat('5')]],
+  ['a word longer than the paper', ['x'.repeat(40), '5', 32], ['x'.repeat(32), `${'x'.repeat(8)}${' '.repeat(23)}5`]],
+  ['a value longer than the paper', ['a', '9'.repeat(34), 32], ['a', '9'.repeat(34)]],
+  ['signs that a printer lacks', ['a', '\u2212Rp\u00a05', 10], ['a    -Rp 5']],
+] as const)('%s', (_what, [label, value, width], lines) => {
+  expect(textLine(label, value, width).split('\n')).toEqual(lines)
+})
+
+const start = shop({ shifts: [openShift('s', { startingCash: 100_000 })] })
+const titles = (text: string) => [...text.matchAll(/^\*([^*]+)\*$/gm)].map(([, title]) => title)
+
+it('an empty shift says so, and no more than it must', () => {
+  const { share, text } = documentOf(start)
+  expect(titles(share).filter((title) => !title?.includes(':'))).toEqual([
+    ...['Tobrena · Z report · shift close', 'Sales', 'By payment method', 'Cash drawer'],
+  ])
+  expect(share).toContain('No payments: —')
+  expect(text).toMatch(/Closed +Still open/)
+  expect(text.endsWith('\n')).toBe(true)
+})
+
+describe('a closed shift', () => {
+  const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
+  const closed = run(
+    start,
+    command('sale.complete', sale),
+    command('cash.move', { shiftId: 's', type: 'out', amount: 5_000, reason: 'Ice', note: '<b>' }),
+    command('shift.close', { id: 's', actualCash: 119_000, differenceReason: 'Wrong change' }),
+  )
+
+  it('tells line by line how the expected cash came about, then what was counted', () => {
+    const { share } = documentOf(closed)
+    const drawer = share.slice(share.indexOf('*Cash drawer*')).split('\n\n')[0]?.split('\n')
+    expect(drawer).toEqual([
+      '*Cash drawer*',
+      'Opening cash: Rp\u00a0100.000',
+      'Cash taken (net): +Rp\u00a025.000',
+      'Cash in: Rp\u00a00',
+      'Cash out: −Rp\u00a05.000',
+      '*Expected cash: Rp\u00a0120.000*',
+      '*Counted cash: Rp\u00a0119.000*',
+      '*Difference: −Rp\u00a01.000*',
+      'Reason for the difference: Wrong change',
+    ])
+  })
+
+  it('marks a difference, and writes what people typed as text', () => {
+    const { html } = documentOf(closed)
+    expect(html.text).toContain('<div class="receipt-row z-strong z-diff"><span>Difference</span>')
+    expect(html.text).toContain('− Ice · &lt;b&gt;')
+  })
+
+  it('adds refused sales to what is in the drawer', () => {
+    const { share } = documentOf(closed, { count: 1, amount: 30_000, cash: 10_000 })
+    expect(share).toContain('*Expected + refused cash: Rp\u00a0130.000*')
+  })
+})

@@ -1,0 +1,289 @@
+import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import { approvalRowText } from '../../shared/reports/approvals.ts'
+import type { ShiftReport } from '../../shared/reports/shift.ts'
+import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
+import type { PaymentRow } from '../../shared/sale/rows.ts'
+import { signedMoney, type TextKey, type translator } from '../i18n.ts'
+
+/** What stands on the report of a shift: built once, and written on paper, on the screen and in a message alike. */
+
+/** Sales that the server refused and nobody settled yet: their money is in the drawer, and on no receipt. */
+export interface RefusedMoney {
+  count: number
+  amount: number
+  cash: number
+}
+
+export interface ZWords {
+  tr: ReturnType<typeof translator>
+  money(amount: number): string
+  /** With the date, in the shop's own time. */
+  date(instant: string): string
+  staffName(id: string | null): string
+  storeName(id: string): string
+  methodName(row: Pick<PaymentRow, 'methodId' | 'name'>): string
+  reasonName(id: string | null, text: string): string
+}
+
+export type ZLook = 'z-diff' | 'z-even' | 'z-rejected'
+
+export interface ZRow {
+  label: string
+  value: string
+  strong?: boolean
+  look?: ZLook
+}
+
+export interface ZSection {
+  title: string
+  rows: ZRow[]
+}
+
+const NO_VALUE = '—'
+const MINUS = '−'
+const SHORT_ID = 6
+const DOT = ' · '
+
+const row = (label: string, value: string | number, more: Omit<ZRow, 'label' | 'value'> = {}): ZRow => ({
+  label,
+  value: String(value),
+  ...more,
+})
+const strong = { strong: true } as const
+const evenOrNot = (difference: number): Pick<ZRow, 'strong' | 'look'> => ({
+  ...strong,
+  look: difference ? 'z-diff' : 'z-even',
+})
+
+export const zTime = (words: Pick<ZWords, 'date'>, at: string | null) => (at ? `${words.date(at)} WITA` : NO_VALUE)
+
+export function zReportSections(report: ShiftReport, rejected: RefusedMoney, words: ZWords): ZSection[] {
+  const { tr, money, staffName, methodName, reasonName } = words
+  const signed = (amount: number) => signedMoney(amount, money)
+  const time = (at: string | null) => zTime(words, at)
+  const { control, drawer, approvals, ticketParts, tips, bills } = report
+
+  function taxRows(): ZRow[] {
+    const { serviceCharge, pb1, tax } = report
+    if (!serviceCharge && !pb1) return [row(tr('zreport.tax'), money(tax))]
+    return [
+      row(tr('charges.serviceCollected'), money(serviceCharge)),
+      row(tr('charges.pb1Collected'), money(pb1)),
+      row(tr('charges.otherTaxes'), money(tax - pb1)),
+    ]
+  }
+
+  function sales(): ZRow[] {
+    const { receipts, salesTotal, refundCount, refunds, voidCount, voids, netSales, discounts } = report
+    return [
+      row(tr('zreport.receipts'), receipts),
+      row(tr('zreport.sales'), money(salesTotal)),
+      row(tr('zreport.refunds', { count: refundCount }), signed(-refunds)),
+      ...(voidCount ? [row(tr('zreport.voids', { count: voidCount }), money(voids))] : []),
+      row(tr('zreport.netSales'), money(netSales), strong),
+      row(tr('zreport.discounts'), money(discounts)),
+      ...taxRows(),
+    ]
+  }
+
+  const orderTypes = (report.orderTypes ?? []).flatMap((type) => [
+    row(`${orderTypeLabel(type, tr, tr('reports.noOrderType'))}${DOT}${type.tickets}`, money(type.total)),
+    ...(type.commission ? [row(`· ${tr('zreport.orderTypeCommission')}`, money(type.commission))] : []),
+  ])
+
+  const taxClasses = (report.taxClasses ?? []).flatMap(({ taxClass, base, service, tax }) => [
+    row(
+      taxClass === UNCLASSIFIED ? tr('zreport.classUnclassified') : tr(`tax.class.${taxClass}` as TextKey),
+      money(base),
+      strong,
+    ),
+    row(`· ${tr('zreport.classService')}`, money(service)),
+    row(`· ${tr('zreport.classTax')}`, money(tax)),
+  ])
+  const taxes = (report.taxes ?? []).map(({ name, rate, included, amount }) =>
+    row(`${name} ${rate}%${included ? ` (${tr('whatsapp.taxIncluded')})` : ''}`, money(amount)),
+  )
+
+  const fee = (name: string, surcharge: number) =>
+    surcharge ? [row(tr('zreport.fee', { name }), money(surcharge))] : []
+
+  function payments(): ZRow[] {
+    if (!report.payments.length) return [row(tr('zreport.noPayments'), NO_VALUE)]
+    const rows = report.payments.flatMap((method) => {
+      const name = methodName(method)
+      const confirmed = method.provider ? `${name}${DOT}${tr('zreport.providerConfirmed')}` : name
+      const label = method.type === 'account' ? tr('zreport.onAccount', { name }) : confirmed
+      return [row(label, money(method.net)), ...fee(name, method.surcharge)]
+    })
+    const { surcharges } = report
+    return [...rows, ...(surcharges ? [row(tr('dashboard.surcharges'), money(surcharges), strong)] : [])]
+  }
+
+  const tipRows = tips
+    ? [
+        ...tips.byMethod.map((method) => row(methodName(method), money(method.amount))),
+        row(tr('tip.total'), money(tips.total), strong),
+        ...tips.byStaff.map((share) => row(`· ${staffName(share.staffId)}`, money(share.amount))),
+        row(tr('tip.cash'), money(tips.cash)),
+        ...(tips.paidOut ? [row(tr('tip.paidOut'), money(tips.paidOut))] : []),
+        row(tr('tip.cashLeft'), money(tips.cashLeft), strong),
+      ]
+    : []
+
+  const settlements = report.settlementCount
+    ? [
+        row(tr('zreport.settlements', { count: report.settlementCount }), money(report.settlementsTotal), strong),
+        ...report.settlements.flatMap((method) => [
+          row(methodName(method), money(method.amount)),
+          ...fee(methodName(method), method.surcharge),
+        ]),
+      ]
+    : []
+
+  function parts(): ZRow[] {
+    const { count, amount, openCount, open, refundCount, refunds } = ticketParts
+    if (!count && !refundCount) return []
+    return [
+      row(tr('zreport.ticketParts', { count }), money(amount)),
+      ...(openCount ? [row(tr('zreport.ticketPartsOpen', { count: openCount }), money(open), { look: 'z-diff' })] : []),
+      ...(refundCount ? [row(tr('zreport.ticketPartRefunds', { count: refundCount }), signed(-refunds))] : []),
+    ]
+  }
+
+  const corrections = report.corrections.map(({ number, saleId, from, to, reason, total }) => {
+    const methods = (rows: typeof from) => rows.map(methodName).join('+')
+    const change = `#${number ?? saleId.slice(-SHORT_ID)} ${methods(from)} → ${methods(to)}`
+    return row(reason ? `${change}${DOT}${reason}` : change, money(total))
+  })
+
+  const billRows = bills
+    ? [
+        row(tr('zreport.billsPrinted'), bills.count),
+        row(tr('zreport.billCopies'), bills.copies, bills.copies ? strong : {}),
+        ...bills.rows.map(({ ticketName, ticketId, version, copyIndex, actor, total }) => {
+          const ticket = ticketName || ticketId.slice(-SHORT_ID)
+          const copy = tr('zreport.billCopyRow', { ticket, version, n: copyIndex, name: staffName(actor) })
+          return row(`· ${copy}`, total === null ? '' : money(total))
+        }),
+      ]
+    : []
+
+  function voidsAndComps(): ZRow[] {
+    const { totals, byReason } = control
+    const counts = [
+      ['zreport.saleVoids', totals.saleVoids, totals.saleVoidAmount],
+      ['zreport.lineVoids', totals.lineVoids, totals.lineVoidAmount],
+      ['zreport.ticketVoids', totals.ticketVoids, totals.ticketVoidAmount],
+      ['zreport.comps', totals.comps, totals.compAmount],
+    ] as const
+    return [
+      ...counts.flatMap(([key, count, amount]) => (count ? [row(tr(key, { count }), money(amount))] : [])),
+      ...byReason.map(({ type, reasonId, reason, count, amount }) => {
+        const params = { reason: reasonName(reasonId, reason) || NO_VALUE, count }
+        return row(`· ${tr(type === 'comp' ? 'zreport.compReason' : 'zreport.voidReason', params)}`, money(amount))
+      }),
+    ]
+  }
+
+  /** From the opening float to what was counted: each line is part of the sum. */
+  function cash(): ZRow[] {
+    const { startingCash, cashPayments, rounding, cashSettlements, cashIn, cashOut } = report
+    const { expectedCash, actualCash, difference, differenceReason } = report
+    const unlessZero = (key: TextKey, amount: number) => (amount ? [row(tr(key), signed(amount))] : [])
+    return [
+      row(tr('zreport.startingCash'), money(startingCash)),
+      row(tr('zreport.cashSales'), signed(cashPayments)),
+      ...unlessZero('zreport.rounding', rounding),
+      ...unlessZero('zreport.cashSettlements', cashSettlements),
+      ...unlessZero('tip.cash', tips?.cash ?? 0),
+      row(tr('zreport.cashIn'), signed(cashIn)),
+      row(tr('zreport.cashOut'), signed(-cashOut)),
+      row(tr('zreport.expected'), money(expectedCash), strong),
+      ...(actualCash === null
+        ? []
+        : [
+            row(tr('zreport.counted'), money(actualCash), strong),
+            row(tr('zreport.difference'), signed(difference ?? 0), evenOrNot(difference ?? 0)),
+          ]),
+      ...(differenceReason ? [row(tr('zreport.differenceReason'), differenceReason)] : []),
+    ]
+  }
+
+  const refused: ZRow[] = rejected.count
+    ? [
+        row(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount), { look: 'z-rejected' }),
+        row(tr('zreport.rejectedCash'), money(rejected.cash)),
+        row(tr('zreport.drawerWithRejected'), money(report.expectedCash + rejected.cash), strong),
+      ]
+    : []
+
+  const notes = report.denominations.map(({ value, count, amount }) => row(`${money(value)} × ${count}`, money(amount)))
+  const counted = notes.length ? [...notes, row(tr('zreport.counted'), money(report.actualCash ?? 0), strong)] : []
+
+  const slips = report.methodCounts.flatMap((method) => {
+    const name = methodName(method)
+    return [
+      row(tr('zreport.slipExpected', { name }), money(method.expected)),
+      row(tr('zreport.slipCounted', { name }), money(method.actual)),
+      row(tr('zreport.slipDifference', { name }), signed(method.difference), evenOrNot(method.difference)),
+    ]
+  })
+
+  const movements = report.cashMovements.map(({ type, amount, reasonId, reason, supplierName, note, photos }) => {
+    const about = [reasonName(reasonId, reason), supplierName, note].filter(Boolean).join(DOT)
+    const text = about || tr(type === 'in' ? 'zreport.cashIn' : 'zreport.cashOut')
+    const photo = photos ? `${DOT}${tr('zreport.withPhoto')}` : ''
+    return row(`${type === 'in' ? '+' : MINUS} ${text}${photo}`, money(amount))
+  })
+
+  const categories = report.cashOuts.byCategory.map(({ reasonId, reason, count, amount }) => {
+    const category = reasonName(reasonId, reason) || tr('zreport.uncategorized')
+    return row(tr('zreport.cashOutCategory', { category, count }), money(amount))
+  })
+
+  const openings = drawer.count
+    ? [
+        row(tr('zreport.drawerOpenings'), drawer.count),
+        row(tr('zreport.drawerNoSale'), drawer.byOrigin.no_sale ?? 0, strong),
+        ...drawer.noSale.map(({ at, actor, reason }) =>
+          row(`· ${time(at)} ${staffName(actor)}${reason ? DOT + reason : ''}`, ''),
+        ),
+      ]
+    : []
+
+  const { count, offline, self } = approvals.totals
+  const approved = count
+    ? [
+        row(tr('zreport.approvalsCount'), count),
+        ...(offline ? [row(tr('zreport.approvalsOffline'), offline)] : []),
+        ...(self ? [row(tr('zreport.approvalsSelf'), self, strong)] : []),
+        ...approvals.rows.toReversed().map((approval) => {
+          const { at, requesterId, approverId } = approval
+          const names = { time: time(at), requester: staffName(requesterId), approver: staffName(approverId) }
+          return row(`· ${approvalRowText(tr, money, approval, names)}`, '')
+        }),
+      ]
+    : []
+
+  const all: ReadonlyArray<readonly [title: TextKey, rows: ZRow[]]> = [
+    ['zreport.salesSection', sales()],
+    ['zreport.orderTypesSection', orderTypes],
+    ['zreport.taxClassSection', taxClasses.length ? [...taxClasses, ...taxes] : []],
+    ['zreport.paymentsSection', payments()],
+    ['tip.label', tipRows],
+    ['zreport.settlementsSection', settlements],
+    ['zreport.ticketPartsSection', parts()],
+    ['zreport.correctionsSection', corrections],
+    ['zreport.billsSection', billRows],
+    ['zreport.controlSection', voidsAndComps()],
+    ['zreport.cashSection', cash()],
+    ['zreport.rejectedSection', refused],
+    ['zreport.denominationsSection', counted],
+    ['zreport.methodCountsSection', slips],
+    ['zreport.movementsSection', movements],
+    ['zreport.cashOutSection', categories],
+    ['zreport.drawerSection', openings],
+    ['zreport.approvalsSection', approved],
+  ]
+  return all.flatMap(([title, rows]) => (rows.length ? [{ title: tr(title), rows }] : []))
+}
