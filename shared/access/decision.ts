@@ -6,7 +6,7 @@ import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
 import { accessSpec } from '../state/command-table.ts'
 import type { OpaqueRow, State } from '../state/model.ts'
-import { MAIN_STORE } from '../state/shops.ts'
+import { MAIN_STORE, receiptShop } from '../state/shops.ts'
 import { commandPermissions, pluginPermission, writesEntity, writtenEntity } from './command-permissions.ts'
 import { ALLOWED, type Decision, type DenialReason, deny } from './denials.ts'
 import type { RoleBase } from './permissions.ts'
@@ -132,7 +132,8 @@ function ownShiftRule(request: Request): Answer {
   if (order && !isPlainObject(data.deposit)) return 'allow'
   const context = order ? { storeId: data.storeId, shiftId: (data.deposit as PlainObject).shiftId } : data
   if ((order || takesMoney) && !context.shiftId) {
-    const shift = guessedShift(request, context.storeId)
+    const refunded = type === 'sale.refund' ? receiptShop(state, data.saleId) : undefined
+    const shift = guessedShift(request, refunded ?? context.storeId)
     if (shift && shift.staffId !== actorId) return 'ownShiftSale'
   }
   const counts = takesMoney || type === 'shift.close' || type === 'cash.move'

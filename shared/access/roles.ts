@@ -1,3 +1,4 @@
+import { fingerprint } from '../core/digest.ts'
 import { clone } from '../core/json.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
@@ -155,15 +156,6 @@ export function dashboardMember(state: Rows, staff: Member | null | undefined): 
   return shops === null || shops.length > 0
 }
 
-const OFFSET_BASES = [0x811c9dc5, 0x01000193, 0x5bd1e995, 0x9e3779b9]
-const FNV_PRIME = 16777619
-
-export function fnv1a(text: string, offsetBasis: number): number {
-  let hash = offsetBasis
-  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), FNV_PRIME)
-  return hash >>> 0
-}
-
 /**
  * A fingerprint of all that decides what a member's grant allows. The server signs it into the grant and the till
  * computes it again after each pull, so both must reach it to the bit.
@@ -187,6 +179,5 @@ export function rightsVersion(state: Rows, staff: Member | null | undefined): st
   ]
   const perShop = staffStoreRoles(staff).sort(([one], [other]) => (one < other ? -1 : 1))
   if (perShop.length) facts.push(perShop.map(([store, role]) => [store, role, ...rights(role)]))
-  const text = JSON.stringify(facts)
-  return OFFSET_BASES.map((basis) => fnv1a(text, basis).toString(16).padStart(8, '0')).join('')
+  return fingerprint(JSON.stringify(facts))
 }

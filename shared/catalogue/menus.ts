@@ -226,6 +226,9 @@ export function assertMenuRules(state: State, lines: readonly BasketLine[], path
   }
 }
 
+/** How the dishes of a set menu are marked in the notes that the stations read. */
+export const menuMark = (menu: Item): string => `[${menu.name}]`
+
 /** The lines as the stations prepare them: one for each pick of a set menu, under the menu's name. */
 export function expandMenuLines(state: State, lines: readonly BasketLine[]): readonly BasketLine[] {
   const menuOf = (line: BasketLine) => {
@@ -237,7 +240,7 @@ export function expandMenuLines(state: State, lines: readonly BasketLine[]): rea
     const menu = menuOf(line)
     if (!menu) return line
     const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
-    const note = `[${menu.name}]${line.note ? ` ${line.note}` : ''}`.slice(0, MAX_NOTE)
+    const note = `${menuMark(menu)}${line.note ? ` ${line.note}` : ''}`.slice(0, MAX_NOTE)
     return lineChoices(menu, line).map(
       (pick): BasketLine => ({
         itemId: pick.itemId,

@@ -1,4 +1,4 @@
-import { fnv1a } from '../access/roles.ts'
+import { fnv1a } from '../core/digest.ts'
 
 /** Chance that repeats itself: the same day always draws the same numbers, on every device. */
 

@@ -1,5 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
+import { DEFAULT_ROLES } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
+import type { Role } from '../schemas/roles.ts'
 import { installPlugins, registeredPlugins } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { saved, upsert } from '../testing/entities.ts'
@@ -73,9 +75,12 @@ test.each<[name: string, record: unknown, detail: string]>([
   ['goods on the shelf', remove('items', 'mug'), 'DELETE_BLOCKED: the item still has stock (adjust it to zero first)'],
   ['a category in use', remove('categories', 'hot'), 'DELETE_BLOCKED: items still belong to this category'],
   ['a seeded role', remove('roles', 'cashier'), 'DELETE_BLOCKED: a seeded role cannot be deleted'],
+  ['a role somebody has in one shop', remove('roles', 'host'), 'DELETE_BLOCKED: staff members still have this role'],
   ['a seeded order type', remove('orderTypes', 'takeaway'), 'ORDER_TYPE_IN_USE: order type "takeaway" is seeded'],
 ])('refuses %s', (_name, record, detail) => {
   const state = shop({
+    roles: [...DEFAULT_ROLES, { ...(DEFAULT_ROLES[0] as Role), id: 'host', name: 'Host', base: 'cashier' }],
+    staff: [...shop().staff, { id: 'wayan', name: 'Wayan', role: 'cashier', storeRoles: { main: 'host' } }],
     categories: [{ id: 'hot', name: 'Hot' }],
     items: [
       item('latte', 30_000, { categoryId: 'hot', components: [{ itemId: 'beans', quantity: 0.02 }] }),

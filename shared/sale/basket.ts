@@ -11,6 +11,7 @@ import {
   assertId,
   assertISODate,
   assertString,
+  findById,
   isPlainObject,
   MAX_LINES,
   MAX_MONEY,
@@ -20,6 +21,7 @@ import { validateExt } from '../schemas/ext.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { State } from '../state/model.ts'
+import type { Ticket } from '../tickets/rows.ts'
 import { type EngagementLine, pickupLines } from '../value/engagements.ts'
 import { redeemRows, valueLine } from '../value/value-lines.ts'
 import { storeCashRounding } from './cash-rounding.ts'
@@ -44,6 +46,8 @@ export const SALE_KEYS = [
   'storeId',
   'shiftId',
   'ticketId',
+  'expectedVersion',
+  'expectedPaid',
   'number',
   'voidReason',
   'limitOverride',
@@ -83,16 +87,18 @@ interface LineRules {
   /** Value lines and punch cards may be used. */
   value: boolean
   frozen: boolean
+  /** It is on the open ticket already: what was ordered is paid, also once the item is switched off. */
+  held: boolean
 }
 
 /** Refuses a line that cannot be sold here, whatever its price. */
-function assertSellable(item: Item, line: BasketLine, { storeId, path, value, frozen }: LineRules): void {
+function assertSellable(item: Item, line: BasketLine, { storeId, path, value, frozen, held }: LineRules): void {
   const isValue = item.kind === 'value'
   if (line.unitId != null && (frozen || isValue || line.redeem != null)) {
     fail('INVALID_LINE', `${path}.unitId: an engagement, value or punch card line is sold in the base unit`)
   }
   if (frozen) return
-  if (item.active === false) fail('ITEM_INACTIVE', `${path}: item "${item.name}" is inactive`)
+  if (item.active === false && !held) fail('ITEM_INACTIVE', `${path}: item "${item.name}" is inactive`)
   if (item.availability && !itemAvailability(item, { storeId }).available) {
     fail('ITEM_NOT_IN_STORE', `${path}: "${item.name}" is not sold in this store`)
   }
@@ -111,6 +117,11 @@ interface LineOptions {
   ordered: (index: number) => EngagementLine | null
 }
 
+function isHeld({ ticket }: PricingContext, { id, itemId, quantity }: BasketLine, index: number): boolean {
+  const line = ticket?.lines.find((row, at) => (row.id ?? String(at + 1)) === (id ?? String(index + 1)))
+  return line?.itemId === itemId && Number.isFinite(quantity) && quantity <= line.quantity
+}
+
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
   const { state, items, storeId, customerId, valueAt } = context
   const { path, value, engagementId, ordered } = options
@@ -126,13 +137,14 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
     if (line.engagementLineId != null && engagementId === null) {
       fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)
     }
-    assertSellable(item, line, { storeId, path: at, value, frozen: frozen !== null })
+    const held = isHeld(context, line, index)
+    assertSellable(item, line, { storeId, path: at, value, frozen: frozen !== null, held })
     if (frozen) {
       goods.push(frozenLine(context, item, line, frozen, { id: goods.length + 1, path: at }))
     } else if (item.kind === 'value') {
       values.push(valueLine(state, item, line, { at: valueAt, path: at, customerId, codes }))
     } else {
-      goods.push(priceLine(context, item, line, { id: goods.length + 1, path: at }))
+      goods.push(priceLine(context, item, line, { id: goods.length + 1, path: at, held }))
     }
   }
   for (const [index, line] of values.entries()) line.id = goods.length + index + 1
@@ -207,6 +219,7 @@ function lineTotals(lines: SaleLine[], discount: DiscountDetail | null) {
 function pricingContext(
   state: State,
   terms: SaleTerms,
+  ticket: Ticket | null,
   entries: readonly unknown[],
   at: string,
   valueAt: string,
@@ -225,6 +238,7 @@ function pricingContext(
     promotions: runningPromotions(state, { at, storeId: store.id }),
     quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
     redeemedLots: new Map(),
+    ticket,
   }
 }
 
@@ -244,7 +258,9 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const terms = saleTerms(state, store, data, at, path)
   const { orderType, customer, customerGroupId } = terms
 
-  const context = pricingContext(state, terms, entries, at, options.at ?? at)
+  // A ticket is priced under its own id, the sale that pays it names it.
+  const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
+  const context = pricingContext(state, terms, ticket, entries, at, options.at ?? at)
   const { goods, values } = priceLines(context, entries, {
     path,
     value,

@@ -13,7 +13,7 @@ export const SALE_COMMANDS = {
     cashier: 'money',
     shops: ofDataAnd('tickets', 'ticketId'),
   },
-  'sale.refund': { run: refundSale, needs: 'sale.refund', cashier: 'self' },
+  'sale.refund': { run: refundSale, needs: 'sale.refund', cashier: 'money' },
   'sale.repay': { run: repaySale, needs: 'sale.refund' },
   'sale.tip': { run: tipCommand, needs: 'sale.complete', shops: ofSale },
   'settings.chargesPreset': { run: chargesPreset, only: 'owner' },

@@ -8,7 +8,7 @@ import type { Command } from '../state/command.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../tickets/reasons.ts'
-import { ticketLineVoid } from '../tickets/voids.ts'
+import { payOpenTicket } from '../tickets/ticket-paid.ts'
 import { pickupComplete } from '../value/engagements.ts'
 import { valueSalePiece } from '../value/value-lines.ts'
 import { computeBasket } from './basket.ts'
@@ -134,21 +134,9 @@ export function completeSale(state: State, command: Command, { batch = false }: 
   return sale
 }
 
-/** The ticket is gone once it is paid; what the stations had received and the sale lacks is recorded as lost. */
-function closeTicket(state: State, sale: SaleRow, command: Command): void {
-  const { ticketId, lines, voidReason } = command.data as unknown as SalePayload
-  if (!ticketId) return
-  const ticket = findById(state.tickets, ticketId)
-  if (!ticket || (ticket.storeId ?? 'main') !== sale.storeId) {
-    fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
-  }
-  ticketLineVoid(state, command, ticket, lines, voidReason)
-  state.tickets = state.tickets.filter((row) => row !== ticket)
-}
-
 /** The command a till sends: the sale, then what closes the ticket it was paid from. */
 export function saleComplete(state: State, command: Command): void {
   const sale = completeSale(state, command)
   runHooks('sale.afterComplete', state, sale, { storeId: sale.storeId, command })
-  closeTicket(state, sale, command)
+  payOpenTicket(state, sale, command)
 }

@@ -8,6 +8,7 @@ import type { Promotion } from '../schemas/promotions.ts'
 import type { ItemUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
 import { unitSalePrice } from '../stock/units.ts'
+import type { Ticket } from '../tickets/rows.ts'
 import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
 
 /** What all lines of one basket share while they are priced. */
@@ -32,6 +33,8 @@ export interface PricingContext {
   quantities: ReadonlyMap<string, number>
   /** Punch-card units that earlier lines of the basket take. */
   redeemedLots: Map<string, number>
+  /** The open ticket that is priced or paid. */
+  ticket: Ticket | null
 }
 
 export interface LinePrice {

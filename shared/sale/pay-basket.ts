@@ -2,7 +2,7 @@ import { imputeAccountRows, routeAccountRows } from '../accounts/charges.ts'
 import { assertOrderTypeRules } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { findById } from '../core/validate.ts'
+import { assertMoney, findById } from '../core/validate.ts'
 import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -62,6 +62,9 @@ export function payBasket(state: State, command: Command, basket: PricedBasket, 
   const data = command.data as unknown as SalePayload
   const parts = ticketParts(state, data.ticketId)
   const held = amountOf(parts)
+  if (data.expectedPaid != null && assertMoney(data.expectedPaid, 'data.expectedPaid') !== held) {
+    fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${data.expectedPaid}`)
+  }
   const redeemed = redeemRows(basket)
   const goodsOwed = basket.total - amountOf(redeemed)
   if (parts.length) assertPartsFit(state, data, basket, held, goodsOwed)

@@ -58,6 +58,9 @@ export interface SalePayload {
   storeId?: string
   shiftId?: string | null
   ticketId?: string | null
+  /** The ticket as this till knew it, and the money held on it: what came since is neither sold nor lost. */
+  expectedVersion?: string
+  expectedPaid?: number
   number?: string
   voidReason?: ReasonSpec
   limitOverride?: unknown

@@ -24,6 +24,8 @@ export function resolveShift(
   path = 'data',
 ): Shift | null {
   if (shiftId !== undefined && shiftId !== null) return namedShift(state, shiftId, storeId, path)
+  // No drawer was open when it was made: the one that is open when it arrives has not seen this money.
+  if (shiftId === null && state.settings.requireShift === false) return null
   const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
   if (!open.length) {
     return state.settings.requireShift === false ? null : fail('SHIFT_REQUIRED', `no open shift at store "${storeId}"`)

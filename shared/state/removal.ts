@@ -160,7 +160,10 @@ const stationRule: RemovalRule = ({ state, id }) =>
 const roleRule: RemovalRule = ({ state, id }) =>
   firstReason(
     [() => isSeededRole(id), 'a seeded role cannot be deleted (deactivate it instead)'],
-    [() => state.staff.some((member) => member.role === id), 'staff members still have this role'],
+    [
+      () => state.staff.some((member) => member.role === id || Object.values(member.storeRoles ?? {}).includes(id)),
+      'staff members still have this role',
+    ],
   )
 
 const priceListRule: RemovalRule = ({ state, id }) =>

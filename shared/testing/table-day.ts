@@ -71,9 +71,9 @@ const changeTable = onTable((till, ticket, draw, at) => {
   const changed = ticket.lines.map((line) => ({ ...line, quantity: line.quantity + draw.below(4) - 2 }))
   const lines = [...changed.filter((line) => line.quantity > 0), ...(draw.chance(0.4) ? order(draw) : [])]
   if (!lines.length) return null
-  const { id, name, revision } = ticket
+  const { id, name, revision, version } = ticket
   // Only its revision tells that a ticket born of a split was closed since; older tills name none.
-  const built = (isHalf(id) || draw.chance(0.8)) && { expectedRevision: revision }
+  const built = (isHalf(id) || draw.chance(0.8)) && { expectedRevision: revision, expectedVersion: version }
   return send(till, 'ticket.save', { ...pricedTicket(ticket), name, lines, voidReason, ...built }, at)
 })
 
@@ -136,6 +136,13 @@ const collectTable: Step = (till, draw, at, now) => {
   return collect(till, ticket, lines.length > 1 && draw.chance(0.2) ? lines.slice(1) : lines, draw, at, now)
 }
 
+/** A till without a network takes the money for the table as it last saw it; what came since is for the next bill. */
+const collectSeen = onTable((till, ticket, draw, at) => {
+  const { data, ...record } = collect(till, ticket, ticket.lines, draw, at, till.seen)
+  const expectedPaid = ticketDue(till.seen, ticket.id, at)?.paid
+  return { ...record, data: { ...data, expectedVersion: ticket.version, expectedPaid } }
+})
+
 const refund: Step = (till, draw, at) => {
   const sales = till.seen.sales.filter((row) => row.type === 'SALE')
   if (!sales.length) return null
@@ -172,7 +179,7 @@ const STEPS: readonly Step[] = [
   ...[openTable, openTable, openTable, addLines, addLines, changeTable, changeTable, changeTable],
   ...[splitTable, splitTable, mergeTables, mergeTables, claimTable, deleteTable],
   ...[tellKitchen, tellKitchen, tellKitchen, payPart, payPart, payPart, returnPart],
-  ...[collectTable, collectTable, refund, moveCash],
+  ...[collectTable, collectTable, collectSeen, collectSeen, refund, moveCash],
   ...[openShift, openShift, closeShift],
 ]
 

@@ -55,6 +55,8 @@ interface Books {
   drawers: Drawer[]
   /** What the guests asked for and did not take back in time. */
   ordered: Dishes
+  /** Tickets that a sale paid, wholly or in part: the stations no longer hold what was eaten. */
+  paid: Set<string>
   /** The last change of each ticket that a station knows of: it holds the ticket as it stood then. */
   told: Map<string, string | undefined>
 }
@@ -92,7 +94,13 @@ function moveMoney({ drawer }: Till, { type, data }: Command, after: State): voi
 }
 
 /** What the guests changed. A dish they take off is theirs to cancel, unless a station already had it: then it is void. */
-function moveDishes({ ordered, told }: Books, till: Till, { type, data }: Command, before: State, after: State): void {
+function moveDishes(
+  { ordered, told, paid }: Books,
+  till: Till,
+  { type, data }: Command,
+  before: State,
+  after: State,
+): void {
   const id = String(data.ticketId ?? data.id)
   const find = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
   if (type === 'kitchen.send') told.set(id, find(after)?.updatedAt)
@@ -100,8 +108,15 @@ function moveDishes({ ordered, told }: Books, till: Till, { type, data }: Comman
   if (type !== 'ticket.save' && type !== 'sale.complete') return
 
   const stood = find(type === 'ticket.save' ? till.seen : before)
+  // What a sale leaves open was neither sold nor taken off.
+  const rest = type === 'sale.complete' ? (find(after)?.lines ?? []) : []
+  if (type === 'sale.complete') paid.add(id)
   const voided = dishesOf(after.voids.slice(before.voids.length))
-  for (const [dish, change] of add(add(new Map(), data.lines as BasketLine[]), stood?.lines ?? [], -1)) {
+  for (const [dish, change] of add(
+    add(new Map(), [...(data.lines as BasketLine[]), ...rest]),
+    stood?.lines ?? [],
+    -1,
+  )) {
     const lost = voided.get(dish) ?? 0
     const takenOff = Math.max(0, -change)
     if (told.get(id) === stood?.updatedAt) expect([dish, lost]).toEqual([dish, takenOff])
@@ -140,21 +155,22 @@ function checkParts({ ticketPayments = [], sales }: State): void {
   expect(settled.sort()).toEqual(ticketPayments.flatMap((row) => (row.kind === 'payment' ? row.id : [])).sort())
 }
 
-/** What a station was told, slip after slip, adds up to what it holds. */
-function checkSlips(state: State): void {
+/** What a station was told, slip after slip, adds up to what it holds, until it is paid. */
+function checkSlips(state: State, paid: ReadonlySet<string>): void {
   for (const { ticketId, stationId } of state.kitchenOrders) {
+    if (paid.has(ticketId)) continue
     const slips = state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
     const held = latestSlip(state, ticketId, stationId)?.snapshot ?? []
     expect(counted(dishesOf(slips))).toEqual(counted(add(new Map(), held)))
   }
 }
 
-/** Between them, these days meet stale saves, tables closed meanwhile and dishes cancelled at a station. */
-it.each([8, 19, 21])('a day of shared tables adds up (seed %i)', (seed) => {
+/** Between them, these days meet stale saves and sales, tables closed meanwhile and dishes cancelled at a station. */
+it.each([5, 15, 45])('a day of shared tables adds up (seed %i)', (seed) => {
   const draw = dice(seed)
   const staff = ['ana', 'ben', 'cici'].map((id) => ({ id, name: id, role: 'cashier', active: true }))
   let state: State = { ...busyShop('average'), shifts: [], staff }
-  const books: Books = { drawers: [], ordered: new Map(), told: new Map() }
+  const books: Books = { drawers: [], ordered: new Map(), paid: new Set(), told: new Map() }
   const tills = staff.map(({ id }): Till => {
     const drawer = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
     return { deviceId: `till-${id}`, actor: id, drawer, seen: state }
@@ -197,5 +213,5 @@ it.each([8, 19, 21])('a day of shared tables adds up (seed %i)', (seed) => {
     expect([status, difference, methodCounts.filter((row) => row.difference !== 0)]).toEqual(['closed', 0, []])
   }
   checkParts(state)
-  checkSlips(state)
+  checkSlips(state, books.paid)
 })

@@ -47,6 +47,6 @@ export function mergeTickets(state: State, command: Command): void {
     target.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
   }
   target.lines = lines
-  stampTicket(target, command)
+  stampTicket(target, command, tickets)
   state.tickets = state.tickets.filter((ticket) => ticket === target || !tickets.includes(ticket))
 }

@@ -31,6 +31,8 @@ export interface Ticket {
   externalRef?: string
   /** Raised by every accepted change; absent on tickets stored before revisions, which count as 0. */
   revision?: number
+  /** Tells one history of the ticket from another: it follows from every command that changed it. */
+  version?: string
   updatedBy?: string
   updatedDeviceId?: string
   createdBy?: string

@@ -21,7 +21,7 @@ const source: Ticket = {
   createdBy: 'ana',
   externalRef: 'G-1',
   lineAuthors: { 'T:line1': 'ana', 'T:line2': 'owner' },
-  claim: { by: 'owner', deviceId: 'till-1', at: '', until: '2030-01-01T00:00:00.000Z' },
+  claim: { by: 'owner', deviceId: 'till-1', at: '2026-01-01T00:00:00.000Z', until: '2030-01-01T00:00:00.000Z' },
 }
 const tables = (more: Partial<State> = {}) => shop({ tickets: [source], ...more })
 const split = (data: object, more = {}) => command('ticket.split', { id: 'T', newId: 'N', ...data }, more)
@@ -100,6 +100,11 @@ describe('splitting a ticket', () => {
     expect(refusal(() => run(tables(), split(take(1), { actor: 'ana' })))).toContain('TICKET_CLAIMED')
     const discounted = tables({ tickets: [{ ...source, discount: 5_000 }] })
     expect(refusal(() => run(discounted, split(take(1))))).toContain('FIXED_DISCOUNT_SPLIT: Remove the fixed')
+    const voucher = tables({
+      discounts: [{ id: 'v', name: 'Voucher', type: 'fixed', value: 5_000 }],
+      tickets: [{ ...source, discount: { id: 'v' } }],
+    })
+    expect(refusal(() => run(voucher, split(take(1))))).toContain('FIXED_DISCOUNT_SPLIT')
     const paid = run(tables(), command('ticket.pay', { ticketId: 'T', methodId: 'cash', amount: 50_000 }))
     expect(refusal(() => run(paid, split(take(3))))).toBe(
       'TICKET_TOTAL_BELOW_PAID: Ticket "T" would total 37000, below the 50000 already paid on it',

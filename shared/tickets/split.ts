@@ -39,10 +39,12 @@ interface SplitLines {
   partial: boolean
 }
 
-/** An amount off a ticket or a line can't go with both halves; a percentage can. */
-function fixedDiscount(discount: unknown): boolean {
+/** An amount off a ticket or a line can't go with both halves; a percentage can. A saved one is named by its id alone. */
+function fixedDiscount(state: State, discount: unknown): boolean {
   if (typeof discount === 'number') return discount > 0
-  return isPlainObject(discount) && discount.type === 'fixed' && Number(discount.value) > 0
+  if (!isPlainObject(discount)) return false
+  const { type, value } = findById(state.discounts, discount.id) ?? discount
+  return type === 'fixed' && Number(value) > 0
 }
 
 function wholeLines(ticket: Ticket, value: unknown): SplitLines {
@@ -71,7 +73,7 @@ function namedQuantities(ticket: Ticket, value: unknown): Map<string, number> {
   return wanted
 }
 
-function lineQuantities(ticket: Ticket, value: unknown, newId: string): SplitLines {
+function lineQuantities(state: State, ticket: Ticket, value: unknown, newId: string): SplitLines {
   const wanted = namedQuantities(ticket, value)
   const moved: BasketLine[] = []
   const kept: BasketLine[] = []
@@ -90,7 +92,7 @@ function lineQuantities(ticket: Ticket, value: unknown, newId: string): SplitLin
       moved.push(line)
       continue
     }
-    if (fixedDiscount(line.discount)) {
+    if (fixedDiscount(state, line.discount)) {
       fail('FIXED_DISCOUNT_SPLIT', `Line ${key} has a fixed discount: move the whole line or remove the discount first`)
     }
     moved.push({ ...clone(line), id: `${newId}:${key}`, quantity })
@@ -103,9 +105,9 @@ function lineQuantities(ticket: Ticket, value: unknown, newId: string): SplitLin
 }
 
 /** Divides the lines of a ticket: what moves is exactly what the ticket loses. */
-export function splitLines(ticket: Ticket, data: PlainObject): SplitLines {
+export function splitLines(state: State, ticket: Ticket, data: PlainObject): SplitLines {
   return data.lineIds === undefined
-    ? lineQuantities(ticket, data.lines, idText(data.newId))
+    ? lineQuantities(state, ticket, data.lines, idText(data.newId))
     : wholeLines(ticket, data.lineIds)
 }
 
@@ -122,11 +124,11 @@ export function splitTicket(state: State, command: Command): void {
   if ((data.lineIds === undefined) === (data.lines === undefined)) {
     fail('INVALID_SPLIT', 'Name the lines to move: data.lineIds or data.lines')
   }
-  if (fixedDiscount(source.discount)) {
+  if (fixedDiscount(state, source.discount)) {
     fail('FIXED_DISCOUNT_SPLIT', 'Remove the fixed ticket discount before splitting')
   }
 
-  const { moved, kept, partial } = splitLines(source, data)
+  const { moved, kept, partial } = splitLines(state, source, data)
   const payload = pricedTicket(source)
   assertCoversParts(state, source, { ...payload, lines: kept }, command)
   if (partial) {
@@ -142,7 +144,7 @@ export function splitTicket(state: State, command: Command): void {
     ...(name !== undefined && { name }),
     lines: clone(moved),
     createdAt: command.at,
-    ...ticketStamp(null, command),
+    ...ticketStamp(null, command, [source]),
   }
   if (source.lineAuthors) {
     const prefix = `${newId}:`

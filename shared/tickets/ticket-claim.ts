@@ -10,10 +10,11 @@ export const CLAIM_DEFAULT_MINUTES = 10
 const MAX_CLAIM_MINUTES = 240
 const MINUTE = 60_000
 
-/** Who holds a ticket at an instant; a claim lapses by itself. */
+/** Who holds a ticket at an instant: from the claim's own time on, until it lapses by itself. */
 export function ticketClaim(ticket: Pick<Ticket, 'claim'> | null | undefined, at: string): TicketClaim | null {
   const claim = ticket?.claim
-  return claim && Date.parse(claim.until) > Date.parse(at) ? claim : null
+  const now = Date.parse(at)
+  return claim && Date.parse(claim.at) <= now && now < Date.parse(claim.until) ? claim : null
 }
 
 /** Judged at the instant of the command, so that every device that applies it agrees. */

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
+import type { PlainObject } from '../core/validate.ts'
 import { billHeld } from '../documents/bills.ts'
 import { ticketPaid } from '../sale/held-parts.ts'
 import type { Command } from '../state/command.ts'
@@ -31,23 +32,37 @@ export function assertNeverClosed(state: State, ticketId: string): void {
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 
+/** Whether the ticket is the very one that a till built on; true where the till, or an older ticket, can't tell. */
+export function isVersion(ticket: Ticket, expected: unknown): boolean {
+  return typeof expected !== 'string' || ticket.version === undefined || ticket.version === expected
+}
+
 /**
- * A whole save replaces the ticket, so it names the revision it was built on. A till that sends none passes where its
- * save cannot be stale: on the first revision, or after a change of its own.
+ * A whole save replaces the ticket, so it names the revision it was built on, and the version, since two histories may
+ * count the same revisions. A till that sends none passes where its save cannot be stale: on the first revision, or
+ * after a change of its own, and never when it was made before the last change.
  */
-export function assertTicketRevision(ticket: Ticket, expected: unknown, command: Command): void {
+export function assertTicketRevision(
+  ticket: Ticket,
+  { expectedRevision: expected, expectedVersion }: PlainObject,
+  command: Command,
+): void {
   const { id, revision: current = 0, updatedBy, updatedAt, updatedDeviceId } = ticket
   const last = `revision ${current}${updatedBy ? ` by ${updatedBy}` : ''}${updatedAt ? ` at ${updatedAt}` : ''}`
+  const conflict = (built: string) =>
+    fail(
+      'TICKET_REVISION_CONFLICT',
+      `Ticket "${id}" changed on another till: now ${last}, this save was built on ${built}`,
+    )
+  if (expectedVersion !== undefined && !isVersion(ticket, expectedVersion)) conflict('another version of it')
   if (expected === undefined || expected === null) {
+    if (updatedAt && Date.parse(command.at) < Date.parse(updatedAt)) conflict('an earlier one')
     if (current === 1 || (updatedDeviceId && updatedDeviceId === command.deviceId)) return
     fail('TICKET_REVISION_REQUIRED', `Ticket "${id}" is at ${last}: saving it needs the revision it was loaded from`)
   }
   if (!isRevision(expected)) fail('INVALID_TYPE', 'data.expectedRevision must be a whole number')
   if (expected === current) return
-  fail(
-    'TICKET_REVISION_CONFLICT',
-    `Ticket "${id}" changed on another till: now ${last}, this save was built on revision ${expected}`,
-  )
+  conflict(`revision ${expected}`)
 }
 
 /** The revision test of a split or a table move; older tills send none. */

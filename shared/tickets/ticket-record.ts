@@ -1,3 +1,4 @@
+import { fingerprint } from '../core/digest.ts'
 import { hasOwn, idText } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine } from '../sale/rows.ts'
@@ -29,6 +30,7 @@ export const ticketKeys: readonly string[] = [
 /** What the engine keeps on a ticket and never takes from a command. */
 export const TICKET_STATE_KEYS = [
   'revision',
+  'version',
   'updatedBy',
   'updatedDeviceId',
   'createdBy',
@@ -48,18 +50,25 @@ export function ticketTotal(state: State, payload: object, at?: string): number 
   return computeBasket(state, payload, { allowedKeys: ticketKeys, ...(at !== undefined && { at }) }).total
 }
 
-/** The marks of an accepted change; a ticket without a revision counts as 0. */
-export function ticketStamp(ticket: Pick<Ticket, 'revision'> | null, command: Command) {
+type Marked = Pick<Ticket, 'revision' | 'version'>
+
+/**
+ * The marks of an accepted change; a ticket without a revision counts as 0. Its version follows from all that went into
+ * it: tills that saw other dishes than these hold another version, though they may count the same revision.
+ */
+export function ticketStamp(ticket: Marked | null, command: Command, from: ReadonlyArray<Marked | null> = [ticket]) {
+  const past = from.map((row) => row?.version ?? `r${row?.revision ?? 0}`)
   return {
     revision: (ticket?.revision ?? 0) + 1,
+    version: fingerprint(JSON.stringify([command.id, ...past])),
     updatedBy: command.actor,
     updatedDeviceId: command.deviceId,
     updatedAt: command.at,
   }
 }
 
-export function stampTicket(ticket: Ticket, command: Command): void {
-  Object.assign(ticket, ticketStamp(ticket, command))
+export function stampTicket(ticket: Ticket, command: Command, from?: readonly Ticket[]): void {
+  Object.assign(ticket, ticketStamp(ticket, command, from))
 }
 
 /** Puts a ticket back at its place among the open ones, or adds it at their end. */

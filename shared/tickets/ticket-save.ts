@@ -34,13 +34,14 @@ function namedLines(ticketId: string, lines: readonly BasketLine[]): BasketLine[
   })
 }
 
-function assertSavable(state: State, id: string, ticket: Ticket | undefined, expected: unknown, command: Command) {
+function assertSavable(state: State, id: string, ticket: Ticket | undefined, marks: PlainObject, command: Command) {
   if (ticket) {
     assertNotClaimed(ticket, command)
-    assertTicketRevision(ticket, expected, command)
+    assertTicketRevision(ticket, marks, command)
     return
   }
   assertNeverClosed(state, id)
+  const { expectedRevision: expected } = marks
   if (expected !== undefined && expected !== null && expected !== 0) {
     fail('TICKET_CLOSED', `Ticket "${id}" is no longer open (this save was built on revision ${expected})`)
   }
@@ -48,16 +49,16 @@ function assertSavable(state: State, id: string, ticket: Ticket | undefined, exp
 
 /** `ticket.save`: opens a ticket, or replaces it whole. */
 export function saveTicket(state: State, command: Command): void {
-  const { voidReason, expectedRevision, ...data } = allowKeys(
+  const { voidReason, expectedRevision, expectedVersion, ...data } = allowKeys(
     command.data,
-    [...ticketKeys, 'voidReason', 'expectedRevision'],
+    [...ticketKeys, 'voidReason', 'expectedRevision', 'expectedVersion'],
     'data',
   )
   const id = assertId(data.id || command.id, 'data.id')
   const ticket = findById(state.tickets, id)
   // What an operator may do to a ticket is judged by the id given, so a save without one only opens a new ticket.
   if (ticket && !data.id) fail('TICKET_EXISTS', 'New ticket id already exists')
-  assertSavable(state, id, ticket, expectedRevision, command)
+  assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
 
   if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)

@@ -1,4 +1,4 @@
-import { expandMenuLines, isMenu } from '../catalogue/menus.ts'
+import { expandMenuLines, isMenu, menuMark } from '../catalogue/menus.ts'
 import { findItemOption } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { mulMoney, sum } from '../core/money.ts'
@@ -115,8 +115,15 @@ export function voidLines(
  * when it left, or went to another ticket.
  */
 export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
-  const sent = sentQuantities(state, ticket.id)
-  if (!sent.size) return []
+  const menus = ticket.lines.flatMap((line) => {
+    const item = findById(state.items, line.itemId)
+    return isMenu(item) ? menuMark(item) : []
+  })
+  const ofMenu = ({ note }: SlipLine) => menus.some((mark) => note?.startsWith(mark))
+  const snapshots = stationSnapshots(state, ticket.id)
+  if (!snapshots.some((snapshot) => snapshot.length)) return []
+  // The same dish may have been sent as part of a set menu, and added since for itself.
+  const sent = largestQuantities(snapshots.map((snapshot) => snapshot.filter((line) => !ofMenu(line))))
   const stored = dishQuantities(ticket.lines)
   const kept = dishQuantities(next)
   const lost: Quantities = new Map()

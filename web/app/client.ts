@@ -43,6 +43,7 @@ export interface PageMemory {
   currentTicket: string | null
   /** The ticket as it was loaded: what a save is built on. */
   ticketRevision: number | null
+  ticketVersion: string | null
   ticketLines: BasketLine[] | null
   pendingTicketName: string
   /** Index of the line that the last tap added or changed, to bring it into view. */

@@ -24,6 +24,7 @@ const emptyBasket = () => ({
   basketCatalogVersion: null,
   currentTicket: null,
   ticketRevision: null,
+  ticketVersion: null,
   ticketLines: null,
   pendingTicketName: '',
   touchedLine: null,

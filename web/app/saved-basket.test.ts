@@ -32,6 +32,7 @@ test('a burst of taps is written once, and a page that opens again has the baske
   Object.assign(page, {
     currentTicket: 't1',
     ticketRevision: 4,
+    ticketVersion: 'v4',
     ticketLines: [{ id: 'l0', itemId: 'tea', quantity: 1 }],
   })
   saver.schedule()
@@ -42,7 +43,12 @@ test('a burst of taps is written once, and a page that opens again has the baske
 
   const reopened = createPageMemory('2026-03-02')
   restoreCart(reopened, envelope())
-  expect(reopened).toMatchObject({ basket: page.basket, ticketRevision: 4, ticketLines: page.ticketLines })
+  expect(reopened).toMatchObject({
+    basket: page.basket,
+    ticketRevision: 4,
+    ticketVersion: 'v4',
+    ticketLines: page.ticketLines,
+  })
 })
 
 test('a save that was due when the sale was queued does not bring the basket back', async () => {

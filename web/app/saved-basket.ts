@@ -8,7 +8,7 @@ import { resetBasket } from './page-memory.ts'
 const PAUSE = 100
 
 function cartOf(page: PageMemory): CartSnapshot {
-  const { basket, basketDiscount, ticketRevision, ticketLines, currentTicket } = page
+  const { basket, basketDiscount, ticketRevision, ticketVersion, ticketLines, currentTicket } = page
   return {
     basket: clone(basket),
     customerId: page.customerId,
@@ -21,7 +21,7 @@ function cartOf(page: PageMemory): CartSnapshot {
     basketCatalogVersion: page.basketCatalogVersion,
     // The very object: comparing its thousands of rows would cost more than the write.
     basketCatalog: page.basketCatalog,
-    ...(currentTicket && { ticketRevision, ticketLines: clone(ticketLines) }),
+    ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: clone(ticketLines) }),
   }
 }
 
@@ -36,6 +36,7 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   page.basketNote = cart.basketNote ?? ''
   page.currentTicket = cart.currentTicket ?? null
   page.ticketRevision = cart.ticketRevision ?? null
+  page.ticketVersion = cart.ticketVersion ?? null
   page.ticketLines = cart.ticketLines ?? null
   page.redeemedPoints = cart.redeemedPoints ?? 0
   page.basketCatalogVersion = cart.basketCatalogVersion ?? catalogVersion

@@ -30,7 +30,18 @@ import {
 
 export type RefundClient = Pick<
   Client,
-  'state' | 't' | 'money' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'now'
+  | 'state'
+  | 't'
+  | 'money'
+  | 'command'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'uid'
+  | 'now'
+  | 'page'
+  | 'currentShift'
 >
 
 interface GivenReason {
@@ -87,7 +98,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   async function recorded(sale: EffectiveSale, data: object, done: string): Promise<void> {
-    const { id } = await client.command('sale.refund', { saleId: sale.id, ...data })
+    // Also when there is none: whoever opens a drawer before this arrives has not given the money.
+    const shift = sale.storeId === client.page.activeStore && { shiftId: client.currentShift()?.id ?? null }
+    const { id } = await client.command('sale.refund', { saleId: sale.id, ...shift, ...data })
     client.closeModal()
     client.render()
     client.toast(done)

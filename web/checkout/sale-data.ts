@@ -67,6 +67,7 @@ export function saleData(session: PaySession, context: SaleContext): SalePayload
     ...payload,
     pricedAt,
     id: saleId,
+    ...(payload.ticketId && { expectedPaid: session.held }),
     payments,
     ...(context.networkDown() && { offlineAt: pricedAt }),
     number,

@@ -85,6 +85,7 @@ export interface CartSnapshot {
   basketCatalog: CatalogSnapshot | null
   /** The revision and lines of the ticket the basket came from: without them a reload would overwrite another till's. */
   ticketRevision?: number | null
+  ticketVersion?: string | null
   ticketLines?: BasketLine[] | null
 }
 

@@ -133,6 +133,7 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
       diningOption: diningOption(),
       ...orderType(),
       ticketId: page.currentTicket,
+      ...(page.currentTicket && page.ticketVersion && { expectedVersion: page.ticketVersion }),
       redeemedPoints: page.redeemedPoints,
       ...(page.basketVoidReason ? { voidReason: clone(page.basketVoidReason) } : {}),
       ...(page.basketExt && { ext: clone(page.basketExt) }),

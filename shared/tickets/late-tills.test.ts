@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest'
+import { ticketPaid } from '../sale/held-parts.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import type { Ticket } from './rows.ts'
+
+/** Two tills serve the same tables, each from the copy that it last saw. */
+
+const CHOICES = ['coffee', 'cake'].map((itemId) => ({
+  id: itemId,
+  name: itemId,
+  min: 1,
+  max: 1,
+  choices: [{ itemId, supplement: 0, isDefault: true as const }],
+}))
+const cafe = (more: Partial<State> = {}) =>
+  shop({
+    items: [
+      item('coffee', 20_000),
+      item('cake', 30_000),
+      item('breakfast', 40_000, { menu: { allocation: 'list', steps: CHOICES } }),
+    ],
+    ...more,
+  })
+
+const line = (itemId: string, quantity = 1): BasketLine => ({ itemId, quantity })
+const ticket = (state: State, id = 't') => state.tickets.find((row) => row.id === id) as Ticket
+const dishes = (rows: readonly BasketLine[]) => rows.map((row) => [row.itemId, row.quantity])
+const open = (...lines: BasketLine[]) => command('ticket.save', { id: 't', name: 'Table', lines })
+const add = (...lines: BasketLine[]) =>
+  command('ticket.lines.add', { id: 't', lines }, { deviceId: 'till-2', actor: 'ana' })
+const send = () => command('kitchen.send', { ticketId: 't' })
+/** A save built on this copy of the ticket. */
+const save = (seen: State, lines: readonly BasketLine[]) => {
+  const { revision, version } = ticket(seen)
+  return command('ticket.save', { id: 't', lines, expectedRevision: revision, expectedVersion: version })
+}
+/** Takes the money for all that this copy of the ticket holds. */
+const pay = (seen: State, amount: number) => {
+  const { lines, version } = ticket(seen)
+  const expectedPaid = ticketPaid(seen, 't')
+  const payments = [{ methodId: 'cash', amount }]
+  return command('sale.complete', { ticketId: 't', lines, payments, expectedVersion: version, expectedPaid })
+}
+
+test('a save is never laid over dishes that its till did not know, though both count the same revisions', () => {
+  const start = run(cafe(), open(line('coffee')))
+  const first = save(start, [line('coffee', 2)])
+  const seen = run(start, first)
+  const second = save(seen, [line('coffee', 3)])
+  expect(dishes(ticket(run(seen, second)).lines)).toEqual([['coffee', 3]])
+
+  const elsewhere = run(start, add(line('cake', 2)))
+  expect(ticket(elsewhere).revision).toBe(ticket(seen).revision)
+  for (const late of [first, second]) {
+    expect(refusal(() => run(elsewhere, late))).toContain('TICKET_REVISION_CONFLICT')
+  }
+})
+
+test('a sale from an older copy pays what it knew, and leaves open what came since', () => {
+  const seen = run(cafe(), open(line('coffee')), send())
+  const now = run(seen, add(line('cake', 6)), send())
+  const sold = run(now, pay(seen, 20_000))
+  expect([sold.sales[0]?.total, dishes(ticket(sold).lines), sold.voids]).toEqual([20_000, [['cake', 6]], []])
+  // The stations cancel nothing that was eaten.
+  expect(dishes(run(sold, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
+  expect(run(now, pay(now, 200_000)).tickets).toEqual([])
+
+  const moved = command('ticket.split', { id: 't', newId: 'n', lineIds: ['t:line1'] })
+  expect(refusal(() => run(now, moved, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
+  const share = command('ticket.pay', { ticketId: 't', methodId: 'cash', amount: 5_000 })
+  expect(refusal(() => run(seen, share, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
+})
+
+test('what was ordered stays payable once its item is switched off, and no more of it is sold', () => {
+  const off = command('entity.upsert', { id: 'cake', active: false }, { entity: 'items' })
+  const state = run(cafe(), open(line('cake')), off)
+  for (const more of [add(line('cake')), save(state, [{ ...ticket(state).lines[0], quantity: 2 } as BasketLine])]) {
+    expect(refusal(() => run(state, more))).toContain('ITEM_INACTIVE')
+  }
+  expect(run(state, add(line('coffee'))).tickets).toHaveLength(1)
+  expect(run(state, pay(state, 30_000)).sales[0]?.total).toBe(30_000)
+})
+
+test('a dish added and never sent is no void, also beside a set menu that holds the same dish', () => {
+  const state = run(cafe(), open(line('breakfast')), send(), add(line('coffee')))
+  const [breakfast, coffee] = ticket(state).lines as [BasketLine, BasketLine]
+  expect(run(state, save(state, [breakfast])).voids).toEqual([])
+  expect(refusal(() => run(state, save(state, [coffee])))).toContain('REASON_REQUIRED')
+  const sent = run(state, send())
+  expect(refusal(() => run(sent, save(sent, [breakfast])))).toContain('REASON_REQUIRED')
+})
+
+test('a claim refuses what is saved from its own time on', () => {
+  const [before, since] = ['2026-03-02T04:05:00.000Z', '2026-03-02T04:10:00.000Z']
+  const claim = command('ticket.claim', { id: 't' }, { actor: 'ana', deviceId: 'till-2', at: since })
+  const state = run(cafe(), open(line('coffee')), claim)
+  const late = { ...save(state, [line('coffee', 2)]), at: before }
+  expect(dishes(ticket(run(state, late)).lines)).toEqual([['coffee', 2]])
+  expect(refusal(() => run(state, { ...late, at: since }))).toContain('TICKET_CLAIMED')
+})
