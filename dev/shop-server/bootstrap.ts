@@ -4,13 +4,15 @@ import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { type Answer, answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
+import { recentState, windowStart } from './history.ts'
 import { withReferences } from './media.ts'
 import type { Shop } from './shop.ts'
 
 /** The state as one party may see it. */
 function viewFor(shop: Shop, { kind, deviceId, storeId }: Principal): State {
-  if (kind !== 'device' || !deviceId) return shop.state
-  const view = runHooks('projection.device', shop.state, shop.state, { storeId: storeId ?? null })
+  const recent = recentState(shop.state, shop.now(), shop.historyDays)
+  if (kind !== 'device' || !deviceId) return recent
+  const view = runHooks('projection.device', recent, recent, { storeId: storeId ?? null })
   return profileProjection(view, shop.devices.get(deviceId)?.profile)
 }
 
@@ -21,7 +23,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
   function bootstrap({ principal, tag, query }: Call): unknown {
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
-    const etag = [shop.id, shop.changes, shop.lastCommand, party].join('.')
+    const etag = [shop.id, shop.changes, shop.lastCommand, windowStart(shop.now(), shop.historyDays), party].join('.')
     if (query.get('since') === etag) return { notModified: true }
     if (tag === etag) return answer(304, null)
     const known = answers.get(party)

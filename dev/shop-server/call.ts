@@ -9,6 +9,8 @@ export interface Call {
   principal: Principal
   /** The key or cookie it came with. */
   token: string
+  /** What proves that a member typed their PIN on the device that asks. */
+  grant: string
   /** Tag of the last answer that the caller holds. */
   tag: string
   /** Where the browser found this server, for links that lead back to it. */

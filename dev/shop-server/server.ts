@@ -9,9 +9,11 @@ import { type Answer, answer, type Call, isAnswer, Refused, type Routes, refuse,
 import { commandRoutes } from './commands.ts'
 import { deviceRoutes } from './devices.ts'
 import { displayRoutes } from './displays.ts'
+import { historyRoutes } from './history.ts'
 import { invitationRoutes } from './invitations.ts'
 import { portalRoutes } from './portal.ts'
 import type { Secret } from './records.ts'
+import { reportRoutes } from './reports.ts'
 import { issue, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE, sessionRoutes } from './sessions.ts'
 import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
@@ -34,7 +36,7 @@ export interface ServerCall {
 const NOBODY: Principal = { kind: 'device' }
 const OWNER: Principal = { kind: 'owner' }
 /** Paths of what this server does not do yet. They refuse, so that nothing seems done that was not. */
-const LATER = /^\/api\/(relay|reports|sales|digest|export|stock|value|payments|p|config|import|staff)\//
+const LATER = /^\/api\/(relay|export|stock|value|payments|p|config|import|staff)\//
 
 function tokenOf({ headers }: ServerCall): string {
   const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]
@@ -67,6 +69,8 @@ export function createShopServer(options: ShopOptions) {
     ...grantRoutes(shop),
     ...commandRoutes(shop),
     ...bootstrapRoutes(shop),
+    ...historyRoutes(shop),
+    ...reportRoutes(shop),
     ...deviceRoutes(shop),
     ...displayRoutes(shop),
     'GET /api/media/': [['owner', 'device', 'staff'], photo],
@@ -117,10 +121,11 @@ export function createShopServer(options: ShopOptions) {
     const [who, route] = found ?? refuse(404, 'NOT_FOUND', 'Not found')
     const token = tokenOf(request)
     const tag = String(request.headers['if-none-match'] ?? '').replaceAll('"', '')
+    const grant = String(request.headers['x-tobrena-grant'] ?? query.get('grant') ?? '')
     const principal = admitted(who, token)
     const { home = '', ip = '' } = request
     const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
-    const result = await route({ path, query, body: readBody(request), principal, token, tag, home, from })
+    const result = await route({ path, query, body: readBody(request), principal, token, grant, tag, home, from })
     return isAnswer(result) ? result : answer(200, result)
   }
 

@@ -51,6 +51,8 @@ export interface Shop {
   lastSeen: Map<string, number>
   mail: SendMail
   photos: Photos
+  /** How many days of receipts devices hold. */
+  historyDays: number
   /** Rows that a device can see in the state it gets. */
   changes: number
   /** A journal put back from a copy counts the same changes again: this tells them from those it lost. */
@@ -63,11 +65,13 @@ export interface ShopOptions {
   /** What a new shop starts from; the same at every start, for the journal holds changes only. */
   firstState?: () => State
   now?: () => number
+  historyDays?: number
   /** Hears of failures that are no refusal. */
   report?: (failure: unknown) => void
 }
 
 const FIRST_CATALOGUE = 'start'
+const HISTORY_DAYS = 30
 
 /** Lets rows that did not change stand once in memory, however many catalogues hold them. */
 function sharedRows(snapshot: CatalogSnapshot, previous: CatalogSnapshot | undefined): CatalogSnapshot {
@@ -145,6 +149,7 @@ export function openShop({
   firstState = createState,
   now = Date.now,
   report = console.error,
+  historyDays = HISTORY_DAYS,
 }: ShopOptions): Shop {
   const shop: Shop = {
     journal,
@@ -167,6 +172,7 @@ export function openShop({
     invitations: new Map(),
     lastSeen: new Map(),
     photos: new Map(),
+    historyDays,
     changes: 0,
     lastCommand: '',
   }

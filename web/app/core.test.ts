@@ -26,7 +26,8 @@ async function twoWindows() {
   } as unknown as WindowChannel
   const open = async () => {
     const late = { synced: vi.fn(), render: vi.fn() }
-    const platform = { page: { getElementById: () => null }, host: 'app', storage, channel, bridge: {} }
+    const transport = { setReportGrant: () => undefined }
+    const platform = { page: { getElementById: () => null }, host: 'app', storage, channel, transport, bridge: {} }
     const core = createCore(platform as unknown as Platform, late as unknown as LateParts)
     core.open(await storage.load())
     const { page } = core.client

@@ -4,6 +4,7 @@ import type { Approval } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Bridge } from '../device/bridge.ts'
 import type { Envelope } from '../device/envelope.ts'
+import { keepFetched } from '../device/fetched-receipts.ts'
 import { createPhotoSrc } from '../device/media.ts'
 import { receiptPrefix } from '../device/numbering.ts'
 import { randomId } from '../device/random-id.ts'
@@ -79,6 +80,7 @@ export function createCore(platform: Platform, late: LateParts) {
     toast(errorText(error), { error: true })
   }
 
+  transport.setReportGrant(() => page.currentGrant?.grant)
   const request: ServerRequest = async (method, path, body, options) => {
     try {
       const answer = await transport.request(method, path, body, platform.apiUrl(), options)
@@ -105,6 +107,7 @@ export function createCore(platform: Platform, late: LateParts) {
     apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
     buildSnapshot: buildCatalogSnapshot,
     describe: saleFacts,
+    keepFetched,
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
       page.syncRunning = running

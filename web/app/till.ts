@@ -9,6 +9,7 @@ import { createVoidRules } from '../checkout/void-rules.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
+import { createOlderReceipts } from '../sales/older-receipts.ts'
 import { createSalesUI } from '../sales/sales.ts'
 import { createPhotos } from '../shell/photos.ts'
 import { createBasketController } from '../till/basket.ts'
@@ -52,17 +53,20 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     printBrowser: (markup: string) => printBrowser(page, markup),
   }
   const shareText = createShareText(bridge, globalThis.navigator)
+  const older = createOlderReceipts(client)
   const cashOuts = createCashOutList(client, reasons)
   const zSheet = createZSheet(client, {
     ...LATER.shifts,
     ...reasons,
     ...cashOuts,
+    ...older,
     dispatch: createDispatch(client, paper),
     shareText,
   })
   const shifts = createShiftUI(client, {
     ...LATER.shifts,
     ...cashOuts,
+    ...older,
     showZReport: zSheet.showZReport,
     checkout: () => checkout.checkout(),
     refusedNotice: createRefusedNotice(client),
@@ -102,11 +106,16 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  const sales = createSalesUI(client, { ...LATER.sales, offers, showReceipt: (id) => receipts.showReceipt(id) })
+  const sales = createSalesUI(client, {
+    ...LATER.sales,
+    offers,
+    history: older,
+    showReceipt: (id) => receipts.showReceipt(id),
+  })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
   const screens = [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash, cashOuts, zSheet]
-  return { screens, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
+  return { screens, older, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
 }
 
 /** What pages of the office may ask of the till's. */

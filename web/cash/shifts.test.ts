@@ -48,6 +48,7 @@ function clientOf(state: State, actor: string) {
     refusedNotice: () => '',
     showZReport: (id) => void reports.push(id),
     cashOutList: () => '',
+    ensureShift: async () => undefined,
   })
   return { client, shifts, sent, sheets, reports }
 }

@@ -11,7 +11,7 @@ export type ShiftClient = ShiftOpenClient & ShiftCloseClient & ShiftDetailClient
 
 export interface ShiftDeps extends ShiftOpenDeps, ShiftDetailDeps, Pick<ShiftCloseDeps, 'refusedNotice'> {
   /** Reads the receipts of a shift that began before what this device keeps. */
-  ensureShift: ((shiftId: string) => Promise<unknown>) | null
+  ensureShift(shiftId: string): Promise<unknown>
 }
 
 const TEXT_FIELDS = 'input:not([type="hidden"], [type="checkbox"], [type="radio"]), select, textarea'
@@ -44,7 +44,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     },
     'denomination-step': close.stepDenomination,
     'shift-detail': async ({ dataset }) => {
-      await deps.ensureShift?.(dataset.id ?? '')
+      await deps.ensureShift(dataset.id ?? '')
       await shiftDetail(dataset.id ?? '')
     },
     'shift-create-staff': () => {

@@ -19,7 +19,7 @@ type ZClient = Pick<Client, 'state' | 'envelope' | 'money' | 'showModal' | 'toas
 export interface ZSheetDeps {
   reasonLabel(id: string | null | undefined, text: string | undefined, t: ReturnType<typeof receiptWords>['t']): string
   /** Reads the receipts of a shift that began before what this device keeps. */
-  ensureShift: ((shiftId: string) => Promise<unknown>) | null
+  ensureShift(shiftId: string): Promise<unknown>
   dispatch(job: PrintJob): Promise<Route>
   shareText(title: string, text: string): Promise<'shared' | 'copied'>
   cashOutList(shift: Shift): Content
@@ -70,7 +70,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
   }
 
   async function printZReport(shiftId: string): Promise<void> {
-    await deps.ensureShift?.(shiftId)
+    await deps.ensureShift(shiftId)
     const { text, html: markup, css } = await zReport(shiftId)
     const payload = { text, html: markup.text, css }
     await deps.dispatch({ kind: 'zreport', id: shiftId, label: t('hw.kind.zreport'), payload })
@@ -86,7 +86,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
   }
 
   async function shareZReport(shiftId: string): Promise<void> {
-    await deps.ensureShift?.(shiftId)
+    await deps.ensureShift(shiftId)
     const { share } = await zReport(shiftId)
     const title = receiptWords(client.state.settings).t('zreport.title')
     try {

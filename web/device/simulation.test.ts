@@ -274,7 +274,8 @@ test.each([11, 12, 21])(
 
     for (const { envelope, engine } of pages) {
       expect(envelope?.outbox).toEqual([])
-      expect(envelope?.state).toEqual(server.shop.state)
+      const { history: _window, ...held } = envelope?.state ?? {}
+      expect(held).toEqual(server.shop.state)
       expect(engine.status().running).toBe(false)
     }
   },

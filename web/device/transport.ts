@@ -40,6 +40,13 @@ function refusal(status: number, body: unknown, fallback = ''): ServerError {
   return Object.assign(new Error(message), { status, body, ...(typeof code === 'string' && { code }) })
 }
 
+/** A path with the parameters that have a value. */
+export function withParams(path: string, query: Readonly<Record<string, unknown>>): string {
+  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null && value !== '')
+  const pairs = given.map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`)
+  return pairs.length ? `${path}?${pairs.join('&')}` : path
+}
+
 const withQuery = (path: string, name: string, value: string) =>
   `${path}${path.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(value)}`
 

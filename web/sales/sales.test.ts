@@ -48,7 +48,17 @@ function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] 
   }
   return {
     page,
-    ui: createSalesUI(client, { ...LATER.sales, offers: (name) => offers.includes(name), showReceipt() {} }),
+    ui: createSalesUI(client, {
+      ...LATER.sales,
+      history: {
+        partial: () => false,
+        canFetch: () => false,
+        loadOlder: async () => ({ count: 0 }),
+        ensureSale: async () => undefined,
+      },
+      offers: (name) => offers.includes(name),
+      showReceipt() {},
+    }),
   }
 }
 

@@ -25,7 +25,7 @@ export interface SalesHistory {
 
 export interface SalesDeps extends TicketsDeps {
   showReceipt(saleId: string): unknown
-  history: SalesHistory | null
+  history: SalesHistory
   paymentProofsOf: ProofReader | null
 }
 
@@ -59,7 +59,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
 
   function older(): Markup | false {
     const { history } = deps
-    if (!history?.partial()) return false
+    if (!history.partial()) return false
     const days = Number(client.state.history?.days) || KEPT_DAYS
     const load = ghost(t('history.loadOlder'), 'load-older-sales', { icon: 'download', disabled: !history.canFetch() })
     return html`<div class="older-sales">${load}<span class="muted">${t('history.windowNote', { days })}</span></div>`
@@ -78,15 +78,15 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
 
   async function loadOlder(): Promise<void> {
     const { page } = client
-    const answer = await deps.history?.loadOlder({ storeId: page.activeStore, q: page.search })
+    const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: page.search })
     page.listLimit = client.state.sales.length
-    if (!answer?.count) client.toast(t('history.noOlder'))
+    if (!answer.count) client.toast(t('history.noOlder'))
     client.render()
   }
 
   const actions: ActionTable = {
     receipt: async ({ dataset }) => {
-      await deps.history?.ensureSale(dataset.id ?? '')
+      await deps.history.ensureSale(dataset.id ?? '')
       await deps.showReceipt(dataset.id ?? '')
     },
     'load-older-sales': loadOlder,

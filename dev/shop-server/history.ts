@@ -1,0 +1,102 @@
+import { accountCustomerId } from '../../shared/accounts/model.ts'
+import { receivableMoves } from '../../shared/accounts/receivable.ts'
+import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
+import { rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { localDay } from '../../shared/core/time.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { HistoryWindow, State } from '../../shared/state/model.ts'
+import { findSales } from '../../web/sales/sale-search.ts'
+import type { Call, Routes } from './call.ts'
+import type { Shop } from './shop.ts'
+
+/** Devices hold the receipts of the last days only; the older ones are read here, page by page. */
+
+const MOST_RECEIPTS = 200
+const USUAL_RECEIPTS = 50
+
+/** The first instant that devices hold. */
+export function windowStart(now: number, days: number): string {
+  return dayWindow(shiftDay(localDay(now), 1 - days)).from
+}
+
+function addTo(lists: Record<string, string[]>, key: string, value: string | null | undefined): void {
+  const list = lists[key] ?? []
+  lists[key] = list
+  if (value && !list.includes(value)) list.push(value)
+}
+
+/** What rules still need to know of the receipts that are left out. */
+function markerOf(state: State, older: readonly ReceiptRow[], from: string, days: number): HistoryWindow {
+  const ingredients: Record<string, string[]> = {}
+  const units: Record<string, string[]> = {}
+  const receiptNumbers: Record<string, number> = {}
+  for (const row of older) {
+    for (const line of row.lines) {
+      if (line.unitId) addTo(units, line.itemId, line.unitId)
+      for (const part of line.stockComponents ?? []) addTo(ingredients, part.itemId, part.variantId)
+    }
+    const [prefix = '', rank] = row.type === 'SALE' ? (row.number?.split('-') ?? []) : []
+    if (rank) receiptNumbers[prefix] = Math.max(receiptNumbers[prefix] ?? 0, Number(rank))
+  }
+  const accountCarry: Record<string, number> = {}
+  for (const { accountId, kind, amount } of receivableMoves({ ...state, sales: [...older] })) {
+    const customerId = kind === 'charge' || kind === 'refund' ? accountCustomerId(accountId) : null
+    if (customerId) accountCarry[customerId] = (accountCarry[customerId] ?? 0) + amount
+  }
+  return { from, days, partial: older.length > 0, accountCarry, ingredients, units, receiptNumbers }
+}
+
+/** The state with the receipts of the last days. */
+export function recentState(state: State, now: number, days: number): State {
+  const from = windowStart(now, days)
+  const isOlder = (row: ReceiptRow) => row.at < from
+  const history = markerOf(state, state.sales.filter(isOlder), from, days)
+  return { ...state, sales: state.sales.filter((row) => !isOlder(row)), history }
+}
+
+const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
+
+export function historyRoutes(shop: Shop): Routes {
+  /** Receipts by whatever they are asked for, newest first. */
+  function selected(query: URLSearchParams): ReceiptRow[] {
+    const { state } = shop
+    const asked = (name: string) => query.get(name) ?? ''
+    const newest = (rows: readonly ReceiptRow[]) =>
+      rows.toSorted((one, other) => (cursorOf(one) < cursorOf(other) ? 1 : -1))
+    if (asked('id')) return [rowById(state.sales, asked('id'))].filter((row) => row !== undefined)
+    if (asked('shiftId')) return newest(rowsWith(state.sales, 'shiftId', asked('shiftId')))
+    if (asked('customerId')) return newest(rowsWith(state.sales, 'customerId', asked('customerId')))
+    const everything = { role: 'owner', actorId: '', text: asked('q'), storeId: asked('storeId') }
+    return newest(findSales(state, everything))
+  }
+
+  /** A receipt is of little use without the sale it gives back, or what was given back of it. */
+  function relatedTo({ sales }: State, page: readonly ReceiptRow[]): ReceiptRow[] {
+    const known = new Set(page.map((row) => row.id))
+    const related = page.flatMap((row) =>
+      row.type === 'REFUND'
+        ? [rowById(sales, row.originalSaleId), ...rowsWith(sales, 'originalSaleId', row.originalSaleId)]
+        : rowsWith(sales, 'originalSaleId', row.id),
+    )
+    return [...new Set(related)].filter((row) => row !== undefined && !known.has(row.id)) as ReceiptRow[]
+  }
+
+  function sales({ query }: Call) {
+    const { state } = shop
+    const [to, before] = [query.get('to'), query.get('before')]
+    const limit = Math.min(MOST_RECEIPTS, Number(query.get('limit')) || USUAL_RECEIPTS)
+    const found = selected(query).filter((row) => (!to || row.at < to) && (!before || cursorOf(row) < before))
+    const page = found.slice(0, limit)
+    const last = page.at(-1)
+    const related = relatedTo(state, page)
+    const ids = new Set([...page, ...related].map((row) => row.id))
+    return {
+      sales: page,
+      related,
+      corrections: (state.paymentCorrections ?? []).filter((row) => ids.has(row.saleId)),
+      next: last && found.length > limit ? cursorOf(last) : null,
+    }
+  }
+
+  return { 'GET /api/sales': [['owner', 'device', 'staff'], sales] }
+}

@@ -1,0 +1,81 @@
+import { grantStale } from '../../shared/access/decision.ts'
+import { dashboardShops, roleCan, staffRole } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { salesBreakdown } from '../../shared/reports/breakdown.ts'
+import { computeDigest } from '../../shared/reports/digest.ts'
+import { digestFormatter } from '../../shared/reports/digest-format.ts'
+import { digestLanguage } from '../../shared/reports/digest-schedule.ts'
+import { digestText } from '../../shared/reports/digest-text.ts'
+import type { ReportFilters } from '../../shared/reports/filters.ts'
+import { salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
+import { report } from '../../shared/reports/summary.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
+import { localeOf, translate } from '../../web/i18n.ts'
+import { type Call, type Routes, refuse } from './call.ts'
+import { open } from './secrets.ts'
+import type { Shop } from './shop.ts'
+
+/** Reports over the whole history, for those who may read the figures of the shops that they ask for. */
+
+export function reportRoutes(shop: Shop): Routes {
+  /** The member who asks: with their own account, or at a till with the grant of their PIN. */
+  function reader({ principal, grant }: Call): Staff | null {
+    const { staff } = shop.state
+    if (principal.kind === 'staff') return findById(staff, principal.staffId) ?? null
+    const facts = open(shop, grant, ['grant'])?.grant
+    const member = findById(staff, facts?.staffId)
+    const holds = facts && facts.deviceId === principal.deviceId && facts.expiresAt > shop.now()
+    return holds && member && !grantStale(shop.state, member.id, facts.rightsVersion) ? member : null
+  }
+
+  function assertReads(call: Call, storeId: string | null): void {
+    if (call.principal.kind === 'owner') return
+    const { state } = shop
+    const member = reader(call)
+    const shops = dashboardShops(state, member)
+    const inShops = shops === null || (storeId !== null && shops.includes(storeId))
+    if (!member || !inShops || !roleCan(state, staffRole(state, member, storeId), 'reports.view')) {
+      refuse(403, 'FORBIDDEN', 'These reports are for those who run the shop')
+    }
+  }
+
+  function exportRows({ from = '', to = '', storeId = '' }: Record<string, string>) {
+    const { state } = shop
+    const { sales, stores, customers, paymentCorrections = [] } = state
+    const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
+      findById(rows, id)?.name ?? id ?? ''
+    return salesExportRows(salesInRange(sales, { from, to, storeId }), {
+      allSales: sales,
+      corrections: paymentCorrections,
+      state,
+      store: nameIn(stores),
+      customer: nameIn(customers),
+    })
+  }
+
+  function reports(call: Call) {
+    const { grant: _grant, ...asked } = Object.fromEntries(call.query)
+    assertReads(call, asked.storeId || null)
+    const { kind, ...rest } = asked
+    const filters: ReportFilters = rest
+    if (kind === 'summary') return report(shop.state, filters)
+    if (kind === 'breakdown') return salesBreakdown(shop.state, filters)
+    if (kind === 'sales-rows') return { rows: exportRows(rest) }
+    return refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
+  }
+
+  /** Nothing is mailed from here, so that there is nothing to say of deliveries. */
+  function digest(call: Call) {
+    const { state, refusals } = shop
+    const [storeId, day] = [call.query.get('storeId') ?? '', call.query.get('day') ?? '']
+    assertReads(call, storeId === 'all' ? null : storeId)
+    const rejected = [...refusals.values()].filter((row) => row.storeId === storeId)
+    const made = computeDigest(state, { storeId, day, rejected })
+    const language = digestLanguage(state)
+    const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone)
+    return { text: digestText(made, format), sending: false, deliveries: [] }
+  }
+
+  const anybody = ['owner', 'device', 'staff'] as const
+  return { 'GET /api/reports': [anybody, reports], 'GET /api/digest': [anybody, digest] }
+}

@@ -1,0 +1,75 @@
+import { accountCustomerId } from '../../shared/accounts/model.ts'
+import { receivableMoves } from '../../shared/accounts/receivable.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { HistoryWindow, State } from '../../shared/state/model.ts'
+
+/** The server sends the receipts of the last days; those that were fetched one by one are kept beside them. */
+
+export const MAX_FETCHED = 500
+
+const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
+
+/** Whether the server holds receipts that this copy lacks. */
+export const partialHistory = (state: State | null | undefined): boolean => Boolean(state?.history?.partial)
+
+const fetchedIds = ({ history }: State): string[] => (Array.isArray(history?.fetched) ? history.fetched : [])
+
+/** Rows that are not there yet, each id once. */
+function newRows<Row extends { id: string }>(known: readonly Row[], rows: readonly Row[]): Row[] {
+  const ids = new Set(known.map((row) => row.id))
+  return rows.filter((row) => {
+    const fresh = Boolean(row?.id) && !ids.has(row.id)
+    if (fresh) ids.add(row.id)
+    return fresh
+  })
+}
+
+/** What an added receipt charges no longer comes from the balance that stood in for it. */
+function carryWithout(state: State, added: readonly ReceiptRow[]): Record<string, number> {
+  const stored = state.history?.accountCarry
+  const carry = { ...(isPlainObject(stored) ? (stored as Record<string, number>) : {}) }
+  for (const { accountId, kind, amount } of receivableMoves({ ...state, sales: [...added] })) {
+    const customerId = kind === 'charge' || kind === 'refund' ? accountCustomerId(accountId) : null
+    if (!customerId) continue
+    const left = (carry[customerId] ?? 0) - amount
+    if (left) carry[customerId] = left
+    else delete carry[customerId]
+  }
+  return carry
+}
+
+/** Adds receipts, those older than the window in their place in time. */
+export function mergeSales(state: State, rows: readonly ReceiptRow[]): State {
+  const added = newRows(state.sales, rows)
+  if (!added.length) return state
+  const from = typeof state.history?.from === 'string' ? state.history.from : ''
+  const isOlder = (row: ReceiptRow) => row.at < from
+  const split = (list: readonly ReceiptRow[]) => [list.filter(isOlder), list.filter((row) => !isOlder(row))] as const
+  const [heldOlder = [], held = []] = split(state.sales)
+  const [older = [], recent = []] = split(added)
+  const history: HistoryWindow = {
+    ...state.history,
+    accountCarry: carryWithout(state, added),
+    fetched: [...fetchedIds(state), ...added.map((row) => row.id)].slice(-MAX_FETCHED),
+  }
+  return { ...state, sales: [...[...heldOlder, ...older].sort(byTime), ...held, ...recent], history }
+}
+
+export function mergeCorrections(state: State, rows: readonly PaymentCorrection[]): State {
+  const known = state.paymentCorrections ?? []
+  const added = newRows(
+    known,
+    rows.filter((row) => row?.saleId),
+  )
+  return added.length ? { ...state, paymentCorrections: [...known, ...added].sort(byTime) } : state
+}
+
+/** A pulled state with what the copy before it had fetched. */
+export function keepFetched(pulled: State, previous: State): State {
+  const ids = new Set(fetchedIds(previous))
+  if (!partialHistory(pulled) || !ids.size) return pulled
+  const sales = previous.sales.filter((row) => ids.has(row.id))
+  const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
+  return mergeSales(mergeCorrections(pulled, corrections), sales)
+}

@@ -1,0 +1,110 @@
+import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import { type SalesBreakdown, salesBreakdown } from '../../shared/reports/breakdown.ts'
+import type { ReportFilters } from '../../shared/reports/filters.ts'
+import { type CellRow, salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
+import { report, type SummaryReport } from '../../shared/reports/summary.ts'
+import type { Client } from '../app/client.ts'
+import { DAY_MS, dayOf } from '../app/page-memory.ts'
+import { withParams } from '../device/transport.ts'
+import { t } from '../i18n.ts'
+import type { OlderReceipts } from '../sales/older-receipts.ts'
+
+/** Reports over any days: counted here where this device holds their receipts, else by the server. */
+
+export type ServedReportsClient = Pick<Client, 'state' | 'envelope' | 'request' | 'render' | 'networkDown' | 'can'>
+
+interface Reports {
+  summary: SummaryReport
+  breakdown: SalesBreakdown
+}
+
+/** Figures, with the reason why they may not be whole. */
+export interface Served<Report> {
+  value: Report
+  notice?: string
+  /** The server is still counting; these are the figures of this device. */
+  pending?: true
+}
+
+interface Answer {
+  value?: unknown
+  error?: string
+}
+
+const MAX_ANSWERS = 30
+const USUAL_DAYS = 7
+
+export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
+  const answers = new Map<string, Answer>()
+
+  /** Whether this device holds every receipt since a day: the first one of its window may have lost its morning. */
+  function covers(from: string | null | undefined): boolean {
+    const start = older.windowFrom()
+    if (!older.partial() || !from || !start) return true
+    return from >= dayOf(new Date(Date.parse(start) + DAY_MS).toISOString())
+  }
+
+  /** Why the server can't be asked; empty when it can. */
+  function hindrance(): string {
+    const days = Number(client.state.history?.days) || USUAL_DAYS
+    const reads = client.envelope?.principal?.kind === 'owner' || client.can('reports.view')
+    if (!reads) return t('history.partialReport', { days })
+    return client.networkDown() ? t('history.offlineReport', { days }) : ''
+  }
+
+  function ask(key: string, path: string): Answer {
+    const known = answers.get(key)
+    if (known) return known
+    const answer: Answer = {}
+    // There before the request leaves, so that the next render does not send another.
+    answers.set(key, answer)
+    if (answers.size > MAX_ANSWERS) answers.delete(answers.keys().next().value as string)
+    void client
+      .request('GET', path)
+      .then((value) => {
+        answer.value = value
+      })
+      .catch((error: Error) => {
+        answer.error = error.message || String(error)
+      })
+      .finally(client.render)
+    return answer
+  }
+
+  function served<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Served<Reports[Kind]> {
+    const build = kind === 'breakdown' ? salesBreakdown : report
+    const local = () => build(client.state, filters) as Reports[Kind]
+    if (covers(filters.from)) return { value: local() }
+    const notice = hindrance()
+    if (notice) return { value: local(), notice }
+    const key = JSON.stringify([kind, filters, client.envelope?.lastSync ?? ''])
+    const answer = ask(key, withParams('/api/reports', { ...filters, kind }))
+    if (answer.value) return { value: answer.value as Reports[Kind] }
+    if (answer.error) return { value: local(), notice: t('history.serverFailed', { error: answer.error }) }
+    return { value: local(), notice: t('history.serverLoading'), pending: true }
+  }
+
+  /** The receipts of some days for the accountant. */
+  async function salesRows(range: { from: string; to: string; storeId: string }): Promise<CellRow[]> {
+    if (!covers(range.from)) {
+      const notice = hindrance()
+      if (notice) throw new Error(notice)
+      const answer = await client.request('GET', withParams('/api/reports', { kind: 'sales-rows', ...range }))
+      return isPlainObject(answer) && Array.isArray(answer.rows) ? answer.rows : []
+    }
+    const { state } = client
+    const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
+      findById(rows, id)?.name ?? id ?? ''
+    return salesExportRows(salesInRange(state.sales, range), {
+      allSales: state.sales,
+      corrections: state.paymentCorrections ?? [],
+      state,
+      store: nameIn(state.stores),
+      customer: nameIn(state.customers),
+    })
+  }
+
+  return { covers, report: served, salesRows }
+}
+
+export type ServedReports = ReturnType<typeof createServedReports>

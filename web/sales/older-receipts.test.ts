@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest'
+import { opened } from '../../dev/shop-server/testing.ts'
+import { accountBalance } from '../../shared/accounts/balances.ts'
+import type { Command } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, openShift } from '../../shared/testing/shop.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { keepFetched } from '../device/fetched-receipts.ts'
+import { createServedReports } from '../reports/served-reports.ts'
+import { createOlderReceipts } from './older-receipts.ts'
+
+const DAY = 86_400_000
+const TODAY = Date.parse('2026-03-02T04:00:00.000Z')
+const agoDays = (days: number) => new Date(TODAY - days * DAY).toISOString()
+
+/** An owner's browser on a shop that sold a coffee every ten days, one of them on a tab. */
+async function office() {
+  const { browser, key } = opened({
+    customers: [{ id: 'budi', name: 'Budi' }],
+    paymentMethods: [
+      { id: 'cash', name: 'Cash', type: 'cash', active: true },
+      { id: 'tab', name: 'Tab', type: 'account', active: true },
+    ],
+    shifts: [openShift('old', { openedAt: agoDays(50) })],
+  })
+  const ask = browser()
+  await ask('POST /api/session', { token: key })
+  const sell = (days: number, methodId = 'cash'): Command => {
+    const lines = [{ itemId: 'coffee', quantity: 1 }]
+    const data = { id: `day-${days}`, lines, customerId: 'budi', payments: [{ methodId, amount: 25_000 }] }
+    return command('sale.complete', data, { at: agoDays(days), deviceId: 'office' })
+  }
+  const refund = { saleId: 'day-40', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
+  const commands = [
+    ...[sell(50), sell(40, 'tab'), sell(10), sell(0)],
+    command('sale.refund', refund, { at: agoDays(0), deviceId: 'office' }),
+  ]
+  const [, { rejected }] = await ask('POST /api/commands', { commands, deviceId: 'office' })
+  expect(rejected).toEqual([])
+
+  const pull = async () => (await ask('GET /api/bootstrap'))[1].state as State
+  const asked: string[] = []
+  const answers: Array<Promise<unknown>> = []
+  let envelope: Envelope = {
+    version: 1,
+    state: await pull(),
+    outbox: [],
+    deviceId: 'office',
+    principal: { kind: 'owner' },
+  }
+  const client = {
+    get envelope() {
+      return envelope
+    },
+    get state() {
+      return envelope.state
+    },
+    networkDown: () => false,
+    can: () => true,
+    render() {},
+    request(method: string, path: string) {
+      asked.push(path)
+      const answer = ask(`${method} ${path}`).then(([, body]) => body)
+      answers.push(answer)
+      return answer
+    },
+    async persist(next: unknown) {
+      envelope = (next as (envelope: Envelope) => Envelope)(envelope)
+    },
+  }
+  const older = createOlderReceipts(client)
+  const reports = createServedReports(client, older)
+  const pulled = async () => {
+    envelope = { ...envelope, state: keepFetched(await pull(), envelope.state) }
+  }
+  return { client, older, reports, asked, pulled, answered: () => Promise.all(answers) }
+}
+
+const ids = ({ sales }: State) => sales.filter((row) => row.type === 'SALE').map((row) => row.id)
+
+test('older receipts come when they are asked for, stand in their place and stay', async () => {
+  const { client, older, pulled } = await office()
+  expect(ids(client.state)).toEqual(['day-10', 'day-0'])
+  // The tab of the sale that isn't here, less the refund that is.
+  expect(accountBalance(client.state, 'budi')).toBe(0)
+
+  await older.ensureSale('day-40')
+  expect(ids(client.state)).toEqual(['day-40', 'day-10', 'day-0'])
+  expect(accountBalance(client.state, 'budi')).toBe(0)
+  await pulled()
+  expect(ids(client.state)).toEqual(['day-40', 'day-10', 'day-0'])
+  expect(accountBalance(client.state, 'budi')).toBe(0)
+
+  expect(await older.loadOlder({ storeId: 'main', q: '' })).toEqual({ count: 2, done: true })
+  expect(await older.loadOlder({ storeId: 'main', q: '' })).toEqual({ count: 0, done: true })
+  expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
+})
+
+test('a shift that began before the window gets all its receipts', async () => {
+  const { client, older } = await office()
+  await older.ensureShift('old')
+  expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
+})
+
+test('a report over days that are not here is asked of the server, once', async () => {
+  const { reports, asked, answered } = await office()
+  const recent = { storeId: 'main', from: '2026-02-20', to: '2026-03-02', timeZone: 'Asia/Makassar' }
+  expect(reports.report('summary', recent)).toMatchObject({ value: { transactions: 2 } })
+  expect(asked).toEqual([])
+
+  const all = { ...recent, from: '2026-01-01' }
+  const first = reports.report('breakdown', all)
+  expect([first.pending, first.value.totals.transactions]).toEqual([true, 2])
+  reports.report('breakdown', all)
+  await answered()
+  const { value, notice } = reports.report('breakdown', all)
+  expect([value.totals.transactions, notice, asked.length]).toEqual([4, undefined, 1])
+
+  const [, ...rows] = await reports.salesRows({ from: '2026-01-01', to: '2026-03-02', storeId: '' })
+  expect(rows).toHaveLength(5)
+})
