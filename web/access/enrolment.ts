@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { clearMediaCache } from '../device/media.ts'
+import { pendingForServer } from '../device/quarantine.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -9,7 +10,7 @@ import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { codeInFragment, ENROLL_CODE, enrollCode, groupedCode, parseEnrollLink } from './enroll-code.ts'
 import { failure } from './failure.ts'
-import { type AppBridge, pendingForServer, type ServerAccess, serverKey } from './server-access.ts'
+import { type AppBridge, type ServerAccess, serverKey } from './server-access.ts'
 import type { Session } from './session.ts'
 
 /** A code from the office makes this device a till; a new access key brings one back that lost its server. */
@@ -44,16 +45,26 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (count) throw failure('enroll.serverOutbox', {}, { count })
   }
 
+  /** The app asks the server of the code, and is back at its own until the till is made. */
+  async function askForTill(body: object, apiUrl: string | undefined): Promise<EnrollAnswer> {
+    const home = access.current()
+    if (apiUrl !== undefined) access.configure({ apiUrl })
+    try {
+      return (await client.request('POST', '/api/devices/enroll', body)) as EnrollAnswer
+    } finally {
+      if (home && access.current() !== home) access.configure({ apiUrl: home })
+    }
+  }
+
   async function enrol(form: HTMLFormElement): Promise<void> {
     const values = formValues(form)
     const code = enrollCode(String(values.code ?? ''))
     if (!ENROLL_CODE.test(code)) throw failure('error.ENROLL_CODE_INVALID')
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     refuseOtherServer(apiUrl === undefined || apiUrl !== access.current())
-    if (apiUrl !== undefined) access.configure({ apiUrl })
     const deviceId = (access.native() && bridge.config().deviceId) || client.uid()
     const body = { code, deviceId, name: String(values.name ?? '').trim() }
-    const answer = (await client.request('POST', '/api/devices/enroll', body)) as EnrollAnswer
+    const answer = await askForTill(body, apiUrl)
     if (!answer.token) throw failure('enroll.noToken')
     await deps.connect({ apiUrl, token: answer.token, deviceId: answer.deviceId || deviceId })
     client.closeModal()

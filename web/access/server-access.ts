@@ -1,7 +1,5 @@
 import type { Client } from '../app/client.ts'
 import type { Bridge } from '../device/bridge.ts'
-import type { Envelope } from '../device/envelope.ts'
-import { openRefusals } from '../device/quarantine.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
@@ -16,12 +14,6 @@ export const serverKey = (address: unknown): string =>
   String(address ?? '')
     .trim()
     .replace(/\/+$/, '')
-
-/** What another server would lose: commands that wait, and refusals that nobody has settled. */
-export function pendingForServer(envelope: Envelope | null): number {
-  if (!envelope || envelope.demo) return 0
-  return (envelope.outbox?.length ?? 0) + openRefusals(envelope)
-}
 
 export type AppBridge = Pick<Bridge, 'native' | 'offers' | 'bridgeCall' | 'config'>
 

@@ -3,12 +3,13 @@ import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
 import type { Envelope } from '../device/envelope.ts'
-import type { NextEnvelope } from '../device/writes.ts'
+import { mergeStoredQueues, type NextEnvelope } from '../device/writes.ts'
 import { type AppBridge, createServerAccess } from './server-access.ts'
 import { createSession } from './session.ts'
 import { createTillSetup } from './till-setup.ts'
 
 const FORM = {} as HTMLFormElement
+const row = { id: 'r', code: 'X', message: '', status: 400, at: '', command: command('x') }
 const NO_APP: AppBridge = { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) }
 
 /** A browser whose calls to the server are listed, with an answer for each that gives one. */
@@ -34,7 +35,8 @@ function browser(
       return answer ?? {}
     },
     async persist(next: NextEnvelope) {
-      client.envelope = typeof next === 'function' ? next(client.envelope as Envelope) : next
+      client.envelope =
+        typeof next === 'function' ? next(client.envelope as Envelope) : mergeStoredQueues(next, client.envelope)
     },
     showModal: (_title: string, _body: unknown, handler: SubmitHandler) => {
       submit = handler
@@ -99,6 +101,17 @@ test('the app goes back to the server of its workspace when another one gives no
   expect(settings.apiUrl).toBe('http://shop')
 })
 
+test('another shop’s server is offered nothing that the last one refused', async () => {
+  const settings = { apiUrl: 'http://shop' }
+  const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
+  const app = { ...NO_APP, native: () => true, bridgeCall, config: () => settings }
+  const kept = { ...row, kept: true as const }
+  const { client, session } = browser({ rejected: [kept] }, { '/api/bootstrap': { state: shop() } }, app)
+  await session.connect({ apiUrl: 'http://other', token: 'key', deviceId: 'old' })
+  expect(client.envelope).toMatchObject({ deviceId: 'old' })
+  expect(client.envelope).not.toHaveProperty('rejected')
+})
+
 test('a demo opens over a demo only, and never asks the server', async () => {
   const real = browser({})
   await expect(real.session.startDemo()).rejects.toThrow('Sign out of your workspace before opening the demo.')
@@ -109,7 +122,6 @@ test('a demo opens over a demo only, and never asks the server', async () => {
   expect(calls).toEqual([])
 })
 
-const row = { id: 'r', code: 'X', message: '', status: 400, at: '', command: command('x') }
 test.each([
   ['queued commands', { outbox: [command('x')] }, 'Sync pending operations before disconnecting.'],
   ['a refusal no backup holds', { rejected: [row] }, '1 operation refused by the server would be erased'],

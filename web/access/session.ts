@@ -8,13 +8,14 @@ import { enterWorkspace } from '../app/page-memory.ts'
 import type { Envelope, Principal } from '../device/envelope.ts'
 import { clearMediaCache } from '../device/media.ts'
 import { type PullAnswer, readPull } from '../device/pull.ts'
+import { pendingForServer } from '../device/quarantine.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { failure } from './failure.ts'
-import { pendingForServer, type ServerAccess } from './server-access.ts'
+import type { ServerAccess } from './server-access.ts'
 
 /** A device holds one workspace at a time: how it opens, and how it ends. */
 
@@ -66,25 +67,25 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   }
 
   async function fetchWorkspace({ token = '', apiUrl, signedIn }: Connection): Promise<PullAnswer & { state: State }> {
-    const home = access.current()
-    try {
-      if (!signedIn) await access.open(token, apiUrl)
-      await clearMediaCache()
-      const answer = readPull(await client.request('GET', '/api/bootstrap'))
-      if (!answer.state) throw failure('login.invalidData')
-      return { ...answer, state: answer.state }
-    } catch (error) {
-      // The workspace that stays belongs to its own server: its sales must never go to this one.
-      if (client.envelope && access.current() !== home) access.configure({ apiUrl: home })
-      throw error
-    }
+    if (!signedIn) await access.open(token, apiUrl)
+    await clearMediaCache()
+    const answer = readPull(await client.request('GET', '/api/bootstrap'))
+    if (!answer.state) throw failure('login.invalidData')
+    return { ...answer, state: answer.state }
   }
 
-  /** Replaces the workspace with the one the server gives; another server or key means other data, never merged. */
-  async function connect(connection: Connection): Promise<void> {
-    const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix } = await fetchWorkspace(connection)
+  function unlessWaiting(latest: Envelope, next: Envelope): Envelope {
+    const count = pendingForServer(latest)
+    if (count) throw failure('enroll.serverOutbox', {}, { count })
+    return next
+  }
+
+  /** The workspace that the server gives, stored in the place of the last one. */
+  async function replaceWorkspace(connection: Connection, home: string): Promise<Envelope> {
+    const answer = await fetchWorkspace(connection)
+    const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix } = answer
     deps.stopRelay?.()
-    await client.persist({
+    const next: Envelope = {
       version: 1,
       state,
       outbox: [],
@@ -95,8 +96,22 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       // A till that sells before its first sync must not number its receipts as another does.
       ...(receiptPrefix && { receiptPrefix }),
       lastSync: client.now(),
+    }
+    // The app keeps its device id from shop to shop: what the last one refused must not be offered to this one.
+    const elsewhere = client.envelope && access.current() !== home
+    await client.persist(elsewhere ? (latest) => unlessWaiting(latest, next) : next)
+    return next
+  }
+
+  /** Replaces the workspace with the one the server gives; another server or key means other data, never merged. */
+  async function connect(connection: Connection): Promise<void> {
+    const home = access.current()
+    const { state, principal } = await replaceWorkspace(connection, home).catch((error) => {
+      // The workspace that stays belongs to its own server: its sales must never go to this one.
+      if (client.envelope && access.current() !== home) access.configure({ apiUrl: home })
+      throw error
     })
-    enter(state, principal.kind === 'staff' ? principal.staffId : undefined)
+    enter(state, principal?.kind === 'staff' ? principal.staffId : undefined)
     identity.applyBoundStore()
     page.view = client.homeView()
     client.render()

@@ -14,29 +14,50 @@ const workspace = (more: Partial<Envelope> = {}): Envelope => ({
   ...more,
 })
 
-/** Two windows of one device, both opened by Ana with coffee in the basket. */
-async function twoWindows() {
+type Ask = () => Promise<unknown>
+const offline: Ask = () => Promise.reject(new Error('Failed to fetch'))
+
+/** Two windows of one device, both opened by Ana with coffee and tea in the basket. */
+async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: Ask; deaf?: boolean } = {}) {
   const storage = createMemoryStorage(workspace())
   const listeners: Array<(event: { data: unknown }) => void> = []
   const channel = {
     addEventListener: (_type: string, listener: (event: { data: unknown }) => void) => listeners.push(listener),
     postMessage: (data: unknown) => {
-      for (const listener of listeners) listener({ data })
+      for (const listener of deaf ? [] : listeners) listener({ data })
     },
   } as unknown as WindowChannel
-  const open = async () => {
-    const late = { synced: vi.fn(), render: vi.fn() }
-    const transport = { setReportGrant: () => undefined }
-    const platform = { page: { getElementById: () => null }, host: 'app', storage, channel, transport, bridge: {} }
+  const open = async (request: Ask) => {
+    const late = { synced: vi.fn(), render: vi.fn(), sessionEnded: () => false }
+    const platform = {
+      page: { getElementById: () => null, documentElement: { dataset: {} } },
+      host: 'app',
+      storage,
+      channel,
+      bridge: {},
+      transport: { request, setReportGrant: () => undefined },
+      apiUrl: () => '',
+      online: () => true,
+    }
     const core = createCore(platform as unknown as Platform, late as unknown as LateParts)
     core.open(await storage.load())
     const { page } = core.client
     page.currentStaff = 'ana'
     page.currentGrant = { staffId: 'ana', grant: 'signed', expiresAt: 9e15, rightsVersion: '' }
-    page.basket = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
+    page.basket = ['coffee', 'tea'].map(line)
     return { ...core, late }
   }
-  return [await open(), await open()] as const
+  return [await open(offline), await open(otherAsks)] as const
+}
+type Window = Awaited<ReturnType<typeof twoWindows>>[number]
+
+const line = (itemId: string) => ({ id: `of ${itemId}`, itemId, quantity: 1 })
+const shown = ({ client }: Window) => client.page.basket.map((each) => each.itemId)
+
+async function sell({ client, resetBasket }: Window): Promise<void> {
+  const lines = client.page.basket
+  await client.command('sale.complete', { lines, payments: [{ methodId: 'cash', amount: 100_000 }] })
+  resetBasket()
 }
 
 test('whoever is taken off the team in one window has no rights in the other', async () => {
@@ -46,7 +67,7 @@ test('whoever is taken off the team in one window has no rights in the other', a
   await one.client.persist((envelope) => ({ ...envelope, state: { ...state, staff: state.staff.slice(0, 1) } }))
   await vi.waitFor(() => expect(other.late.synced).toHaveBeenCalled())
   expect(other.identity.role()).toBe('')
-  expect(other.client.page.basket).toHaveLength(1)
+  expect(shown(other)).toEqual(['coffee', 'tea'])
 })
 
 test('a workspace opened in one window finds nothing of the last one in the other', async () => {
@@ -54,4 +75,31 @@ test('a workspace opened in one window finds nothing of the last one in the othe
   await one.client.persist(workspace({ deviceId: 'new', demo: true }))
   await vi.waitFor(() => expect(other.client.envelope?.deviceId).toBe('new'))
   expect(other.client.page).toMatchObject({ basket: [], currentGrant: null, currentStaff: 'owner' })
+})
+
+test('a window that waits for the server finds what was sold beside it gone from its basket, and the rest there', async () => {
+  let fail = (_error: Error) => {}
+  const noAnswer = new Promise((_resolve, reject) => {
+    fail = reject
+  })
+  const [one, other] = await twoWindows({ otherAsks: () => noAnswer })
+  const syncing = other.client.sync(false)
+  one.client.page.basket.pop()
+  await sell(one)
+  one.client.page.basket = [{ ...line('coffee'), id: 'next' }]
+  await sell(one)
+  expect(shown(other)).toEqual(['coffee', 'tea'])
+  fail(new Error('Failed to fetch'))
+  await syncing
+  await vi.waitFor(() => expect(shown(other)).toEqual(['tea']))
+  await sell(other)
+  expect(other.client.envelope?.outbox).toHaveLength(3)
+})
+
+test('a basket is sold once, also by a window that heard nothing of it', async () => {
+  const [one, other] = await twoWindows({ deaf: true })
+  await sell(one)
+  await expect(sell(other)).rejects.toThrow('sold or saved in another window')
+  await vi.waitFor(() => expect(shown(other)).toEqual([]))
+  expect(other.client.envelope?.outbox).toHaveLength(1)
 })

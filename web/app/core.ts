@@ -111,6 +111,7 @@ export function createCore(platform: Platform, late: LateParts) {
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
       page.syncRunning = running
+      if (!running) catchUp()
       page.lastError = lastError
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
     },
@@ -134,9 +135,13 @@ export function createCore(platform: Platform, late: LateParts) {
     enterWorkspace(page, next)
   }
 
-  /** A command or a sync under way works on the stored copy anyway. */
+  /** Another window wrote while a command or a sync was under way here. */
+  let missed = false
+
+  /** A command or a sync under way works on the stored copy anyway; what is shown follows when it ends. */
   async function adoptOtherWindow(): Promise<void> {
-    if (page.busy || page.syncRunning) return
+    missed = page.busy || page.syncRunning
+    if (missed) return
     try {
       // Who may work here may have changed with it.
       if (await syncer.refresh()) late.synced()
@@ -145,10 +150,14 @@ export function createCore(platform: Platform, late: LateParts) {
     }
   }
 
+  function catchUp(): void {
+    if (missed) void adoptOtherWindow()
+  }
+
   const { persist } = syncer
   const sync = (manual = true) => syncer.sync(manual)
-  const cart = createCartSaver({ page, envelope, persist, showError })
-  const { command } = createDispatcher({
+  const cart = createCartSaver({ page, envelope, persist, showError, toast })
+  const dispatcher = createDispatcher({
     page,
     envelope,
     identity,
@@ -161,6 +170,18 @@ export function createCore(platform: Platform, late: LateParts) {
     uid,
     now,
   })
+
+  const command: Client['command'] = async (...given) => {
+    try {
+      return await dispatcher.command(...given)
+    } catch (error) {
+      // What another window did may be the reason.
+      missed = true
+      throw error
+    } finally {
+      catchUp()
+    }
+  }
 
   const client: Client = {
     get envelope() {

@@ -114,7 +114,7 @@ export function createDispatcher(deps: DispatchDeps) {
       snapshot: type === 'sale.complete' ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
       clearCart: endsBasket,
-      ...(endsBasket && { endedLines: page.basket.flatMap((line) => line.id ?? []) }),
+      ...(endsBasket && { basket: { basket: [...page.basket], ticketLines: page.ticketLines } }),
       draftKey: options.clearStaffDraft ?? null,
       receiptPrefix: numbered ? deps.receiptPrefix() : null,
     })

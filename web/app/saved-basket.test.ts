@@ -21,6 +21,7 @@ function device() {
     showError: (error) => {
       throw error
     },
+    toast: () => undefined,
   })
   return { page, saver, writes, envelope: () => stored }
 }
@@ -66,15 +67,16 @@ test('a save that was due when the sale was queued does not bring the basket bac
   expect(writes).toEqual([])
 })
 
-test('a basket open in two windows ends in both, unless the other one went on with it', () => {
+test('a ticket open in two windows ends in both, and stays where it was opened again since', () => {
   const { page, saver, envelope } = device()
-  const ended = { ...envelope(), endedLines: ['l1', 'l2'] }
-  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 }, { id: 'l3', itemId: 'tea', quantity: 1 })
-  saver.follow(envelope(), ended)
-  expect(page.basket).toHaveLength(2)
-  page.basket.pop()
-  saver.follow(ended, ended)
-  expect(page.basket).toHaveLength(1)
-  saver.follow(envelope(), ended)
-  expect(page.basket).toEqual([])
+  const ticket = { id: 't1', lines: [], revision: 2 }
+  const laidAside = { ...envelope(), endedLines: ['l1'], state: shop({ tickets: [ticket] }) }
+  const sold = { ...envelope(), endedLines: ['l1', 'l1'] }
+  const sent = { id: 'l1', itemId: 'coffee', quantity: 1 }
+  const added = { id: 'l2', itemId: 'tea', quantity: 1 }
+  Object.assign(page, { basket: [sent, added], ticketLines: [sent], currentTicket: 't1' })
+  saver.follow({ ...laidAside, endedLines: [] }, laidAside)
+  expect(page.basket).toEqual([sent, added])
+  saver.follow(laidAside, sold)
+  expect(page).toMatchObject({ basket: [added], ticketLines: null, currentTicket: null })
 })

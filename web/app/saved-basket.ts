@@ -1,6 +1,9 @@
 import { clone } from '../../shared/core/json.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { cartChanged } from '../device/cart.ts'
+import { endedIn } from '../device/ended-lines.ts'
 import type { CartSnapshot, Envelope } from '../device/envelope.ts'
+import { t } from '../i18n.ts'
 import type { PageMemory } from './client.ts'
 import { resetBasket } from './page-memory.ts'
 
@@ -49,9 +52,10 @@ export interface CartSaverDeps {
   envelope(): Envelope | null
   persist(change: (envelope: Envelope) => Envelope): Promise<void>
   showError(error: unknown): void
+  toast(message: string): void
 }
 
-export function createCartSaver({ page, envelope, persist, showError }: CartSaverDeps) {
+export function createCartSaver({ page, envelope, persist, showError, toast }: CartSaverDeps) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frozen = false
 
@@ -61,7 +65,8 @@ export function createCartSaver({ page, envelope, persist, showError }: CartSave
     const cart = cartOf(page)
     if (!cartChanged(stored.cart, cart)) return
     try {
-      await persist((latest) => ({ ...latest, cart }))
+      // Another window may have sold it in the meantime; this one then follows.
+      await persist((latest) => (endedIn(latest, cart).length ? latest : { ...latest, cart }))
     } catch (error) {
       showError(error)
     }
@@ -78,12 +83,22 @@ export function createCartSaver({ page, envelope, persist, showError }: CartSave
     frozen = on
   }
 
-  /** Lets go of a basket that another window, which had opened it too, has sold or saved as a ticket. */
-  function follow(before: Envelope, { endedLines = [] }: Envelope): void {
-    // A ticket that was laid aside and opened again holds the same lines.
-    if (String(endedLines) === String(before.endedLines ?? '')) return
-    const ended = page.basket.length > 0 && page.basket.every((line) => endedLines.includes(line.id ?? ''))
-    if (ended && !frozen) resetBasket(page)
+  /** Lets go of what another window, which had the same basket open, has sold or saved as a ticket. */
+  function follow(before: Envelope, next: Envelope): void {
+    if (frozen || String(next.endedLines ?? '') === String(before.endedLines ?? '')) return
+    const revision = ({ state }: Envelope) => findById(state.tickets, page.currentTicket)?.revision
+    const ticketMoved = page.currentTicket !== null && revision(before) !== revision(next)
+    const ended = endedIn(next, { ...page, ...(ticketMoved && { ticketLines: null }) })
+    if (!ended.length) return
+    const left = page.basket.filter((line) => !ended.includes(line))
+    if (!left.length) resetBasket(page)
+    else {
+      // What this window alone has added stays, as a basket of its own. An open payment knows by the new list.
+      page.basket = left
+      if (ticketMoved) Object.assign(page, { currentTicket: null, ticketRevision: null, ticketLines: null })
+    }
+    toast(t('sync.basketEnded'))
+    schedule()
   }
 
   return { schedule, freeze, follow }

@@ -135,6 +135,12 @@ describe('a sale', () => {
     await exact.confirm()
     expect(exact.log).toEqual(['open', 'close', 'receipt sale-1 0'])
 
+    const sold = till(state)
+    sold.tap('checkout')
+    // As when another window sells the same basket.
+    resetBasket(sold.page)
+    await expect(sold.confirm()).rejects.toThrow('sold or saved in another window')
+
     const note = till(state)
     note.tap('checkout')
     note.tap('pay-amount', { amount: '100000' })

@@ -255,6 +255,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   }
 
   async function completeSheet(open: PaySession): Promise<void> {
+    if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }

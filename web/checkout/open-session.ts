@@ -48,6 +48,7 @@ export function openSession(
   const session: PaySession = {
     saleId: client.uid(),
     pricedAt,
+    basket: page.basket,
     total,
     held: ticketPaid(state, page.currentTicket),
     rounding: storeCashRounding(catalog, page.activeStore),

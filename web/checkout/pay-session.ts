@@ -1,5 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -35,6 +36,8 @@ export interface PaySession {
   /** Every submit of one sheet names the same sale, so a payment taken by a provider finds it. */
   readonly saleId: string
   readonly pricedAt: string
+  /** The basket that is paid: a page that holds another list by now sold, saved or cleared this one. */
+  readonly basket: readonly BasketLine[]
   /** What the basket comes to at the price frozen when the sheet opened. */
   readonly total: number
   /** Already paid on the open ticket. */

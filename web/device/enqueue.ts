@@ -3,6 +3,8 @@ import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import { t } from '../i18n.ts'
+import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import type { Envelope } from './envelope.ts'
 import { nextReceiptNumber } from './numbering.ts'
 
@@ -15,8 +17,8 @@ export interface EnqueueOptions {
   /** The server alone applies the command. */
   serverApplied?: boolean
   clearCart?: boolean
-  /** Ids of the basket's lines, when the command ends it. */
-  endedLines?: readonly string[]
+  /** The basket that the command ends. */
+  basket?: OpenBasket
   /** A staff draft that the command completes. */
   draftKey?: string | null
   /** Draws the sale's number, in the write that queues it. */
@@ -56,7 +58,8 @@ export function queued(
   options: EnqueueOptions,
   { apply, buildSnapshot }: EngineRules,
 ): Envelope {
-  const { snapshot, serverApplied = false, clearCart = false, endedLines, draftKey, receiptPrefix } = options
+  const { snapshot, serverApplied = false, clearCart = false, basket, draftKey, receiptPrefix } = options
+  if (basket && endedIn(envelope, basket).length) throw new Error(t('sync.basketEnded'))
   // The caller shows and prints the number, so it gets it on its own record.
   if (receiptPrefix && command.type === 'sale.complete') {
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
@@ -73,7 +76,7 @@ export function queued(
   next.catalogSnapshots = catalogSnapshots
   if (serverApplied) next.serverApplied = [...(envelope.serverApplied ?? []), command.id]
   if (clearCart) next.cart = null
-  if (endedLines) next.endedLines = endedLines
+  if (basket) next.endedLines = withEnded(envelope, basket)
   if (draftKey && envelope.staffDrafts && draftKey in envelope.staffDrafts) {
     const { [draftKey]: _sent, ...staffDrafts } = envelope.staffDrafts
     next.staffDrafts = staffDrafts

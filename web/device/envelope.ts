@@ -112,7 +112,7 @@ export interface Envelope {
   currentStaff?: string
   sessionLanguageStaff?: string | null
   cart?: CartSnapshot | null
-  /** Ids of the lines that were sold or saved last: another window that still shows them lets go of them. */
+  /** Ids of the lines that were sold or saved: another window may still show them, and must not sell them again. */
   endedLines?: readonly string[]
   staffDrafts?: Record<string, unknown>
   /** Queued commands that only the server applies. */

@@ -111,3 +111,9 @@ export const markExported = (envelope: Envelope, ids: Iterable<string>): Envelop
 export function openRefusals(envelope: Envelope | null): number {
   return envelope?.rejected?.filter((row) => !row.kept).length ?? 0
 }
+
+/** What another server would lose: commands that wait, and refusals that nobody has settled. */
+export function pendingForServer(envelope: Envelope | null): number {
+  if (!envelope || envelope.demo) return 0
+  return (envelope.outbox?.length ?? 0) + openRefusals(envelope)
+}

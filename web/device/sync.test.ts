@@ -83,15 +83,17 @@ test('a workspace that was signed out or replaced in one window is not brought b
   expect(other.screen.envelope).toMatchObject({ deviceId: 'till-3', outbox: [] })
 })
 
-test('a sign-in again on the same device keeps what waits; any other workspace starts empty', async () => {
-  const kept = async (next: Envelope) => {
-    const till = await openWindow(createMemoryStorage(workspace({ outbox: [coffee('s1')] })))
-    await till.persist(next)
-    return till.screen.envelope?.outbox.length
+test('a sign-in again on the same device keeps what waits; no other workspace takes its place', async () => {
+  const storage = createMemoryStorage()
+  // It asked for a workspace before the till was set up in another window.
+  const late = await openWindow(storage)
+  await storage.save(workspace({ outbox: [coffee('s1')] }))
+  for (const next of [workspace({ deviceId: 'other' }), workspace({ demo: true })]) {
+    await expect(late.persist(next)).rejects.toThrow('still waits')
+    expect(late.screen.envelope).toMatchObject({ deviceId: 'till-1', outbox: [{}] })
   }
-  expect(await kept(workspace())).toBe(1)
-  expect(await kept(workspace({ deviceId: 'other' }))).toBe(0)
-  expect(await kept(workspace({ demo: true }))).toBe(0)
+  await late.persist(workspace())
+  expect(late.screen.envelope?.outbox).toHaveLength(1)
 })
 
 test('a refused command leaves the workspace as it was', async () => {
@@ -235,6 +237,8 @@ test('what is sold in a demo never reaches the server of the workspace before it
   const sold = coffee('s1')
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
     '/api/commands': async () => {
+      // Another window had sent it too.
+      await till.persist((envelope) => settled(envelope, [sold.id]))
       await till.persist(workspace({ deviceId: 'demo', demo: true, outbox: [coffee('played')] }))
       return { accepted: [sold.id] }
     },

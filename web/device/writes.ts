@@ -1,5 +1,6 @@
 import { t } from '../i18n.ts'
 import type { Envelope } from './envelope.ts'
+import { pendingForServer } from './quarantine.ts'
 import { randomId } from './random-id.ts'
 import type { EnvelopeStorage, Stored } from './storage.ts'
 
@@ -24,16 +25,20 @@ export function unionById<T extends { id: string }>(first: readonly T[] = [], se
   return [...first, ...second.filter((row) => !known.has(row.id))]
 }
 
+const inherits = (next: Envelope | null, stored: Stored): boolean =>
+  Boolean(next?.state && stored?.state && !next.demo && !stored.demo && next.deviceId) &&
+  next?.deviceId === stored?.deviceId
+
 /** A sign-in again on the same device keeps what still waits; another device, the demo or training never inherits it. */
 export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelope | null {
-  if (!next?.state || !stored?.state || next.demo || stored.demo) return next
-  if (!next.deviceId || next.deviceId !== stored.deviceId) return next
+  if (!next || !stored || !inherits(next, stored)) return next
   const rejected = unionById(stored.rejected, next.rejected)
-  const { serverApplied, sentAgain, sentNumbers } = stored
+  const { serverApplied, sentAgain, sentNumbers, endedLines } = stored
   return {
     ...(sentNumbers && { sentNumbers }),
     ...(serverApplied && { serverApplied }),
     ...(sentAgain && { sentAgain }),
+    ...(endedLines && { endedLines }),
     ...next,
     // A waiting sale keeps the prices it was rung up with.
     catalogSnapshots: { ...stored.catalogSnapshots, ...next.catalogSnapshots },
@@ -87,12 +92,18 @@ export function createWrites(deps: WritesDeps) {
   const persist = (next: NextEnvelope): Promise<void> =>
     inTurn(async () => {
       let lost = false
-      const transform = (stored?: Stored): Envelope | null => {
-        if (typeof next !== 'function') return finished(mergeStoredQueues(next, stored))
-        const envelope = latest(stored)
-        if (envelope) return finished(next(envelope))
+      const lose = (message: string): never => {
         lost = true
-        throw new Error(t('sync.workspaceClosed'))
+        throw new Error(message)
+      }
+      const transform = (stored?: Stored): Envelope | null => {
+        if (typeof next === 'function') {
+          const envelope = latest(stored) ?? lose(t('sync.workspaceClosed'))
+          return finished(next(envelope))
+        }
+        // A sign-in that answers late, or a demo, may meet a till that was set up and has sold meanwhile.
+        const count = next && !inherits(next, stored) ? pendingForServer(stored ?? null) : 0
+        return count ? lose(t('sync.workspaceWaits', { count })) : finished(mergeStoredQueues(next, stored))
       }
       const options = { fresh: typeof next !== 'function' }
       try {

@@ -70,6 +70,22 @@ export const device = {
     id: 'Ruang kerja ini ditutup di jendela lain. Tidak ada yang disimpan.',
     fr: 'Cet espace a été fermé dans une autre fenêtre. Rien n’a été enregistré.',
   },
+  'sync.workspaceWaits': {
+    en: {
+      one: '{count} operation of this device still waits for its server, so its workspace stays.',
+      other: '{count} operations of this device still wait for their server, so its workspace stays.',
+    },
+    id: '{count} operasi perangkat ini masih menunggu servernya, jadi ruang kerjanya tetap ada.',
+    fr: {
+      one: '{count} opération de cet appareil attend encore son serveur : son espace de travail reste en place.',
+      other: '{count} opérations de cet appareil attendent encore leur serveur : son espace de travail reste en place.',
+    },
+  },
+  'sync.basketEnded': {
+    en: 'This basket was sold or saved in another window.',
+    id: 'Keranjang ini sudah dijual atau disimpan di jendela lain.',
+    fr: 'Ce panier a été vendu ou enregistré dans une autre fenêtre.',
+  },
 
   // Money taken by a sale that the server refused
   'money.taken': {
