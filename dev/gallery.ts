@@ -1,6 +1,7 @@
 // The real screens on the demo shop, each one link away, and the pieces they are made of.
 // `?show=checkout` opens one, `&lang=id` in a language, `&mode=console` as the office.
 import '../web/ui/styles/index.css'
+import type { Client } from '../web/app/client.ts'
 import { createApp } from '../web/app/wiring.ts'
 import { createMemoryStorage } from '../web/device/memory-storage.ts'
 import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
@@ -15,6 +16,9 @@ const SCENES: Record<string, readonly string[]> = {
   line: ['.item-card', '[data-action="edit-line"]'],
   discount: ['.item-card', '[data-action="ticket-discount"]'],
   checkout: ['.item-card', '.item-card:nth-child(3)', '[data-action="checkout"]'],
+  split: ['[data-action="navigate"][data-id="tickets"]', '[data-action="split-ticket"]'],
+  merge: ['[data-action="navigate"][data-id="tickets"]', '[data-action="merge-tickets"]'],
+  hold: ['.item-card', '.item-card:nth-child(3)', '[data-action="save-ticket"]'],
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
 }
 /** Drawn ahead of their screens. */
@@ -47,6 +51,30 @@ async function find(selector: string): Promise<HTMLElement> {
   throw new Error(`Nothing like this on the screen: ${selector}`)
 }
 
+/** Tables, some taken, as on a busy evening. */
+async function seatGuests({ state, page, command }: Client): Promise<void> {
+  const storeId = page.activeStore
+  const store = state.stores.find((row) => row.id === storeId)
+  const ticketNames = Array.from({ length: 8 }, (_, at) => `Table ${at + 1}`)
+  await command('entity.upsert', { ...store, ticketNames }, { entity: 'stores' })
+  const orders: Record<string, readonly [string, number][]> = {
+    'Table 2': [
+      ['coffee', 2],
+      ['cake', 1],
+    ],
+    'Table 5': [
+      ['bowl', 3],
+      ['juice', 2],
+      ['water', 1],
+    ],
+    Ketut: [['coffee', 1]],
+  }
+  for (const [name, order] of Object.entries(orders)) {
+    const lines = order.map(([itemId, quantity]) => ({ id: itemId, itemId, quantity, modifierIds: [] }))
+    await command('ticket.save', { id: name.replace(' ', '-'), name, storeId, lines })
+  }
+}
+
 const tap = async (selector: string) => (await find(selector)).click()
 
 async function open(): Promise<void> {
@@ -71,6 +99,7 @@ async function open(): Promise<void> {
   await tap('#shift-open-form [type="submit"]')
   await find('.item-card')
   document.getElementById('toasts')?.replaceChildren()
+  await seatGuests(client)
   const pages = navigationKeys().filter(client.canView)
   if (pages.includes(shown)) client.navigate(shown)
   else if (SCENES[shown]) for (const selector of SCENES[shown]) await tap(selector)

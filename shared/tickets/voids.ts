@@ -188,8 +188,11 @@ export function ticketLineVoid(
   return lines.length ? recordVoid(state, command, 'line', ticket, lines, voidReason(state, spec)) : null
 }
 
+/** All that a ticket holds, a row for each dish. */
+export const dishLines = (state: State, { lines }: Ticket): VoidLine[] => voidLines(state, lines, dishQuantities(lines))
+
 /** Records all that a deleted ticket held, whether or not a station had received it. */
 export function ticketDeleteVoid(state: State, command: Command, ticket: Ticket, spec: unknown): VoidRow | null {
-  const lines = voidLines(state, ticket.lines, dishQuantities(ticket.lines))
+  const lines = dishLines(state, ticket)
   return lines.length ? recordVoid(state, command, 'ticket', ticket, lines, voidReason(state, spec)) : null
 }

@@ -9,7 +9,6 @@ export const LATER = {
   basket: { orderType: null, availabilityCheck: null },
   till: { availability: null, panels: null, orderTypeControl: null, menuChip: null },
   checkout: {
-    needVoidReason: null,
     requireBill: null,
     display: null,
     payAttempt: null,
@@ -18,6 +17,7 @@ export const LATER = {
     redeemPoints: null,
     openDrawerFor: null,
   },
+  tickets: { billedGuard: null, billChip: null, offerSend: null },
   sales: { paymentProofsOf: null, billActions: null },
   receipts: { issued: null, queue: null },
   shifts: { shiftAttendanceHtml: null },

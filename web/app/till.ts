@@ -12,6 +12,7 @@ import { createShareText } from '../documents/share-text.ts'
 import { createOlderReceipts } from '../sales/older-receipts.ts'
 import { createSalesUI } from '../sales/sales.ts'
 import { createPhotos } from '../shell/photos.ts'
+import { createTickets } from '../tickets/tickets.ts'
 import { createBasketController } from '../till/basket.ts'
 import { createDiscounts } from '../till/discounts.ts'
 import { createTicketOps } from '../till/line-editor.ts'
@@ -82,6 +83,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     scheduleCart,
   })
 
+  const tickets = createTickets(client, { ...LATER.tickets, ...basket, ...reasons, resetBasket })
   const voidRules = createVoidRules(client)
   const receipts = createReceiptsUI(client, {
     ...LATER.receipts,
@@ -96,6 +98,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     basket,
     preferences,
     resetBasket,
+    needVoidReason: tickets.needVoidReason,
     openShift: shifts.openShift,
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,
@@ -114,7 +117,21 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
-  const screens = [pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, cash, cashOuts, zSheet]
+  const screens = [
+    pos,
+    basket,
+    reasons,
+    discounts,
+    tickets,
+    checkout,
+    refunds,
+    receipts,
+    sales,
+    shifts,
+    cash,
+    cashOuts,
+    zSheet,
+  ]
   return { screens, older, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
 }
 

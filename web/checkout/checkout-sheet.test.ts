@@ -91,6 +91,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     },
     preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
     resetBasket: () => resetBasket(page),
+    needVoidReason: () => false,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
     view,

@@ -64,7 +64,7 @@ export interface CheckoutDeps extends DrawerDeps {
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
   openShift(toCheckout: boolean): unknown
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
-  needVoidReason: ((then: () => unknown) => boolean) | null
+  needVoidReason(then: () => unknown): boolean
   /** Stops the payment of a ticket that has no bill yet; true when it did. */
   requireBill: ((ticketId: string) => boolean) | null
   showReceipt(id: string, done: { change: number }): unknown
@@ -123,7 +123,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function checkout(): void {
     if (!page.basket.length || !client.can('sale.complete')) return
     if (page.currentTicket && deps.requireBill?.(page.currentTicket)) return
-    if (deps.needVoidReason?.(checkout)) return
+    if (deps.needVoidReason(checkout)) return
     if (client.state.settings.requireShift !== false && !client.currentShift()) {
       deps.openShift(true)
       return

@@ -2,12 +2,12 @@ import { describe, expect, test } from 'vitest'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
+import { inPlaceOrder } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { setLanguage } from '../i18n.ts'
 import { plainText } from '../ui/html.ts'
-import { inPlaceOrder } from './places.ts'
 import { createSalesUI, type SalesClient } from './sales.ts'
 
 setLanguage('en')

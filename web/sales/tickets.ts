@@ -2,6 +2,7 @@ import { ticketVisible } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
+import { inPlaceOrder, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../app/client.ts'
@@ -10,7 +11,6 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, iconButton, primary } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { inPlaceOrder, ticketKey, ticketsByKey } from './places.ts'
 
 /** The orders that wait for their guests, and the shop's tables with them. */
 

@@ -1,4 +1,4 @@
-import type { Ticket } from '../../shared/tickets/rows.ts'
+import type { Ticket } from './rows.ts'
 
 /** A shop's tables, rooms and seats are names; a ticket takes the place whose name it bears. */
 

@@ -1,0 +1,72 @@
+import type { SalePayload } from '../../shared/sale/rows.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { PageMemory } from '../app/client.ts'
+
+/**
+ * Where tables are shared, a save that only adds lines goes as such: two tills that add to one table both keep their
+ * lines. Anything else replaces the ticket, and names the revision it was built on.
+ */
+
+export type TicketData = SalePayload & { id: string; name: string; expectedRevision?: number }
+
+const LINE_FIELDS = [
+  'id',
+  'itemId',
+  'variantId',
+  'quantity',
+  'modifierIds',
+  'discount',
+  'price',
+  'note',
+  'ext',
+] as const
+
+const text = (value: unknown) => JSON.stringify(value ?? null)
+const filled = (value: unknown) => (value && typeof value === 'object' && Object.keys(value).length ? value : null)
+
+function reduces(discount: unknown): boolean {
+  if (typeof discount === 'number') return discount > 0
+  const { comp, value } = (discount ?? {}) as { comp?: boolean; value?: number }
+  return comp === true || Number(value) > 0
+}
+
+function newTicketLines(data: TicketData): object | null {
+  if (reduces(data.discount)) return null
+  const { id, storeId, name, lines, diningOption, note, ext, shiftId, orderTypeId } = data
+  return {
+    id,
+    storeId,
+    name,
+    customerId: data.customerId ?? null,
+    diningOption,
+    ...(note && { note }),
+    ...(filled(ext) && { ext }),
+    ...(shiftId && { shiftId }),
+    ...(orderTypeId && { orderTypeId }),
+    lines,
+  }
+}
+
+/** What to send in the place of the whole ticket; null when more than lines were added. */
+export function incrementalTicket(state: State, page: PageMemory, data: TicketData): object | null {
+  if (!pluginActive(state, 'restaurant', page.activeStore)) return null
+  if (data.voidReason || Number(data.redeemedPoints) > 0) return null
+  if (!page.currentTicket) return newTicketLines(data)
+
+  const { ticketLines: loaded } = page
+  const stored = state.tickets.find((ticket) => ticket.id === page.currentTicket)
+  if (!loaded || !stored || data.lines.length <= loaded.length) return null
+  const changed = loaded.some((line, at) => LINE_FIELDS.some((key) => text(line[key]) !== text(data.lines[at]?.[key])))
+  const added = data.lines.slice(loaded.length)
+  const known = new Set(loaded.map((line) => line.id))
+  const sameTicket =
+    (data.name ?? '') === (stored.name ?? '') &&
+    (data.customerId || null) === (stored.customerId || null) &&
+    (data.diningOption || null) === (stored.diningOption || null) &&
+    (data.note || '') === (stored.note || '') &&
+    text(filled(data.ext)) === text(filled(stored.ext)) &&
+    (!data.orderTypeId || data.orderTypeId === stored.orderTypeId)
+  if (changed || !sameTicket || added.some((line) => line.id && known.has(line.id))) return null
+  return reduces(data.discount) || reduces(stored.discount) ? null : { id: data.id, lines: added }
+}

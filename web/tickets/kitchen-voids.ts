@@ -1,0 +1,57 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { VoidLine } from '../../shared/tickets/rows.ts'
+import { kitchenVoids } from '../../shared/tickets/voids.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import type { Content } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+
+/** What the kitchen already got and the ticket no longer holds: somebody has to say why. */
+
+export interface GivenReason {
+  reason: string
+  reasonId?: string | null
+  note?: string
+}
+
+/** The sheet that asks why; whoever opened it closes it once the work is done. */
+export type AskReason = (
+  type: 'void',
+  options: { title: string; notice?: Content; note?: boolean; submit?: string },
+  run: (reason: GivenReason) => unknown,
+) => void
+
+export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'variantName'>[]): string =>
+  lines
+    .map(({ quantity, name, variantName }) => {
+      return `${formatNumber(quantity)} × ${name}${variantName ? ` (${variantName})` : ''}`
+    })
+    .join(', ')
+
+export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'closeModal'>, askReason: AskReason) {
+  const { page } = client
+
+  function pendingVoids(): VoidLine[] {
+    const ticket = findById(client.state.tickets, page.currentTicket)
+    return ticket ? kitchenVoids(client.state, ticket, page.basket) : []
+  }
+
+  /** Asks once; `then` runs again with the answer. True when it asked. */
+  function needVoidReason(then: () => unknown): boolean {
+    const lost = pendingVoids()
+    if (!lost.length || page.basketVoidReason) return false
+    const options = {
+      title: t('voids.title'),
+      notice: notice(t('voids.notice', { lines: voidList(lost) }), 'warn'),
+      note: true,
+    }
+    askReason('void', options, (reason) => {
+      page.basketVoidReason = reason
+      client.closeModal()
+      return then()
+    })
+    return true
+  }
+
+  return { pendingVoids, needVoidReason }
+}

@@ -1,0 +1,54 @@
+import { clone } from '../../shared/core/json.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Ext } from '../../shared/schemas/ext.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+
+/** Takes an open ticket, or a free table, to the till. */
+
+export interface LoadDeps {
+  freezeCatalog(): void
+}
+
+export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render' | 'toast'>, deps: LoadDeps) {
+  const { page } = client
+
+  function assertFree(): void {
+    if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
+  }
+
+  function loadTicket(id: string): void {
+    if (page.basket.length) throw new Error(t('ticket.busy'))
+    const ticket = findById(client.state.tickets, id)
+    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+    Object.assign(page, {
+      basket: clone(ticket.lines),
+      customerId: ticket.customerId ?? '',
+      basketDiscount: clone(ticket.discount ?? 0),
+      redeemedPoints: ticket.redeemedPoints ?? 0,
+      basketNote: ticket.note ?? '',
+      diningOption: ticket.diningOption ?? '',
+      basketExt: clone(ticket.ext ?? null),
+      basketVoidReason: null,
+      currentTicket: id,
+      ticketRevision: ticket.revision ?? 0,
+      ticketVersion: ticket.version ?? null,
+      ticketLines: clone(ticket.lines),
+      basketCatalog: null,
+      view: 'pos',
+    })
+    deps.freezeCatalog()
+    client.render()
+  }
+
+  /** A free table of the floor: the order is its own once it is saved. */
+  function startTable({ id, name }: { id: string; name: string }, covers = 0): void {
+    assertFree()
+    const basketExt = { restaurant: { tableId: id, covers } } as unknown as Ext
+    Object.assign(page, { pendingTicketName: name, basketExt, diningOption: 'dine_in', view: 'pos' })
+    client.render()
+    client.toast(t('tickets.placeStarted', { name }))
+  }
+
+  return { loadTicket, startTable }
+}

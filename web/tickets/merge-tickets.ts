@@ -1,0 +1,76 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { dishLines } from '../../shared/tickets/voids.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { type Content, html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { type AskReason, voidList } from './kitchen-voids.ts'
+import type { SplitDeps } from './split-ticket.ts'
+
+/** Joins open tickets into one, or deletes one that nobody will pay. */
+
+export interface MergeDeps extends SplitDeps {
+  askReason: AskReason
+  /** The state of a ticket's bill, beside its name. */
+  billChip: ((ticket: Ticket) => Content) | null
+}
+
+export function createMergeTickets(
+  client: Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>,
+  deps: MergeDeps,
+) {
+  const done = (text: string) => {
+    client.closeModal()
+    client.render()
+    client.toast(text)
+  }
+
+  async function merge(chosen: readonly Ticket[]): Promise<void> {
+    if (chosen.length < 2) throw new Error(t('ticket.mergeMin'))
+    if (deps.billedGuard?.(chosen, () => merge(chosen))) return
+    if (chosen.some((ticket) => ticket.discount)) throw new Error(t('ticket.mergeDiscount'))
+    await client.command('ticket.merge', { ids: chosen.map((ticket) => ticket.id), targetId: chosen[0]?.id })
+    done(t('ticket.merged'))
+  }
+
+  function mergeTickets(): void {
+    const tickets = client.state.tickets.filter((ticket) => ticket.storeId === client.page.activeStore)
+    const rows = tickets.map(
+      (ticket) =>
+        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name">${ticket.name || t('common.openTicket')}${deps.billChip?.(ticket)}</span></label>`,
+    )
+    const submit = (form: HTMLFormElement) => {
+      const ids = new FormData(form).getAll('ticket')
+      return merge(tickets.filter((ticket) => ids.includes(ticket.id)))
+    }
+    client.showModal(t('ticket.mergeTitle'), html`<div class="merge-list">${rows}</div>`, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('tickets.merge'),
+      name: 'ticket-merge',
+    })
+  }
+
+  function deleteTicket(id: string): void {
+    const ticket = findById(client.state.tickets, id)
+    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+    const held = voidList(dishLines(client.state, ticket))
+    const options = {
+      title: t('action.deleteTicketTitle'),
+      notice: notice(`${t('action.deleteTicketBody')} ${held}`, 'warn'),
+      note: true,
+      submit: t('common.delete'),
+    }
+    deps.askReason('void', options, async (voidReason) => {
+      await client.command('ticket.delete', { id, voidReason })
+      done(t('voids.ticketDeleted'))
+    })
+  }
+
+  const actions: ActionTable = {
+    'merge-tickets': mergeTickets,
+    'delete-ticket': ({ dataset }) => deleteTicket(dataset.id ?? ''),
+  }
+  return { mergeTickets, deleteTicket, actions }
+}

@@ -1,0 +1,178 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
+import { ticketKey } from '../../shared/tickets/places.ts'
+import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { listRow } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { incrementalTicket, type TicketData } from './added-lines.ts'
+import { occupiedTickets, ticketNames } from './occupied.ts'
+
+/** Puts the basket aside as an open ticket, under the name of its table or its guest. */
+
+export type SaveClient = Pick<
+  Client,
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 'command'
+  | 'sync'
+  | 'networkDown'
+  | 'showModal'
+  | 'closeModal'
+  | 'render'
+  | 'toast'
+  | 'showError'
+  | 'actor'
+  | 'now'
+  | 'uid'
+>
+
+export interface SaveDeps {
+  salePayload(): SalePayload
+  resetBasket(): void
+  needVoidReason(then: () => unknown): boolean
+  loadTicket(id: string): void
+  /** Adds its button to the save sheet, where stations cook: the ticket is saved, then sent. */
+  offerSend: (() => unknown) | null
+}
+
+const MAX_NAME = 120
+const CONFLICTS: readonly unknown[] = ['TICKET_REVISION_CONFLICT', 'TICKET_ADD_CONFLICT']
+
+export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
+  const { page } = client
+
+  /** The revision that the basket was built on, also after a reload. */
+  const loadedRevision = (id: string): number =>
+    (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
+
+  async function releaseClaim(id: string, storeId: string | undefined): Promise<void> {
+    if (!findById(client.state.tickets, id)) return
+    try {
+      await client.command('ticket.claim', { id, release: true, storeId })
+    } catch {
+      // It lapses by itself.
+    }
+  }
+
+  async function sendTicket(data: TicketData): Promise<void> {
+    const added = incrementalTicket(client.state, page, data)
+    const held = ticketClaim(findById(client.state.tickets, data.id), client.now())?.by === client.actor()
+    if (added) await client.command('ticket.lines.add', added)
+    else await client.command('ticket.save', data)
+    if (held) await releaseClaim(data.id, data.storeId)
+  }
+
+  function finish(text: string): void {
+    deps.resetBasket()
+    client.closeModal()
+    client.render()
+    client.toast(text)
+  }
+
+  async function keepAsNewTicket(data: TicketData): Promise<void> {
+    const { expectedRevision: _revision, expectedVersion: _version, voidReason: _reason, ...lines } = data
+    const id = client.uid()
+    const name = t('ticket.conflictNewName', { name: data.name })
+    await client.command('ticket.save', { ...lines, id, ticketId: id, name })
+    finish(t('ticket.conflictKept'))
+  }
+
+  let refused: TicketData | null = null
+
+  function ticketConflict(data: TicketData): void {
+    refused = data
+    const stored = findById(client.state.tickets, data.id)
+    const by = findById(client.state.staff, stored?.updatedBy)?.name || t('ticket.conflictSomeone')
+    const at = stored?.updatedAt ? formatDate(stored.updatedAt) : ''
+    const changed = { name: stored?.name || data.name, revision: stored?.revision ?? 0, by, at }
+    const body = html`${notice(t('ticket.conflictNotice', changed), 'warn')}${listRow({
+      title: t('ticket.conflictKeep'),
+      subtitle: t('ticket.conflictKeepHelp', { count: data.lines.length }),
+      action: 'ticket-conflict-keep',
+    })}`
+    const reload = () => {
+      deps.resetBasket()
+      client.closeModal()
+      if (findById(client.state.tickets, data.id)) deps.loadTicket(data.id)
+      else client.render()
+      client.toast(t('ticket.conflictReloaded'))
+    }
+    client.showModal(t('ticket.conflictTitle'), body, reload, {
+      kind: 'dialog',
+      submit: t('ticket.conflictReload'),
+      name: 'ticket-conflict',
+    })
+  }
+
+  function places(): Markup | false {
+    const names = ticketNames(client.state, page.activeStore)
+    if (!names.length) return false
+    const taken = occupiedTickets(client.state, page.activeStore, page.currentTicket)
+    const place = (name: string) => {
+      const busy = taken.has(ticketKey(name))
+      const state = t(busy ? 'tickets.occupied' : 'tickets.free')
+      return html`<button type="button" class="place${busy && ' occupied'}" data-action="pick-ticket-name" data-id="${name}" ${busy && html`disabled`}><b>${name}</b><small>${state}</small></button>`
+    }
+    return html`<div class="places">${names.map(place)}</div><p class="or-name muted">${t('ticket.orFreeName')}</p>`
+  }
+
+  function ticketData(name: string): TicketData {
+    const payload = deps.salePayload()
+    const { currentTicket } = page
+    // An order put aside waits for guests who sit here, unless the till was told otherwise.
+    const diningOption = page.diningOption ? payload.diningOption : 'dine_in'
+    const id = currentTicket ?? client.uid()
+    const built = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
+    return { ...payload, ...(diningOption && { diningOption }), id, name, ...built }
+  }
+
+  function saveTicket(): void {
+    if (!page.basket.length) throw new Error(t('ticket.empty'))
+    if (deps.needVoidReason(saveTicket)) return
+    const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName
+    const body = html`${places()}${field('name', t('ticket.name'), named, 'text', {
+      full: true,
+      required: true,
+      placeholder: t('ticket.namePlaceholder'),
+      attrs: { maxlength: MAX_NAME, autocomplete: 'off' },
+    })}`
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const data = ticketData(String(formValues(form).name).trim())
+      // What another till changed is then refused here, and not once the guests are gone.
+      if (page.currentTicket && !client.envelope?.demo && !client.networkDown()) await client.sync(false)
+      try {
+        await sendTicket(data)
+      } catch (error) {
+        if (!CONFLICTS.includes((error as { code?: unknown }).code)) throw error
+        ticketConflict(data)
+        return
+      }
+      finish(t('ticket.held'))
+    }
+    client.showModal(t('ticket.holdTitle'), body, save, { kind: 'sheet', cta: true, name: 'ticket-save' })
+  }
+
+  const actions: ActionTable = {
+    'save-ticket': async () => {
+      saveTicket()
+      await deps.offerSend?.()
+    },
+    'pick-ticket-name': (place) => {
+      const form = place.closest('form')
+      const name = form?.querySelector<HTMLInputElement>('[name="name"]')
+      if (!form || !name) return
+      name.value = place.dataset.id ?? ''
+      form.requestSubmit()
+    },
+    'ticket-conflict-keep': () => refused && keepAsNewTicket(refused),
+  }
+
+  return { saveTicket, sendTicket, ticketConflict, keepAsNewTicket, loadedRevision, actions }
+}

@@ -1,0 +1,104 @@
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { ticketLineKey } from '../../shared/tickets/ticket-record.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
+import { listGroup } from '../ui/kit.ts'
+import { stepRow } from './step-row.ts'
+
+/** Moves part of an open ticket to a new one, for guests who leave or pay apart. */
+
+export interface SplitDeps {
+  /** A table whose guests hold a bill first gets it back; `then` goes on once it is released. */
+  billedGuard: ((tickets: readonly Ticket[], then: () => unknown) => boolean) | null
+}
+
+export function createSplitTicket(
+  client: Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'>,
+  deps: SplitDeps,
+) {
+  let ticket: Ticket | null = null
+  const moved = new Map<string, number>()
+
+  function rows(): Markup {
+    const lines = (ticket?.lines ?? []).map((line, index) => {
+      const key = ticketLineKey(line, index)
+      const name = findById(client.state.items, line.itemId)?.name ?? line.itemId
+      return stepRow({
+        id: key,
+        title: line.note ? `${name} · ${line.note}` : name,
+        subtitle: t('ticket.splitOnTicket', { count: formatNumber(line.quantity) }),
+        action: 'ticket-split-step',
+        value: moved.get(key) ?? 0,
+        max: line.quantity,
+      })
+    })
+    return listGroup(lines)
+  }
+
+  function step({ dataset, ownerDocument }: HTMLElement): void {
+    const line = ticket?.lines.find((row, index) => ticketLineKey(row, index) === dataset.id)
+    if (!line || !dataset.id) return
+    // What is weighed goes whole or stays.
+    const by = Number.isInteger(line.quantity) ? 1 : line.quantity
+    const next = roundQuantity((moved.get(dataset.id) ?? 0) + Number(dataset.step) * by)
+    moved.set(dataset.id, Math.min(line.quantity, Math.max(0, next)))
+    const list = ownerDocument.querySelector('[data-split-lines]')
+    if (list) fill(list, rows())
+  }
+
+  /** Whole lines keep their ids; of others a part goes. */
+  function selection({ lines }: Ticket): object {
+    const chosen = lines
+      .map((line, index) => ({ line, lineId: ticketLineKey(line, index) }))
+      .flatMap(({ line, lineId }) => {
+        const quantity = moved.get(lineId) ?? 0
+        return quantity > 0 ? { lineId, quantity, whole: quantity === line.quantity } : []
+      })
+    const whole = chosen.every((row) => row.whole)
+    if (!chosen.length || (whole && chosen.length === lines.length)) throw new Error(t('ticket.splitSelect'))
+    if (whole) return { lineIds: chosen.map((row) => row.lineId) }
+    return { lines: chosen.map(({ lineId, quantity }) => ({ lineId, quantity })) }
+  }
+
+  function splitTicket(id: string): void {
+    const found = findById(client.state.tickets, id)
+    if (!found) throw new Error(t('error.UNKNOWN_TICKET'))
+    if (deps.billedGuard?.([found], () => splitTicket(id))) return
+    const count = found.lines.reduce((sum, line) => sum + line.quantity, 0)
+    if (found.lines.length < 2 && count < 2) throw new Error(t('ticket.splitMin'))
+    ticket = found
+    moved.clear()
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const { revision: expectedRevision = 0 } = found as Ticket
+      const name = String(formValues(form).name).trim()
+      const data = { id, newId: client.uid(), name, expectedRevision, ...selection(found as Ticket) }
+      await client.command('ticket.split', data)
+      client.closeModal()
+      client.render()
+      client.toast(t('ticket.split'))
+    }
+    const name = field('name', t('ticket.splitName'), `${found.name ?? ''} · 2`, 'text', {
+      full: true,
+      required: true,
+      attrs: { maxlength: 120, autocomplete: 'off' },
+    })
+    const body = html`${name}<h3>${t('ticket.splitPick')}</h3><div data-split-lines>${rows()}</div>`
+    client.showModal(t('ticket.splitTitle'), body, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('tickets.split'),
+      name: 'ticket-split',
+    })
+  }
+
+  const actions: ActionTable = {
+    'split-ticket': ({ dataset }) => splitTicket(dataset.id ?? ''),
+    'ticket-split-step': step,
+  }
+  return { splitTicket, actions }
+}

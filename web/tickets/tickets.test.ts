@@ -1,0 +1,156 @@
+import { expect, test } from 'vitest'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { Command } from '../../shared/state/command.ts'
+import { command } from '../../shared/testing/shop.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { fakeForm } from '../access/fake-form.ts'
+import type { Client } from '../app/client.ts'
+import { LATER } from '../app/later.ts'
+import { fakeTill } from '../till/fake-till.ts'
+import type { AskReason } from './kitchen-voids.ts'
+import { createTickets } from './tickets.ts'
+
+const line = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity, modifierIds: [] })
+const table: Ticket = {
+  id: 't4',
+  name: 'Table 4',
+  storeId: 'main',
+  diningOption: 'dine_in',
+  lines: [line('a', 'coffee', 2)],
+  revision: 1,
+}
+
+/** A till that runs its commands on the engine; `elsewhere` does so on another till, unseen here. */
+function till(tickets: readonly Ticket[] = [table], restaurant = false) {
+  const fake = fakeTill({ tickets: structuredClone([...tickets]) })
+  const { client, page } = fake
+  if (restaurant) client.state.settings.plugins = { restaurant: { enabled: true, config: {} } }
+  const sent: string[] = []
+  const asked: string[] = []
+  let submit = (_form: HTMLFormElement): unknown => undefined
+  const elsewhere = (type: string, data: Command['data']) => {
+    client.state = applyCommand(client.state, command(type, data, { at: client.now() }))
+  }
+  const real = client as unknown as Record<string, unknown>
+  real.command = async (type: string, data: Command['data']) => {
+    elsewhere(type, data)
+    sent.push(type)
+  }
+  real.actor = () => 'owner'
+  real.sync = async () => undefined
+  real.networkDown = () => false
+  real.showModal = (title: string, _body: unknown, run: typeof submit) => {
+    fake.opened.push(title)
+    submit = run
+  }
+  const askReason: AskReason = (_type, options, run) => {
+    asked.push(options.title)
+    void run({ reason: 'mistake' })
+  }
+  const ui = createTickets(client as Client, {
+    ...LATER.tickets,
+    askReason,
+    salePayload: fake.basket.salePayload,
+    freezeCatalog: fake.basket.freezeCatalog,
+    resetBasket: fake.reset,
+  })
+  const confirm = async (values: Record<string, string> = {}) => submit(fakeForm(values))
+  const stored = (id: string) => client.state.tickets.find((ticket) => ticket.id === id)
+  const quantities = (id: string) => stored(id)?.lines.map((row) => [row.itemId, row.quantity])
+  return { ...fake, page, ui, sent, asked, elsewhere, confirm, stored, quantities }
+}
+
+test('an order is put aside, taken back with all that was agreed, and changed', async () => {
+  const { ui, tap, page, confirm, client, stored, quantities } = till([])
+  tap('coffee', 'coffee')
+  Object.assign(page, { basketNote: 'By the window', basketDiscount: { type: 'percent', value: 10, name: 'Regular' } })
+  ui.saveTicket()
+  await confirm({ name: ' Wayan ' })
+  const [{ id }] = client.state.tickets as [Ticket]
+  expect([stored(id)?.name, page.basket]).toEqual(['Wayan', []])
+
+  ui.loadTicket(id)
+  expect(page).toMatchObject({
+    basketNote: 'By the window',
+    basketDiscount: { type: 'percent', value: 10, name: 'Regular' },
+  })
+  expect(() => ui.loadTicket(id)).toThrow('Save or clear')
+  tap('tea')
+  ui.saveTicket()
+  await confirm({ name: 'Wayan' })
+  expect(quantities(id)).toEqual([
+    ['coffee', 2],
+    ['tea', 1],
+  ])
+})
+
+test('two tills add to one table: both keep their lines', async () => {
+  const { ui, tap, confirm, elsewhere, quantities, sent } = till([table], true)
+  ui.loadTicket('t4')
+  elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
+  tap('coffee')
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  expect(sent).toEqual(['ticket.lines.add'])
+  expect(quantities('t4')).toEqual([
+    ['coffee', 2],
+    ['tea', 1],
+    ['coffee', 1],
+  ])
+})
+
+test('a ticket changed elsewhere is never written over: the order can go on as its own', async () => {
+  const { ui, tap, confirm, elsewhere, quantities, opened, client, page } = till()
+  ui.loadTicket('t4')
+  elsewhere('ticket.save', {
+    id: 't4',
+    name: 'Table 4',
+    storeId: 'main',
+    lines: [line('a', 'coffee', 5)],
+    expectedRevision: 1,
+  })
+  tap('tea')
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  expect(opened.at(-1)).toBe('Ticket changed on another till')
+  expect(page.basket).toHaveLength(2)
+  await ui.actions['ticket-conflict-keep']?.({} as HTMLElement)
+  expect(quantities('t4')).toEqual([['coffee', 5]])
+  expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
+})
+
+test('what the kitchen already got leaves a ticket with a reason only', async () => {
+  const { ui, confirm, elsewhere, page, asked, client } = till()
+  elsewhere('kitchen.send', { ticketId: 't4', stationId: 'kitchen' })
+  ui.loadTicket('t4')
+  ;(page.basket[0] as { quantity: number }).quantity = 1
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  expect(asked).toHaveLength(1)
+  expect(client.state.tickets[0]?.lines[0]?.quantity).toBe(1)
+
+  ui.deleteTicket('t4')
+  expect(asked).toHaveLength(2)
+})
+
+test('guests who pay apart take some of the dishes along', async () => {
+  const { ui, confirm, client, quantities } = till([{ ...table, lines: [line('a', 'coffee', 3), line('b', 'tea')] }])
+  const document = { querySelector: () => null }
+  const step = (id: string, by: number) =>
+    ui.actions['ticket-split-step']?.({
+      dataset: { id, step: String(by) },
+      ownerDocument: document,
+    } as unknown as HTMLElement)
+  ui.splitTicket('t4')
+  await expect(confirm({ name: 'Table 4 · 2' })).rejects.toThrow('Select some')
+  for (const by of [1, 1, 1, 1, -1]) step('a', by)
+  await confirm({ name: 'Table 4 · 2' })
+  const [, other] = client.state.tickets as [Ticket, Ticket]
+  expect([quantities('t4'), quantities(other.id)]).toEqual([
+    [
+      ['coffee', 1],
+      ['tea', 1],
+    ],
+    [['coffee', 2]],
+  ])
+})

@@ -1,0 +1,30 @@
+import type { ActionTable } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { type AskReason, createKitchenVoids } from './kitchen-voids.ts'
+import { createLoadTicket, type LoadDeps } from './load-ticket.ts'
+import { createMergeTickets, type MergeDeps } from './merge-tickets.ts'
+import { createSaveTicket, type SaveClient, type SaveDeps } from './save-ticket.ts'
+import { createSplitTicket } from './split-ticket.ts'
+
+/** Open tickets at the till: put aside, taken back, split, merged and deleted. */
+
+export interface TicketOpsDeps extends LoadDeps, MergeDeps, Omit<SaveDeps, 'loadTicket' | 'needVoidReason'> {
+  askReason: AskReason
+}
+
+export function createTickets(client: SaveClient, deps: TicketOpsDeps) {
+  const voids = createKitchenVoids(client, deps.askReason)
+  const loading = createLoadTicket(client, deps)
+  const saving = createSaveTicket(client, { ...deps, ...voids, ...loading })
+  const splitting = createSplitTicket(client, deps)
+  const merging = createMergeTickets(client, deps)
+
+  const actions: ActionTable = {
+    ...saving.actions,
+    ...splitting.actions,
+    ...merging.actions,
+    'load-ticket': ({ dataset }) => loading.loadTicket(dataset.id ?? ''),
+  }
+  return { ...voids, ...loading, ...saving, ...splitting, ...merging, actions } satisfies Screen &
+    Record<string, unknown>
+}
