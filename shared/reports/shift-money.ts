@@ -127,16 +127,17 @@ export function createShiftMoney(totals: ShiftTotals) {
  * money that went back another way. All else cancels out and is in no row.
  */
 export function voidMoney(rows: ReadonlyArray<readonly [PaymentRow, 1 | -1]>): Array<readonly [PaymentRow, 1 | -1]> {
-  const methods = new Map<string, { row: PaymentRow; amount: number; surcharge: number }>()
+  const methods = new Map<string, { row: PaymentRow; amount: number; surcharge: number; rounding: number }>()
   for (const [row, sign] of rows) {
-    const method = rowOf(methods, row.methodId, () => ({ row, amount: 0, surcharge: 0 }))
+    const method = rowOf(methods, row.methodId, () => ({ row, amount: 0, surcharge: 0, rounding: 0 }))
     method.amount += sign * row.amount
     method.surcharge += sign * (row.surcharge ?? 0)
+    method.rounding += sign * (row.rounding ?? 0)
   }
-  return [...methods.values()].flatMap(({ row, amount, surcharge }) => {
-    if (!amount && !surcharge) return []
+  return [...methods.values()].flatMap(({ row, amount, surcharge, rounding }) => {
+    if (!amount && !surcharge && !rounding) return []
     const sign = amount < 0 || (amount === 0 && surcharge < 0) ? -1 : 1
-    return [[{ ...row, amount: sign * amount, surcharge: sign * surcharge }, sign]] as const
+    return [[{ ...row, amount: sign * amount, surcharge: sign * surcharge, rounding: sign * rounding }, sign]] as const
   })
 }
 

@@ -1,17 +1,20 @@
 import { expect, it } from 'vitest'
 import { shiftExpected } from '../cash/expected.ts'
+import { portionsLeft } from '../catalogue/portions.ts'
 import { sum } from '../core/money.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { documentModel } from '../documents/document.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { averageCosting } from '../stock/average-cost.ts'
 import { stockOf } from '../stock/ledger.ts'
-import { busyShop, dice, nextCommand, refundRest } from '../testing/random-day.ts'
-import { NOON, run } from '../testing/shop.ts'
+import { busyShop, dice, GIFT_COST, nextCommand, refundRest } from '../testing/random-day.ts'
+import { command, NOON, run } from '../testing/shop.ts'
 import type { ReceiptRow, RefundRow, SaleRow } from './receipt-rows.ts'
 import { effectiveSale } from './records.ts'
 import { refundedSoFar, refundStatus } from './refund-status.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
+import { saleTipTotal } from './tips.ts'
 
 /**
  * Whole days of mixed trade, drawn from seeds. Whatever was sold, given back, put right or tipped, everything adds up to
@@ -47,6 +50,9 @@ function figures(receipts: readonly ReceiptRow[]): Record<string, number> {
   return Object.fromEntries([...totals].filter(([, amount]) => amount !== 0))
 }
 
+/** What really changed hands: cash is rounded beside its share of the total, and tips lie on top. */
+const handed = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0))
+
 /** A receipt is the sum of its lines, is paid in full, and its taxes and tips are shared out whole. */
 function checkReceipt(state: State, receipt: ReceiptRow): void {
   const { lines, payments } = receipt
@@ -67,15 +73,29 @@ function checkReceipt(state: State, receipt: ReceiptRow): void {
   expect(sum(payments, (row) => row.amount)).toBe(total)
   expect(sum(payments, (row) => row.tip)).toBe(receipt.tip ?? 0)
   expect(sum(receipt.tipStaff ?? [], (share) => share.amount)).toBe(receipt.tip ?? 0)
-  for (const row of payments) expect(row.amount).toBeGreaterThanOrEqual(0)
+  for (const row of payments) {
+    expect(row.amount).toBeGreaterThanOrEqual(0)
+    expect(handed([row])).toBeGreaterThanOrEqual(0)
+  }
   const printed = documentModel('receipt', receipt, { state }).totals.filter((row) => row.key !== 'total')
   const inside = receipt.pricesInclude ? sum(printed, (row) => (row.included ? row.amount : 0)) : receipt.taxInclusive
   expect(sum(printed, (row) => row.amount) - inside).toBe(total)
 }
 
+/** A sale costs what its goods were worth on the shelf, and the boxes around them. */
+function checkCost(state: State, { id, lines, costTotal }: SaleRow): void {
+  const left = state.stockMovements.filter((row) => row.refId === id)
+  const boxed = lines.flatMap((line) => [line, ...(line.menu?.parts ?? [])])
+  const boxes = sum(boxed, (row) => (row.modifierIds.includes('gift') ? row.quantity * GIFT_COST : 0))
+  const worth = boxes - sum(left, (row) => row.value)
+  expect(Math.abs(costTotal - worth)).toBeLessThanOrEqual((lines.length + left.length) / 2)
+}
+
 /** What happened to the goods, the points and the cash, kept apart from the engine's own books. */
 interface Books {
   stock: Map<string, number>
+  /** What was sold of each item, alone or in a set menu, and not voided. */
+  portions: Map<string, number>
   points: Map<string, number>
   spent: Map<string, number>
   /** Cash by receipt, as a correction replaces that of its sale. */
@@ -94,6 +114,18 @@ function moveGoods(books: Books, receipt: ReceiptRow): void {
   }
 }
 
+function movePortions(books: Books, receipt: ReceiptRow, { sales }: State): void {
+  const voided = receipt.type === 'REFUND' && receipt.void
+  if (receipt.type === 'REFUND' && !voided) return
+  const { lines } = voided ? findById(sales as SaleRow[], receipt.originalSaleId)! : (receipt as SaleRow)
+  for (const { itemId, quantity, unitFactor = 1, menu } of lines) {
+    const move = (id: string, count: number) =>
+      add(books.portions, [id, receipt.storeId].join(), voided ? -count : count)
+    move(itemId, quantity * unitFactor)
+    for (const part of menu?.parts ?? []) move(part.itemId, part.quantity)
+  }
+}
+
 function moveCustomer(books: Books, receipt: ReceiptRow): void {
   const { customerId, total } = receipt
   if (!customerId) return
@@ -105,19 +137,19 @@ function moveCustomer(books: Books, receipt: ReceiptRow): void {
   add(books.spent, customerId, sold ? total : -total)
 }
 
-const cashOf = (rows: readonly PaymentRow[]) =>
-  sum(rows, (row) => (row.type === 'cash' ? row.amount + (row.rounding ?? 0) + (row.tip ?? 0) : 0))
+const isCash = ({ type }: { type: string }) => type === 'cash'
+const cashOf = (rows: readonly PaymentRow[]) => handed(rows.filter(isCash))
 
 /** The cash that changed hands: what was put on the counter less the change, or what was given back. */
 function moveCash(books: Books, { type, data, id }: Command, after: State): void {
-  const handed = () => sum(data.payments as PaymentInput[], (row) => (row.methodId === 'cash' ? row.amount : 0))
+  const given = () => sum(data.payments as PaymentInput[], (row) => (row.methodId === 'cash' ? row.amount : 0))
   const receipt = after.sales.at(-1) as ReceiptRow
   const { shiftId } = receipt
-  if (type === 'sale.complete') books.cash.set(id, { shiftId, amount: handed() - (receipt as SaleRow).change })
+  if (type === 'sale.complete') books.cash.set(id, { shiftId, amount: given() - (receipt as SaleRow).change })
   if (type === 'sale.refund') books.cash.set(id, { shiftId, amount: -cashOf(receipt.payments) })
   const correction = after.paymentCorrections?.at(-1)
   if (type === 'sale.repay' && correction) {
-    books.cash.set(correction.saleId, { shiftId: correction.shiftId, amount: handed() - correction.change })
+    books.cash.set(correction.saleId, { shiftId: correction.shiftId, amount: given() - correction.change })
   }
   const tip = after.tips?.at(-1)
   if (type === 'sale.tip' && tip?.type === 'cash') books.cash.set(id, { shiftId: tip.shiftId, amount: tip.amount })
@@ -129,10 +161,17 @@ function checkBooks(books: Books, start: State, state: State): void {
     const quantity = ({ items }: State) => stockOf(items.find((row) => row.id === itemId)!, storeId, variantId)
     expect([slot, quantity(state)]).toEqual([slot, roundQuantity(quantity(start) + moved)])
   }
+  for (const { storeId, itemId } of state.availability ?? []) {
+    const left = portionsLeft(state, storeId, itemId, null, NOON)?.left
+    expect([itemId, left]).toEqual([itemId, COUNTED - (books.portions.get([itemId, storeId].join()) ?? 0)])
+  }
   // Nothing is bought during the day, so whatever comes back leaves each cost as it was.
   for (const { id, cost = 0, variants = [] } of state.items) {
-    for (const [slot, known] of Object.entries(state.stockCosts?.[id]?.main ?? {})) {
-      expect([id, known]).toEqual([id, findById(variants, slot)?.cost ?? cost])
+    for (const [storeId, slots] of Object.entries(state.stockCosts?.[id] ?? {})) {
+      for (const [slot, known] of Object.entries(slots)) {
+        const before = start.stockCosts?.[id]?.[storeId]?.[slot] ?? findById(variants, slot)?.cost ?? cost
+        expect([id, known]).toEqual([id, before])
+      }
     }
   }
   for (const { id, points = 0, totalSpent = 0 } of state.customers) {
@@ -144,20 +183,20 @@ function checkBooks(books: Books, start: State, state: State): void {
   }
 }
 
-const moved = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
-
 /**
- * Cash lands on the coins that the shop gives, and never more goes back than was taken: exactly that where it went back
- * as it came. What a method gave back in full also brought back its surcharge.
+ * Cash lands on the coins that the shop gives, and never more goes back than was taken: exactly that where all of it was
+ * cash. What a method gave back in full also brought back its surcharge.
  */
 function checkMoneyBack(state: State, sale: SaleRow, refunds: readonly RefundRow[]): void {
   const paid = effectiveSale(state, sale).payments
   const returned = refunds.flatMap((refund) => refund.payments)
+  const tips = (state.tips ?? []).filter((row) => row.saleId === sale.id)
   const step = findById(state.stores, sale.storeId)?.cashRounding ?? 1
-  for (const { payments } of refunds) expect(moved(payments.filter((row) => row.type === 'cash')) % step).toBe(0)
-  const lost = moved(paid) - moved(returned)
+  for (const { payments } of refunds) expect(cashOf(payments) % step).toBe(0)
+  const kept = saleTipTotal(state, sale)
+  const lost = handed(paid) + sum(tips, (row) => row.amount) - handed(returned) - kept
   expect(lost).toBeGreaterThanOrEqual(0)
-  expect(lost).toBeLessThan(paid.every((row) => row.type === 'cash') ? 1 : step)
+  expect(lost).toBeLessThan([...paid, ...returned, ...tips].every(isCash) ? 1 : step)
   for (const methodId of new Set(paid.map((row) => row.methodId))) {
     const [one, other] = [paid, returned].map((rows) => rows.filter((row) => row.methodId === methodId))
     const total = (rows: PaymentRow[] = [], key: 'amount' | 'surcharge') => sum(rows, (row) => row[key])
@@ -166,10 +205,37 @@ function checkMoneyBack(state: State, sale: SaleRow, refunds: readonly RefundRow
   }
 }
 
+const COUNTED = 50_000
+const ROUNDINGS = [
+  { cashRounding: 100, cashRoundingMode: 'nearest' },
+  { cashRounding: 500, cashRoundingMode: 'up' },
+  { cashRounding: 1_000, cashRoundingMode: 'down' },
+] as const
+
+/** The shop in the morning: its goods were bought at many prices, and the portions of the day are counted. */
+function morning(seed: number): State {
+  const shop = busyShop(seed % 2 ? 'average' : 'standard')
+  const stores = shop.stores.map((store, index) => ({ ...store, ...ROUNDINGS[(seed + index) % ROUNDINGS.length] }))
+  const costs = { beans: 199_999.1234, cake: 5_432.1, water: 1_999.9999 }
+  return run(
+    { ...shop, stores },
+    ...Object.entries(costs).map(([itemId, unitCost]) =>
+      command('stock.cost.correct', { itemId, unitCost, reason: 'Invoices' }),
+    ),
+    ...['cake', 'water'].map((itemId) => command('availability.portions', { storeId: 'main', itemId, count: COUNTED })),
+  )
+}
+
 it.each([1, 2, 3])('a day of trade adds up (seed %i)', (seed) => {
-  const start = busyShop(seed % 2 ? 'average' : 'standard')
+  const start = morning(seed)
   const draw = dice(seed)
-  const books: Books = { stock: new Map(), points: new Map(), spent: new Map(), cash: new Map() }
+  const books: Books = {
+    stock: new Map(),
+    portions: new Map(),
+    points: new Map(),
+    spent: new Map(),
+    cash: new Map(),
+  }
   const seen = new Set<string>()
   let state = start
 
@@ -177,7 +243,9 @@ it.each([1, 2, 3])('a day of trade adds up (seed %i)', (seed) => {
     const after = run(state, record)
     for (const receipt of after.sales.slice(state.sales.length)) {
       checkReceipt(after, receipt)
+      if (receipt.type === 'SALE' && averageCosting(after)) checkCost(after, receipt)
       moveGoods(books, receipt)
+      movePortions(books, receipt, after)
       moveCustomer(books, receipt)
     }
     moveCash(books, record, after)
@@ -198,8 +266,5 @@ it.each([1, 2, 3])('a day of trade adds up (seed %i)', (seed) => {
     expect(refundStatus(state, sale.id)?.remainingTotal).toBe(0)
     checkMoneyBack(state, sale, refunds)
   }
-  expect(state.customers.map(({ points, totalSpent = 0 }) => [points, totalSpent])).toEqual([
-    [50_000, 0],
-    [50_000, 0],
-  ])
+  for (const { points, totalSpent = 0 } of state.customers) expect([points, totalSpent]).toEqual([50_000, 0])
 })

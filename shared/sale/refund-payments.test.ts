@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { sum } from '../core/money.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
@@ -90,6 +91,20 @@ describe('refund payments', () => {
   it('bring back the coins that cash rounding took', () => {
     const state = sold([['cash', 12_400]], { quantity: 1, price: 12_350, cashRounding: 100 })
     expect(back(run(state, give(1)))).toMatchObject([{ amount: 12_350, rounding: 50 }])
+  })
+
+  it('never give back more than was taken, nor less than nothing', () => {
+    const moved = (taken: number, quantity: number, refunds: Array<Record<string, number>>) => {
+      let state = sold([['cash', taken]], { quantity, price: 50, cashRounding: 1_000 })
+      return refunds.map((by) => {
+        const payments = named(...Object.entries(by))
+        state = run(state, give(sum(payments, (row) => row.amount) / 50, { payments }))
+        return back(state).map((row) => row.amount + (row.rounding ?? 0))
+      })
+    }
+    // Other money than coins is exact until the last of it.
+    expect(moved(46_000, 919, [{ cash: 600 }, { card: 300 }, { card: 45_050 }])).toEqual([[1_000], [300], [44_700]])
+    expect(moved(1_000, 22, [{ cash: 600 }, { card: 400, cash: 100 }])).toEqual([[1_000], [0, 0]])
   })
 
   it.each<[string, Paid[], object, string]>([

@@ -1,6 +1,6 @@
 import { refundAccountRows } from '../accounts/charges.ts'
 import { fail } from '../core/errors.ts'
-import { allocate, prorate, roundCash, sum } from '../core/money.ts'
+import { allocate, type CashRoundingMode, prorate, roundCash, sum } from '../core/money.ts'
 import {
   allowKeys,
   assertArray,
@@ -212,6 +212,7 @@ export function refundSurcharges(state: State, sale: EffectiveSale, rows: readon
 }
 
 const isCash = (row: PaymentRow) => row.type === 'cash'
+const isCredit = (row: PaymentRow) => NOT_MONEY.includes(row.type)
 /** What really moved: the rounding of cash stands beside its share of the total. */
 const movedBy = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
 
@@ -231,42 +232,57 @@ function drawnFromCash(sale: EffectiveSale, rows: readonly PaymentRow[]): number
   return Math.min(amountOf(sale.payments.filter(isCash)), amountOf(rows) - own)
 }
 
-/** The step on which cash is handed back; none where the sale itself took coins that the shop now rounds away. */
-function handBackStep(state: State, sale: EffectiveSale): number {
-  const step = storeCashRounding(state, sale.storeId)?.step ?? 0
-  return step && movedBy(sale.payments.filter(isCash)) % step ? 0 : step
+/** What these rows should bring back: their amounts, with the rounding that the sale took on the cash they draw on. */
+function owedBy(sale: EffectiveSale, rows: readonly PaymentRow[]): number {
+  const cash = sale.payments.filter(isCash)
+  const rounding = sum(cash, (row) => row.rounding)
+  return amountOf(rows) + prorate(rounding, drawnFromCash(sale, rows), amountOf(cash))
+}
+
+/** What may still go back in all, once the accounts that the rest may go to are kept whole. */
+function leftToReturn(sale: EffectiveSale, before: readonly PaymentRow[], rows: readonly PaymentRow[]): number {
+  const returned = [...before, ...rows]
+  const open = amountOf(sale.payments) - amountOf(returned)
+  const onAccounts = amountOf(sale.payments.filter(isCredit)) - amountOf(returned.filter(isCredit))
+  return movedBy(sale.payments) - movedBy(before) - Math.min(open, Math.max(0, onAccounts))
+}
+
+/** Rounding stands on the cash first; no row brings back less than nothing. */
+function placeRounding(rows: readonly PaymentRow[], rounding: number): void {
+  let rest = rounding
+  for (const row of [...rows.filter(isCash), ...rows.filter((other) => !isCash(other))]) {
+    const part = Math.max(rest, -row.amount - (row.tip ?? 0))
+    if (part) row.rounding = part
+    rest -= part
+  }
 }
 
 /**
- * The rounding that goes back with a refund. Cash lands on the shop's step, whatever the sale was paid with, and all
- * refunds together never give back more than was taken: the last of them closes on it.
+ * The rounding that goes back with a refund. Cash, with the tip in it, lands on the shop's step, whatever the sale was
+ * paid with, and all refunds together never give back more than was taken: the last of them closes on it.
  */
 export function refundRoundings(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
+  const money = rows.filter((row) => !isCredit(row))
+  if (!money.length) return 0
   const before = returnedRows(state, sale)
-  const paidInCash = sale.payments.filter(isCash)
   const due = amountOf(rows)
-  const left = movedBy(sale.payments) - movedBy(before)
+  const left = leftToReturn(sale, before, rows)
   const closes = amountOf(before) + due === amountOf(sale.payments)
-  const drawn = drawnFromCash(sale, [...before, ...rows])
-  const collected = prorate(
-    sum(paidInCash, (row) => row.rounding),
-    drawn,
-    amountOf(paidInCash),
-  )
-  const untouched = !rows.some(isCash) && drawn === drawnFromCash(sale, before)
-  const share = untouched ? 0 : collected - sum(before, (row) => row.rounding)
-  let back = closes ? left : Math.min(left, due + share)
+  const cash = rows.filter(isCash)
+  // Coins also make up for what earlier refunds rounded; other money is exact until the last of it.
+  const open = owedBy(sale, [...before, ...rows]) - (cash.length ? movedBy(before) : owedBy(sale, before))
+  let back = closes ? left : Math.min(left, Math.max(0, open))
 
-  const cash = rows.findLast(isCash)
-  const step = handBackStep(state, sale)
-  if (cash && step) {
-    const others = due - amountOf(rows.filter(isCash))
-    const nearest = roundCash(back - others, step)
-    const coins = others + nearest > left ? roundCash(left - others, step, 'down') : nearest
-    back = others + Math.max(0, coins)
+  const step = storeCashRounding(state, sale.storeId)?.step ?? 0
+  // A sale may have taken coins below the step: then its last refund hands them back too.
+  const exact = closes && movedBy(sale.payments.filter(isCash)) % step !== 0
+  if (cash.length && step && !exact) {
+    const others = Math.min(due - amountOf(cash), back)
+    const tips = sum(cash, (row) => row.tip)
+    const coins = (amount: number, mode: CashRoundingMode) => roundCash(amount + tips, step, mode) - tips
+    const nearest = coins(back - others, 'nearest')
+    back = others + (others + nearest > left ? coins(left - others, 'down') : nearest)
   }
-  const row = cash ?? rows.at(-1)
-  const rounding = back - due
-  if (row && rounding) row.rounding = rounding
-  return rounding
+  placeRounding(money, back - due)
+  return sum(money, (row) => row.rounding)
 }

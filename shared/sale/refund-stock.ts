@@ -59,7 +59,9 @@ function atCostThatLeft(state: State, changes: readonly StockChange[], saleId: s
   return changes.map((change) => {
     const { itemId, variantId } = change
     const movement = left.find((row) => row.itemId === itemId && (row.variantId ?? variantId) === variantId)
-    return movement?.unitCost ? { ...change, unitCost: movement.unitCost, valued: true } : change
+    if (movement?.unitCost === undefined) return change
+    // What had no cost comes back without one, whatever its options cost.
+    return { ...change, unitCost: movement.unitCost, valued: movement.unitCost > 0 }
   })
 }
 

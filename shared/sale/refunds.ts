@@ -36,7 +36,7 @@ import { refundedSoFar } from './refund-status.ts'
 import { restock } from './refund-stock.ts'
 import type { PaymentRow } from './rows.ts'
 import { resolveShift } from './shift.ts'
-import { refundTip } from './tips.ts'
+import { refundTip, type TipFields } from './tips.ts'
 
 export const REFUND_KEYS = [
   'id',
@@ -235,14 +235,14 @@ function refundRequest(state: State, data: PlainObject, commandId: string) {
   return { id, voided, reason, reasonId, note, entries }
 }
 
-/** The money that goes back, and with it the fees and the rounding that its payments had brought. */
+/** The money that goes back, and with it the fees, the tips and the rounding that its payments had brought. */
 function returnMoney(
   state: State,
   command: Command,
   sale: EffectiveSale,
   { lines, total, valueTotal }: RefundedLines,
-  { id, voided }: { id: string; voided: boolean },
-): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> {
+  { id, voided, full }: { id: string; voided: boolean; full: boolean },
+): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> & TipFields {
   const payments = refundPayments(state, sale, command.data.payments, total + valueTotal)
   returnValueMoney(sale, payments, valueTotal)
   returnDeposits(state, sale, payments)
@@ -250,8 +250,9 @@ function returnMoney(
   const refund = { original: sale, lines, total, payments }
   runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
   const surcharge = refundSurcharges(state, sale, payments)
+  const tip = refundTip(state, sale, payments, command.data, { voided, full })
   const rounding = refundRoundings(state, sale, payments)
-  return { payments, ...(surcharge && { surcharge }), ...(rounding && { rounding }) }
+  return { payments, ...(surcharge && { surcharge }), ...(rounding && { rounding }), ...tip }
 }
 
 /** `sale.refund`: gives back part or all of a sale. A void is a refund of the whole, through the shift that took it. */
@@ -269,9 +270,8 @@ export function refundSale(state: State, command: Command): RefundRow {
   if (voided) assertVoidable(state, sale, goods, at)
   const shift = resolveShift(state, (voided && sale.shiftId) || data.shiftId, storeId, deviceId)
 
-  const money = returnMoney(state, command, sale, goods, { id, voided })
   const full = sum(refunds, (refund) => refund.total) + total >= sale.total
-  const tip = refundTip(state, sale, money.payments, data, { voided, full })
+  const money = returnMoney(state, command, sale, goods, { id, voided, full })
 
   restock(state, { id, originalSaleId: sale.id, storeId, lines }, command)
   const figures = refundFigures(sale, lines)
@@ -294,7 +294,6 @@ export function refundSale(state: State, command: Command): RefundRow {
     costTotal: sum(lines, (line) => line.costTotal),
     ...(valueLines.length && { valueLines, valueTotal }),
     ...money,
-    ...tip,
     ...points,
     reason,
     ...(reasonId !== null && { reasonId }),

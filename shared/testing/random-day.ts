@@ -4,7 +4,7 @@ import type { SaleRow } from '../sale/receipt-rows.ts'
 import { effectivePayments } from '../sale/records.ts'
 import { refundStatus } from '../sale/refund-status.ts'
 import { refundPreview } from '../sale/refunds.ts'
-import type { BasketLine, PaymentInput, SalePayload } from '../sale/rows.ts'
+import type { BasketLine, MenuPick, PaymentInput, SalePayload } from '../sale/rows.ts'
 import { saleTipTotal } from '../sale/tips.ts'
 import type { MenuChoice } from '../schemas/menus.ts'
 import type { Command } from '../state/command.ts'
@@ -40,6 +40,9 @@ const shift = (storeId: string) => ({
   actor: 'ana',
   note: '',
 })
+
+/** A box is bought with the wrapping and never counted. */
+export const GIFT_COST = 701
 
 const stocked = { trackStock: true, stockByStore: { main: 9_999, annex: 9_999 } }
 const sizes = { s: 999, m: 999 }
@@ -87,11 +90,13 @@ export function busyShop(costing: 'standard' | 'average'): State {
           { id: 'oat', name: 'Oat milk', price: 6_333, ingredient: { itemId: 'milk', quantity: 0.167 } },
         ],
       },
+      { id: 'wrapping', name: 'Wrapping', options: [{ id: 'gift', name: 'Gift box', price: 2_999, cost: GIFT_COST }] },
     ],
     orderTypes: [
       { id: 'table', name: 'Table', kind: 'dine_in' },
       { id: 'box', name: 'Boxed', kind: 'takeaway', fee: { name: 'Packaging', amount: 1_999, pb1: true } },
       { id: 'rider', name: 'Rider', kind: 'delivery', commission: { percent: 17.5, fixed: 1_000 } },
+      { id: 'app', name: 'App', kind: 'platform', settlementCustomerId: 'app' },
     ],
     items: [
       item('beans', 0, { ...stocked, cost: 210_000 }),
@@ -104,7 +109,8 @@ export function busyShop(costing: 'standard' | 'average'): State {
           { itemId: 'milk', quantity: 0.151 },
         ],
       }),
-      item('cake', 17_777, { ...stocked, taxIds: ['pb1'], cost: 6_001 }),
+      // Nobody typed what it costs.
+      item('cake', 17_777, { ...stocked, taxIds: ['pb1'], modifierGroupIds: ['wrapping'] }),
       item('rice', 14_999, { ...stocked, categoryId: 'retail', soldByWeight: true, taxIds: ['ppn'], cost: 11_111 }),
       item('water', 3_501, {
         ...stocked,
@@ -130,6 +136,7 @@ export function busyShop(costing: 'standard' | 'average'): State {
     customers: [
       { id: 'budi', name: 'Budi', points: 50_000 },
       { id: 'citra', name: 'Citra', points: 50_000 },
+      { id: 'app', name: 'App', points: 50_000 },
     ],
     paymentMethods: [
       { id: 'cash', name: 'Cash', type: 'cash', active: true },
@@ -140,14 +147,22 @@ export function busyShop(costing: 'standard' | 'average'): State {
   })
 }
 
+const EXTRAS = [[], ['shot'], ['oat'], ['shot', 'oat']]
+const WRAPPING = [[], ['gift']]
+
+/** What a guest chose in the set menu, with options of their own. */
+const picks = ({ pick }: Dice): MenuPick[] => [
+  { stepId: 'drink', itemId: 'coffee', modifierIds: pick(EXTRAS) },
+  pick([
+    { stepId: 'bite', itemId: 'water' },
+    { stepId: 'bite', itemId: 'cake', modifierIds: pick(WRAPPING) },
+  ]),
+]
+
 const WARES: ReadonlyArray<(draw: Dice) => BasketLine> = [
-  ({ below, pick }) => ({
-    itemId: 'coffee',
-    quantity: 1 + below(7),
-    modifierIds: pick([[], ['shot'], ['oat'], ['shot', 'oat']]),
-  }),
-  ({ below }) => ({ itemId: 'cake', quantity: 1 + below(3) }),
-  ({ below }) => ({ itemId: 'break', quantity: 1 + below(3) }),
+  ({ below, pick }) => ({ itemId: 'coffee', quantity: 1 + below(7), modifierIds: pick(EXTRAS) }),
+  ({ below, pick }) => ({ itemId: 'cake', quantity: 1 + below(3), modifierIds: pick(WRAPPING) }),
+  (draw) => ({ itemId: 'break', quantity: 1 + draw.below(3), ...(draw.chance(0.7) && { choices: picks(draw) }) }),
   ({ below }) => ({ itemId: 'rice', quantity: (250 + below(3_000)) / 1_000 }),
   ({ below, chance }) => ({ itemId: 'water', quantity: 1 + below(6), ...(chance(0.4) && { unitId: 'crate' }) }),
   ({ below, pick }) => ({ itemId: 'shirt', quantity: 1 + below(4), variantId: pick(['s', 'm']) }),
@@ -161,8 +176,8 @@ function basketLine(draw: Dice): BasketLine {
   return { ...line, discount: draw.pick([percent, { type: 'fixed' as const, value: 1_111, name: 'Dented' }, comp]) }
 }
 
-/** The smallest coin, to which cash is rounded in one store or the other. */
-const COIN = 500
+/** The coin to which every store can round: people tip in coins that they have. */
+const COIN = 1_000
 
 /** Some of it by card or bank, the rest in cash with change and perhaps a tip, or on the customer's tab. */
 function payFor(total: number, customerId: string | null, draw: Dice): PaymentInput[] {
@@ -181,8 +196,15 @@ function payFor(total: number, customerId: string | null, draw: Dice): PaymentIn
   if (left === 0) return payments
   if (customerId && draw.chance(0.2)) pay('tab', left)
   else if (draw.chance(0.3)) pay('card', left)
-  else pay('cash', left + 1_000 + draw.below(50_000), draw.chance(0.2) ? draw.below(500) : 0)
+  else pay('cash', left + 2 * COIN + draw.below(50_000), draw.chance(0.2) ? COIN : 0)
   return payments
+}
+
+/** The platform pays later, on its account; for a free meal it owes nothing. */
+function platformSale(state: State, payload: SalePayload, at: string): Command {
+  const { total } = computeBasket(state, payload, { at })
+  const payments = total > 0 ? [{ methodId: 'tab', amount: total }] : []
+  return command('sale.complete', { ...payload, payments }, { at, deviceId: `till-${payload.storeId}` })
 }
 
 function sale(state: State, draw: Dice, at: string): Command {
@@ -190,6 +212,7 @@ function sale(state: State, draw: Dice, at: string): Command {
   const customerId = draw.pick([null, 'budi', 'citra'])
   const orderTypeId = draw.pick(storeId === 'main' ? ['table', 'box', 'rider'] : ['table', 'rider'])
   const lines = Array.from({ length: 1 + draw.below(5) }, () => basketLine(draw))
+  if (draw.chance(0.1)) return platformSale(state, { storeId, orderTypeId: 'app', externalRef: at, lines }, at)
   const payload: SalePayload = { storeId, customerId, orderTypeId, lines }
   const worth = computeBasket(state, payload, { at }).total
   const points = customerId && worth > 20_000 && draw.chance(0.3) ? 1 + draw.below(90) : 0
@@ -208,20 +231,32 @@ const untouched = (state: State) => {
 interface Terms {
   voided?: boolean
   tip?: boolean
-  cash?: boolean
+  /** The methods by which the money goes back, whatever the sale was paid with. */
+  by?: readonly string[]
 }
 
-/** A refund of the given entries, as paid or in cash. A tip goes back only together with money. */
+const WAYS = [[], [], ['cash'], ['bank'], ['card'], ['bank', 'cash'], ['cash', 'cash']]
+
+/** As much by each method, the rest by the last. */
+function split(total: number, methods: readonly string[]): PaymentInput[] {
+  const share = Math.floor(total / methods.length)
+  const last = methods.length - 1
+  const rows = methods.map((methodId, index) => ({ methodId, amount: index < last ? share : total - last * share }))
+  return rows.filter((row) => row.amount > 0)
+}
+
+/** A refund of the given entries, as paid or otherwise. A tip goes back only together with money. */
 function refund(state: State, sold: SaleRow, lines: unknown[], terms: Terms, at: string): Command {
   const { id, storeId } = sold
   const { total, asPaid } = refundPreview(state, { saleId: id, lines })
   const tipped = (terms.voided || terms.tip) && saleTipTotal(state, sold) > 0
-  const cash = terms.cash || (tipped && asPaid?.every((row) => row.type === 'account'))
+  const onAccount = tipped && asPaid?.every((row) => row.type === 'account')
+  const methods = terms.by?.length ? terms.by : onAccount ? ['cash'] : []
   const data = {
     saleId: id,
     lines,
     reason: 'Unwanted',
-    ...(total > 0 && cash && { payments: [{ methodId: 'cash', amount: total }] }),
+    ...(total > 0 && methods.length > 0 && { payments: split(total, methods) }),
     ...(terms.voided && { void: true }),
     ...(total > 0 && terms.tip && { refundTip: true }),
   }
@@ -241,7 +276,7 @@ function partialRefund(state: State, draw: Dice, at: string): Command | null {
       const part = itemId === 'rice' ? roundQuantity((remaining * (1 + draw.below(9))) / 10) : 1 + draw.below(remaining)
       return { lineId, quantity: part || remaining, ...(draw.chance(0.15) && { restock: false }) }
     })
-  return refund(state, sold, lines, { cash: draw.chance(0.3) }, at)
+  return refund(state, sold, lines, { by: draw.pick(WAYS) }, at)
 }
 
 /** Gives back whatever a sale still holds, its tips included. */
@@ -255,7 +290,7 @@ function voidSale(state: State, draw: Dice, at: string): Command | null {
   if (!candidates.length) return null
   const sold = draw.pick(candidates)
   const lines = sold.lines.map(({ id, quantity }) => ({ lineId: id, quantity }))
-  return refund(state, sold, lines, { voided: true, cash: draw.chance(0.3) }, at)
+  return refund(state, sold, lines, { voided: true, by: draw.pick(WAYS) }, at)
 }
 
 /** What was put down as cash alone was partly a transfer, and anything else was cash. */
@@ -277,8 +312,11 @@ function laterTip(state: State, draw: Dice, at: string): Command | null {
   const candidates = untouched(state).filter((row) => row.total - saleTipTotal(state, row) > 5_000)
   if (!candidates.length) return null
   const { id } = draw.pick(candidates)
-  const methodId = draw.pick(['cash', 'card'])
-  return command('sale.tip', { saleId: id, methodId, amount: 1 + draw.below(5_000) }, { at })
+  const tip = draw.pick([
+    { methodId: 'cash', amount: COIN },
+    { methodId: 'card', amount: 1 + draw.below(5_000) },
+  ])
+  return command('sale.tip', { saleId: id, ...tip }, { at })
 }
 
 const STEPS = [sale, sale, sale, partialRefund, partialRefund, voidSale, correction, laterTip]
