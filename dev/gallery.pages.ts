@@ -1,82 +1,8 @@
 import { field, fieldGroup, switchRow } from '../web/ui/fields.ts'
 import { type Content, html, type Markup } from '../web/ui/html.ts'
-import { chips, ghost, listGroup, listRow, primary, stat } from '../web/ui/kit.ts'
+import { listGroup, listRow, stat } from '../web/ui/kit.ts'
 import { table } from '../web/ui/tables.ts'
 import { shell } from './gallery.shell.ts'
-
-interface Slip {
-  name: string
-  meta: string
-  minutes: number
-  state?: 'late' | 'soon'
-  allergy?: string
-  next: string
-  lines: readonly [number, string, ...string[]][]
-}
-
-const SLIPS: readonly Slip[] = [
-  {
-    name: 'T7',
-    meta: 'Kitchen · Dine in · 2 items',
-    minutes: 21,
-    state: 'late',
-    allergy: 'ALLERGY Peanuts',
-    next: 'Ready to serve',
-    lines: [
-      [2, 'Nasi goreng', 'Extra spicy', 'Fried egg'],
-      [1, 'Sate ayam', 'No sauce'],
-    ],
-  },
-  {
-    name: 'T3',
-    meta: 'Kitchen · Dine in · 2 items',
-    minutes: 12,
-    state: 'soon',
-    next: 'Ready to serve',
-    lines: [
-      [1, 'Ayam betutu'],
-      [3, 'Nasi putih', 'One without salt'],
-    ],
-  },
-  {
-    name: '#1046',
-    meta: 'Kitchen · Takeaway · 1 item',
-    minutes: 4,
-    next: 'Start',
-    lines: [[2, 'Mie goreng', 'No chilli']],
-  },
-  {
-    name: 'T12',
-    meta: 'Kitchen · Dine in · 3 items',
-    minutes: 1,
-    next: 'Start',
-    lines: [
-      [1, 'Bebek tutu'],
-      [1, 'Gado-gado', 'Sauce apart'],
-      [4, 'Nasi putih'],
-    ],
-  },
-]
-
-export function kitchen(): Markup {
-  const slips = SLIPS.map(
-    (
-      slip,
-    ) => html`<article class="slip ${slip.state}"><header class="slip-head"><h2>${slip.name}</h2><span class="slip-wait">${slip.minutes} min</span><span class="slip-meta">${slip.meta}</span></header>
-      ${slip.allergy && html`<p class="slip-banner allergy">${slip.allergy}</p>`}
-      <ul class="slip-lines">${slip.lines.map(([count, name, ...notes]) => html`<li class="slip-line"><span>${count}</span>${name}${notes.map((note) => html`<small>${note}</small>`)}</li>`)}</ul>
-      <div class="slip-actions">${primary(slip.next, 'kitchen-status')}${ghost('Print', 'kitchen-print')}${ghost('Cancel', 'kitchen-cancel', { danger: true })}</div></article>`,
-  )
-  const stations = ['All stations', 'Kitchen', 'Bar'].map((id, at) => ({
-    id,
-    label: id,
-    ...(at > 0 && { count: 7 - at * 2 }),
-  }))
-  return shell(
-    'Kitchen',
-    html`<main class="main">${chips({ label: 'Stations', action: 'kitchen-filter', value: 'All stations', options: stations })}<div class="slips">${slips}</div></main>`,
-  )
-}
 
 const DAYS: readonly [day: string, sales: number][] = [
   ['Wed', 5.2],

@@ -8,7 +8,7 @@ import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
 import { navigationKeys } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'
 import { kit } from './gallery.kit.ts'
-import { kitchen, overview, settings } from './gallery.pages.ts'
+import { overview, settings } from './gallery.pages.ts'
 
 /** What to tap, one after the other, from the till on. */
 const SCENES: Record<string, readonly string[]> = {
@@ -22,7 +22,7 @@ const SCENES: Record<string, readonly string[]> = {
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
 }
 /** Drawn ahead of their screens. */
-const DRAWN = { kit, kitchen, overview, settings }
+const DRAWN = { kit, overview, settings }
 
 const asked = new URLSearchParams(location.search)
 const shown = asked.get('show') ?? ''
@@ -71,7 +71,9 @@ async function seatGuests({ state, page, command }: Client): Promise<void> {
   }
   for (const [name, order] of Object.entries(orders)) {
     const lines = order.map(([itemId, quantity]) => ({ id: itemId, itemId, quantity, modifierIds: [] }))
-    await command('ticket.save', { id: name.replace(' ', '-'), name, storeId, lines })
+    const id = name.replace(' ', '-')
+    await command('ticket.save', { id, name, storeId, lines })
+    await command('kitchen.send', { ticketId: id, stationId: 'kitchen' })
   }
 }
 

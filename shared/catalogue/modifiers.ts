@@ -134,7 +134,7 @@ export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
 }
 
 /** The options as slips and receipts print them: "Milk: Oat", then the add-ons without a group. */
-export function optionLabels(modifiers: readonly FrozenModifier[]): string[] {
+export function optionLabels(modifiers: readonly Pick<FrozenModifier, 'name' | 'groupName'>[]): string[] {
   const names = new Map<string, string[]>()
   for (const { name, groupName = '' } of modifiers) names.set(groupName, [...(names.get(groupName) ?? []), name])
   return [...names].map(([group, options]) => (group ? `${group}: ` : '') + options.join(', '))

@@ -27,7 +27,7 @@ export function kitchenBody(order: KitchenOrder) {
       quantity: line.quantity,
       name: line.name,
       variantName: line.variantName ?? null,
-      options: optionLabels((line.modifiers ?? []).map((option) => ({ price: 0, ...option }))),
+      options: optionLabels(line.modifiers ?? []),
       note: line.note || '',
     })),
     totals: [],

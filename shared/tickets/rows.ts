@@ -1,3 +1,4 @@
+import type { Allergy } from '../catalogue/allergens.ts'
 import type { BasketLine, DiscountSpec } from '../sale/rows.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { FrozenApproval } from '../state/command.ts'
@@ -123,7 +124,15 @@ export interface SlipLine {
   modifiers: Array<{ id: string; name: string; groupName?: string }>
   quantity: number
   note: string
+  /** Whose dish it is, in what a pass receives. */
+  stationId?: string
+  stationName?: string
+  /** What of the guests' allergy is in it. */
+  allergens?: string[]
 }
+
+/** What a slip is about where stations are set up; a plain one lists dishes. */
+export type SlipKind = 'items' | 'update' | 'cancel' | 'move' | 'message' | 'expo'
 
 /** What changed for one preparation station since its previous slip, and all that it now holds. */
 export interface KitchenOrder {
@@ -146,4 +155,13 @@ export interface KitchenOrder {
   metadataOnly: boolean
   statusHistory: Array<{ status: SlipStatus; at: string; actor: string }>
   closedAt?: string
+  kind?: SlipKind
+  /** The station's name when it was written. */
+  stationName?: string
+  /** Where the guests sat before. */
+  previousTicketName?: string
+  reason?: string
+  allergy?: Allergy
+  /** What the floor tells the kitchen. */
+  text?: string
 }

@@ -18,6 +18,7 @@ export const LATER = {
     openDrawerFor: null,
   },
   tickets: { billedGuard: null, billChip: null, offerSend: null },
+  kitchen: { productionSheet: null },
   sales: { paymentProofsOf: null, billActions: null },
   receipts: { issued: null, queue: null },
   shifts: { shiftAttendanceHtml: null },

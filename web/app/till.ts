@@ -9,6 +9,7 @@ import { createVoidRules } from '../checkout/void-rules.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
+import { createKitchen } from '../kitchen/kitchen.ts'
 import { createOlderReceipts } from '../sales/older-receipts.ts'
 import { createSalesUI } from '../sales/sales.ts'
 import { createPhotos } from '../shell/photos.ts'
@@ -55,13 +56,15 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   }
   const shareText = createShareText(bridge, globalThis.navigator)
   const older = createOlderReceipts(client)
+  const dispatch = createDispatch(client, paper)
+  const kitchen = createKitchen(client, { ...LATER.kitchen, dispatch })
   const cashOuts = createCashOutList(client, reasons)
   const zSheet = createZSheet(client, {
     ...LATER.shifts,
     ...reasons,
     ...cashOuts,
     ...older,
-    dispatch: createDispatch(client, paper),
+    dispatch,
     shareText,
   })
   const shifts = createShiftUI(client, {
@@ -123,6 +126,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     reasons,
     discounts,
     tickets,
+    kitchen,
     checkout,
     refunds,
     receipts,

@@ -2,11 +2,12 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
 import type { Client } from '../app/client.ts'
 import type { Bridge } from '../device/bridge.ts'
+import type { TextKey } from '../i18n.ts'
 import { fill, raw } from '../ui/html.ts'
 
-/** A paper on its way to the cashier's printer. No route opens the cash drawer. */
+/** A paper on its way to the cashier's printer, unless it names another. No route opens the cash drawer. */
 export interface PrintJob {
-  kind: 'receipt' | 'test' | 'bill' | 'order' | 'zreport'
+  kind: 'receipt' | 'test' | 'bill' | 'order' | 'zreport' | 'kitchen'
   /** Of the sale, the ticket or the order. */
   id: string
   revision?: number
@@ -15,13 +16,17 @@ export interface PrintJob {
   payload: PrintPayload
   /** The same paper asked for twice under one id comes out once. */
   requestId?: string
+  /** The printer of a preparation station. */
+  destination?: string
   quiet?: boolean
+  /** What the app's own print says of it. */
+  words?: { sent: TextKey; failed: TextKey }
 }
 
 /** The app's queue of printers, which remembers each job until it is out. */
 export interface PrintQueue {
   available(): boolean
-  submit(job: Omit<PrintJob, 'quiet'> & { destination: 'cashier' }): Promise<unknown>
+  submit(job: Omit<PrintJob, 'quiet' | 'words'> & { destination: string }): Promise<unknown>
 }
 
 export interface DispatchDeps {
@@ -59,24 +64,25 @@ export async function printBrowser(page: Document, markup: string): Promise<void
 export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, deps: DispatchDeps) {
   const { t, toast } = client
 
-  function printNative(payload: PrintPayload): void {
+  function printNative({ payload, words }: PrintJob): void {
     const message = JSON.stringify({ ...payload, printer: printerConfig(client.state.settings) })
     const reply = deps.bridge.bridgeCall('print', message)
     const { ok, error, warning, pending } = isPlainObject(reply) ? reply : {}
-    if (error || ok === false) throw new Error(String(error || t('printer.failed')))
+    if (error || ok === false) throw new Error(String(error || t(words?.failed ?? 'printer.failed')))
     if (warning) toast(String(warning), { error: true })
-    else toast(t(pending ? 'printer.dialogOpen' : 'printer.sent'))
+    else toast(t(pending ? 'printer.dialogOpen' : (words?.sent ?? 'printer.sent')))
   }
 
   /** The queue where the app has one, else the app's own print, else the browser's dialog. */
-  return async function dispatch({ quiet, ...job }: PrintJob): Promise<Route> {
+  return async function dispatch(asked: PrintJob): Promise<Route> {
+    const { quiet, words: _words, ...job } = asked
     if (deps.queue?.available()) {
-      await deps.queue.submit({ ...job, destination: 'cashier' })
+      await deps.queue.submit({ destination: 'cashier', ...job })
       if (!quiet) toast(t('hw.toast.queued'))
       return 'queued'
     }
     if (deps.bridge.native()) {
-      printNative(job.payload)
+      printNative(asked)
       return 'native'
     }
     await deps.printBrowser(job.payload.html)

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import type { State } from '../../shared/state/model.ts'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
+import type { KitchenOrder } from '../../shared/tickets/rows.ts'
+import { plainText } from '../ui/html.ts'
+import { renderKitchen } from './kitchen-page.ts'
+import { kitchenPrintDocument } from './slip-print.ts'
+import { bindKitchenOrderTypes } from './slip-texts.ts'
+
+const coffee = (quantity: number) => ({ id: 'a', itemId: 'coffee', quantity, modifierIds: [], note: 'Hot' })
+const voidReason = { reason: 'Mistake' }
+const save = (quantity: number) =>
+  command('ticket.save', { id: 't4', name: 'Table 4', lines: [coffee(quantity)], voidReason })
+const send = (stationId: string) => command('kitchen.send', { ticketId: 't4', stationId })
+const slip = (state: State, at: number) => state.kitchenOrders[at] as KitchenOrder
+const read = (state: State, more: object = {}) =>
+  plainText(renderKitchen(state, { storeId: 'main', now: NOON, ...more })).replace(/\s+/g, ' ')
+
+test('a change reaches the station as what is new or cancelled, on the screen and on paper', () => {
+  const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
+  expect(read(state)).toContain('CANCEL coffee')
+  const { text, html } = kitchenPrintDocument(slip(state, 1), { businessName: 'Tea <b>& Co', copy: 2 })
+  expect(text.split('\n').filter((line) => !/\d{4}/.test(line))).toEqual([
+    'Tea <b>& Co',
+    'KITCHEN · Table 4',
+    'Dine in',
+    'CHANGE 2',
+    '*** COPY 2 ***',
+    '-'.repeat(30),
+    'CANCEL 2 x coffee',
+    'NOTE: Hot',
+    '',
+  ])
+  expect(html).toContain('Tea &lt;b&gt;&amp; Co')
+})
+
+test('the board holds the orders of one shop and station, and keeps a closed station until its last order is out', () => {
+  const sent = run(shop(), save(1), send('kitchen'), send('bar'))
+  const stations = [
+    { id: 'kitchen', name: 'Kitchen', active: true },
+    { id: 'bar', name: 'Beach bar', active: false },
+  ]
+  const state = { ...sent, stations }
+  expect(read(state)).toMatch(/All stations2.*Kitchen1.*Beach bar1.*2 To start/)
+  expect(read(state, { station: 'bar' })).toMatch(/1 To start/)
+  expect(read(state, { storeId: 'other' })).toContain('All caught up')
+  const served = run(
+    state,
+    command('kitchen.status', { id: slip(state, 1).id, status: 'ready' }),
+    command('kitchen.status', { id: slip(state, 1).id, status: 'served' }),
+  )
+  expect(read(served)).not.toContain('Beach bar')
+  expect(read(served, { history: true })).toContain('Served')
+})
+
+test('an allergy, a move and a rider stand out above the dishes', () => {
+  const plain = slip(run(shop(), save(1), send('kitchen')), 0)
+  bindKitchenOrderTypes(() => ({ id: 'go', name: 'GoKirim', kind: 'platform' }))
+  const moved: KitchenOrder = {
+    ...plain,
+    kind: 'move',
+    previousTicketName: 'Table 1',
+    allergy: { allergens: ['peanuts'], note: 'Severe' },
+  }
+  const { text } = kitchenPrintDocument(moved)
+  for (const band of ['*** GOKIRIM ***', '*** MOVED: Table 1 → Table 4 ***', '!!! ALLERGY · Peanuts · Severe !!!']) {
+    expect(text).toContain(band)
+  }
+  bindKitchenOrderTypes(null)
+  expect(kitchenPrintDocument(plain).text).not.toContain('***')
+})

@@ -1,0 +1,64 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { SlipStatus } from '../../shared/tickets/rows.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { renderKitchen } from './kitchen-page.ts'
+import { createKitchenSend, type KitchenClient, type KitchenDeps } from './send-kitchen.ts'
+import { bindKitchenOrderTypes } from './slip-texts.ts'
+
+/** The kitchen's own page, and the orders that the till sends there. */
+
+export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now'>, deps: KitchenDeps) {
+  const { page } = client
+  const sending = createKitchenSend(client, deps)
+  bindKitchenOrderTypes(({ ticketId }: { ticketId: string }) => {
+    const { tickets, orderTypes } = client.state
+    return findById(orderTypes, findById(tickets, ticketId)?.orderTypeId) ?? null
+  })
+
+  async function setStatus(id: string, status: SlipStatus): Promise<void> {
+    await client.command('kitchen.status', { id, status })
+    client.render()
+  }
+
+  function cancel({ dataset: { id = '' } }: HTMLElement): void {
+    const run = async () => {
+      await client.command('kitchen.status', { id, status: 'cancelled' })
+      client.closeModal()
+      client.render()
+    }
+    client.showModal(t('action.kitchenCancelTitle'), t('action.kitchenCancelBody'), run, {
+      kind: 'dialog',
+      submit: t('action.kitchenCancelSubmit'),
+      danger: true,
+      name: 'kitchen-cancel',
+    })
+  }
+
+  const actions: ActionTable = {
+    'kitchen-filter': ({ dataset }) => {
+      page.kitchenStation = dataset.id || 'all'
+      client.render()
+    },
+    'kitchen-history': () => {
+      page.kitchenHistory = !page.kitchenHistory
+      client.render()
+    },
+    'kitchen-status': ({ dataset }) => setStatus(dataset.id ?? '', dataset.status as SlipStatus),
+    'kitchen-cancel': cancel,
+    'kitchen-print': ({ dataset }) => sending.printKitchen(dataset.id ?? ''),
+    'kitchen-send': ({ dataset }) => sending.sendKitchen(dataset.id ?? ''),
+    'kitchen-print-ticket': ({ dataset }) => sending.printTicketSlip(dataset.id ?? ''),
+  }
+  const pages = {
+    kitchen: () =>
+      renderKitchen(client.state, {
+        storeId: page.activeStore,
+        station: page.kitchenStation,
+        history: page.kitchenHistory,
+        now: client.now(),
+      }),
+  }
+  return { ...sending, actions, pages } satisfies Screen & Record<string, unknown>
+}

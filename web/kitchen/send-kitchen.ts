@@ -1,0 +1,76 @@
+import { findById } from '../../shared/core/validate.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
+import type { Client } from '../app/client.ts'
+import type { PrintJob } from '../documents/dispatch.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { kitchenPrintDocument } from './slip-print.ts'
+import { ticketTitle } from './slip-texts.ts'
+
+/** Tells a station what to prepare, and prints what it was told. */
+
+export type KitchenClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+
+export interface KitchenDeps {
+  dispatch(job: PrintJob): Promise<unknown>
+  /** Routes every dish to its station, where the shop set its stations up. */
+  productionSheet: ((ticketId: string) => unknown) | null
+}
+
+const ID_TAIL = 6
+
+export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
+  function sendKitchen(ticketId: string): unknown {
+    const ticket = findById(client.state.tickets, ticketId)
+    if (!ticket) throw new Error(t('kitchenSend.notFound'))
+    if (deps.productionSheet && pluginActive(client.state, 'production', ticket.storeId ?? 'main')) {
+      return deps.productionSheet(ticketId)
+    }
+
+    async function send(form: HTMLFormElement): Promise<void> {
+      const { stationId } = formValues(form)
+      await client.command('kitchen.send', { ticketId, stationId: String(stationId) })
+      client.closeModal()
+      client.render()
+      client.toast(t('kitchenSend.done'))
+    }
+    const station = field('stationId', t('kitchenSend.station'), 'kitchen', 'select', {
+      options: [
+        { id: 'kitchen', name: t('common.kitchen') },
+        { id: 'bar', name: t('common.bar') },
+      ],
+      full: true,
+    })
+    const lines = t('common.lines', { count: ticket.lines.length })
+    const body = html`<p><b>${ticketTitle(ticket.name)}</b> · ${lines}</p>${station}${notice(t('kitchenSend.notice'))}`
+    const options = { kind: 'sheet', cta: true, submit: t('kitchenSend.submit'), name: 'kitchen-send' } as const
+    return client.showModal(t('kitchenSend.title'), body, send, options)
+  }
+
+  async function printKitchen(orderId: string): Promise<void> {
+    const order = findById(client.state.kitchenOrders, orderId)
+    if (!order) throw new Error(t('kitchenSend.orderNotFound'))
+    const station = t(order.stationId === 'bar' ? 'common.bar' : 'common.kitchen')
+    const name = order.ticketName || order.id.slice(-ID_TAIL)
+    await deps.dispatch({
+      kind: 'kitchen',
+      id: order.id,
+      label: t('hw.label.kitchen', { station, name }),
+      destination: order.stationId || 'kitchen',
+      payload: kitchenPrintDocument(order, { businessName: client.state.settings.businessName }),
+      words: { sent: 'kitchenSend.printed', failed: 'kitchenSend.printFailed' },
+    })
+  }
+
+  /** The last that any station was told of a ticket. */
+  function printTicketSlip(ticketId: string): Promise<void> {
+    const order = client.state.kitchenOrders.findLast((row) => row.ticketId === ticketId)
+    if (!order) throw new Error(t('action.kitchenSendFirst'))
+    return printKitchen(order.id)
+  }
+
+  return { sendKitchen, printKitchen, printTicketSlip }
+}

@@ -1,0 +1,95 @@
+import type { PrintPayload } from '../../shared/documents/paper.ts'
+import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
+import type { KitchenOrder, SlipLine } from '../../shared/tickets/rows.ts'
+import { formatDate, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import {
+  allergenMark,
+  allergyText,
+  lineOptions,
+  lineQuantity,
+  orderLabel,
+  slipBanner,
+  stationLabel,
+  ticketTitle,
+  typeBanner,
+} from './slip-texts.ts'
+
+/** A slip on paper: plain text for receipt printers, and a page for the others. */
+
+const RULE = '-'.repeat(30)
+const DATE: Intl.DateTimeFormatOptions = {
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+}
+
+const CSS =
+  '@page{margin:0}body{margin:0;background:#fff;color:#000;font-family:monospace}article{padding:12px;font-size:14px}header{text-align:center}h2{font-size:19px}h3{font-size:15px}'
+const BANNER_CSS = '.banner{padding:4px;background:#000;color:#fff;text-align:center}'
+
+const isCancelled = ({ quantity }: SlipLine): boolean => quantity < 0
+
+function lineText(line: SlipLine): string {
+  const name = line.variantName ? `${line.name} · ${line.variantName}` : line.name
+  const mark = allergenMark(line)
+  return [
+    `${isCancelled(line) ? `${t('kitchen.cancelLine')} ` : ''}${lineQuantity(line)} x ${name}${line.stationId ? ` [${stationLabel(line)}]` : ''}`,
+    ...lineOptions(line).map((label) => `+ ${label}`),
+    ...(line.note ? [`${t('kitchen.print.note')}: ${line.note}`] : []),
+    ...(mark ? [`!! ${mark}`] : []),
+  ].join('\n')
+}
+
+/** One dish, read from two steps away: on the screen and on paper. */
+export function slipLine(line: SlipLine): Markup {
+  const mark = allergenMark(line)
+  return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`${t('kitchen.cancelLine')} `}${line.name}</span>
+    ${line.variantName && html`<small>${line.variantName}</small>`}${lineOptions(line).map((label) => html`<small>＋ ${label}</small>`)}
+    ${line.note && html`<small>↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
+}
+
+export interface SlipPrintOptions {
+  businessName?: string | undefined
+  /** How often it came out before; the first paper says nothing. */
+  copy?: number
+}
+
+export function kitchenPrintDocument(
+  slip: KitchenOrder,
+  { businessName, copy = 0 }: SlipPrintOptions = {},
+): PrintPayload {
+  const business = businessName || DEFAULT_BUSINESS_NAME
+  const heading = `${stationLabel(slip).toUpperCase()} · ${ticketTitle(slip.ticketName)}`
+  const date = formatDate(slip.createdAt, DATE)
+  const banners = [typeBanner(slip), slipBanner(slip), copy > 1 ? t('kitchen.print.copy', { n: copy }) : '']
+  const [type, about, again] = banners
+  const change = slip.revision > 1 ? t('kitchen.print.revision', { revision: slip.revision }) : ''
+  const allergy = allergyText(slip)
+
+  const starred = (text: string | undefined) => (text ? [`*** ${text} ***`] : [])
+  const text = [
+    business,
+    heading,
+    date,
+    orderLabel(slip),
+    ...starred(type),
+    ...(change ? [change] : []),
+    ...starred(about),
+    ...starred(again),
+    ...(allergy ? [`!!! ${allergy} !!!`] : []),
+    RULE,
+    ...(slip.text ? [slip.text] : []),
+    slip.lines.map(lineText).join('\n\n'),
+    ...(slip.note ? ['', `${t('kitchen.print.ticketNote')}: ${slip.note}`] : []),
+    '',
+  ].join('\n')
+
+  const band = (content: string | undefined, kind = '') => content && html`<h2 class="banner${kind}">${content}</h2>`
+  const page = html`<article><header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderLabel(slip)}</p></header>${band(type)}${change && html`<h3>${change}</h3>`}${band(about)}${band(again)}${band(allergy, ' allergy')}${slip.text && html`<h2>${slip.text}</h2>`}<ul>${slip.lines.map(slipLine)}</ul>${slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`}</article>`
+  const css = banners.some(Boolean) || allergy ? CSS + BANNER_CSS : CSS
+  return { text, html: page.text, css }
+}

@@ -1,0 +1,87 @@
+import { optionLabels } from '../../shared/catalogue/modifiers.ts'
+import { SEEDED_TYPE_LABELS } from '../../shared/catalogue/order-type-label.ts'
+import type { OrderType } from '../../shared/schemas/order-types.ts'
+import { DEFAULT_STATIONS, stationList } from '../../shared/schemas/stations.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { KitchenOrder, SlipLine } from '../../shared/tickets/rows.ts'
+import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
+
+/** What a cook reads of a slip, the same on the screen and on paper. */
+
+type OrderTypeOf = (slip: KitchenOrder) => OrderType | null
+
+let orderTypeOf: OrderTypeOf = () => null
+
+/** Installed by the till, which knows the ticket of a slip while it is open. */
+export function bindKitchenOrderTypes(resolve: unknown): void {
+  orderTypeOf = typeof resolve === 'function' ? (resolve as OrderTypeOf) : () => null
+}
+
+/** Seeded stations read in the language of the device, until the shop names them. */
+const seededName = (id: string, name: string | undefined): boolean =>
+  DEFAULT_STATIONS.some((station) => station.id === id && (!name || station.name === name))
+
+const stationWord = (id: string): string => t(id === 'bar' ? 'common.bar' : 'common.kitchen')
+
+export function stationName(state: State, id: string): string {
+  const name = stationList(state).find((station) => station.id === id)?.name
+  return seededName(id, name) ? stationWord(id) : name || id
+}
+
+/** Of a slip, or of a line that a pass receives: as it was called then. */
+export const stationLabel = ({
+  stationId = 'kitchen',
+  stationName: name,
+}: Pick<SlipLine, 'stationId' | 'stationName'>) =>
+  name && !seededName(stationId, name) ? name : stationWord(stationId)
+
+export const ticketTitle = (name: string | undefined): string => name || t('common.openTicket')
+
+export function diningLabel(option: string | undefined): string {
+  const known = SEEDED_TYPE_LABELS[option as keyof typeof SEEDED_TYPE_LABELS]
+  return known ? t(known) : option || t('common.takeaway')
+}
+
+export const orderLabel = (slip: KitchenOrder): string => orderTypeOf(slip)?.name || diningLabel(slip.diningOption)
+
+/** A delivery platform's orders go to a rider who calls out its name. */
+export function typeBanner(slip: KitchenOrder): string {
+  const type = orderTypeOf(slip)
+  if (!type || (type.kind !== 'platform' && !type.slipBanner)) return ''
+  return (type.slipBanner || type.name || type.key || '').toUpperCase()
+}
+
+export function slipBanner({ kind, reason, previousTicketName, ticketName }: KitchenOrder): string {
+  if (kind === 'message') return t('kitchen.slip.message')
+  if (kind === 'expo') return t('kitchen.slip.expo')
+  if (kind === 'move') {
+    return t('kitchen.slip.moved', { from: ticketTitle(previousTicketName), to: ticketTitle(ticketName) })
+  }
+  if (kind !== 'cancel') return ''
+  return [t('kitchen.slip.cancelled'), reason && t('kitchen.slip.reason', { reason })].filter(Boolean).join(' · ')
+}
+
+export const allergenName = (id: string): string => tIf(`allergen.${id}`) ?? id
+const allergenNames = (ids: readonly string[] | undefined): string => (ids ?? []).map(allergenName).join(', ')
+
+export function allergyText({ allergy }: Pick<KitchenOrder, 'allergy'>): string {
+  if (!allergy) return ''
+  return [t('kitchen.slip.allergy'), allergenNames(allergy.allergens), allergy.note].filter(Boolean).join(' · ')
+}
+
+export const allergenMark = ({ allergens }: SlipLine): string =>
+  allergens?.length ? t('kitchen.print.allergen', { allergens: allergenNames(allergens) }) : ''
+
+export const lineOptions = ({ modifiers }: SlipLine): string[] => optionLabels(modifiers ?? [])
+
+export const lineQuantity = ({ quantity }: SlipLine): string => formatNumber(Math.abs(quantity))
+
+const STATUS: Record<KitchenOrder['status'], TextKey> = {
+  new: 'kitchen.status.new',
+  preparing: 'kitchen.status.preparing',
+  ready: 'kitchen.status.ready',
+  served: 'kitchen.status.served',
+  cancelled: 'common.cancelled',
+}
+
+export const statusName = ({ status }: KitchenOrder): string => t(STATUS[status])
