@@ -62,14 +62,19 @@ function say(form: HTMLFormElement, kind: 'options' | 'menu', text: string): voi
   line.hidden = !text
 }
 
-/** One rule for the button, whichever part of the sheet has just changed. */
+/** One rule for the button, whichever part of the sheet has just changed. It can be tapped all the same: it then leads. */
 function syncConfirm(form: HTMLFormElement): void {
   const button = form.querySelector<HTMLButtonElement>('button[type="submit"]')
   if (!button) return
   const options = form.querySelector(`[data-choices="${OPTION_FIELD}"]:is(.missing, .over)`)
   const menu = form.querySelector('[data-status="menu"]')?.textContent
-  button.disabled = Boolean(options || menu)
-  button.setAttribute('aria-disabled', String(button.disabled))
+  button.setAttribute('aria-disabled', String(Boolean(options || menu)))
+}
+
+/** Whoever confirms too early is brought to the first choice that is missing, or one too many. */
+export function leadToChoice(form: HTMLFormElement): void {
+  const open = [...form.querySelectorAll<HTMLElement>('.choices:is(.missing, .over)')]
+  open.find((set) => set.offsetParent)?.scrollIntoView({ block: 'center' })
 }
 
 /** After a pick that leaves nothing to choose in its set, the next set that still needs one comes into view. */

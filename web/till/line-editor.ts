@@ -14,7 +14,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { BasketController } from './basket-contract.ts'
-import { mountMenu, mountSheet, moveOn } from './choice-sync.ts'
+import { leadToChoice, mountMenu, mountSheet, moveOn } from './choice-sync.ts'
 import { chip, groupsHtml, missingText, readChosen } from './choices.ts'
 import { type createDiscounts, discountAmount, isNothing, typedDiscount } from './discounts.ts'
 import { type LineExtrasContext, lineExtrasHtml, readLineExtras, readMenu } from './set-menu.ts'
@@ -230,6 +230,8 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     })
     const button = form.querySelector('button[type="submit"]')
     if (button) fill(button, html`<span>${button.textContent}</span><span class="amount" data-line-amount></span>`)
+
+    form.addEventListener('submit', () => leadToChoice(form))
 
     const isBox = (input: HTMLInputElement) => input.type === 'checkbox' || input.type === 'radio'
     form.addEventListener('input', ({ target }) => {
