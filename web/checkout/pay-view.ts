@@ -1,5 +1,6 @@
 import { showInForm } from '../shell/form-check.ts'
 import { fill, type Markup } from '../ui/html.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
 
 /** The page's side of the payment sheet. It writes only what changed, and never into a field that is being typed in. */
 export interface PayView {
@@ -56,6 +57,7 @@ export function createPayView(page: Document): PayView {
       insert('afterbegin', '.modal-footer', foot)
       const form = find<HTMLElement>('#modal-form')
       if (form) ignoreScans(form)
+      nameAmount(form, '')
     },
     paint(parts, active) {
       for (const [selector, markup] of Object.entries(parts)) {

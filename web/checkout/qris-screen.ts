@@ -30,7 +30,7 @@ export function qrisScreen(payment: QrisPayment, { t, money }: Pick<Client, 't' 
         ${switchRow({ label: t('qris.verifiedLabel'), name: 'qrisVerified', checked: verified })}
         ${field('qrisReference', t('qris.reference'), reference, 'text', { autocomplete: 'off', attrs: { maxlength: 120 } })}
         <p id="qris-error" class="modal-error" role="alert" hidden></p>
-        ${primary(t('qris.confirm'), 'qris-confirm')}
+        ${primary(html`${t('qris.confirm')} <span class="amount">${money(amount + fee)}</span>`, 'qris-confirm')}
       </div>
     </div></section>`
 }

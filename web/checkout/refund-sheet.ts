@@ -1,3 +1,4 @@
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
@@ -14,9 +15,11 @@ import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { notice } from '../ui/states.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
 import type { DrawerOrigin } from './drawer.ts'
 import { payMethods } from './open-session.ts'
 import {
+  AS_PAID,
   moneyBack,
   previewOf,
   refundEntries,
@@ -159,10 +162,10 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   /** How much to hand back by each method, where that isn't the total by one. */
-  function backText(sale: EffectiveSale, preview: RefundPreview, methodId: string): string {
-    const back = [...moneyBack(client.state, sale, preview, methodId)]
-    if (back.length === 1 && back[0]?.[1] === refundedTotal(preview)) return ''
-    return back.map(([name, amount]) => `${name} ${money(amount)}`).join(' · ')
+  function backText(back: ReadonlyMap<string, number>, preview: RefundPreview): string {
+    const rows = [...back]
+    if (rows.length === 1 && rows[0]?.[1] === refundedTotal(preview)) return ''
+    return rows.map(([name, amount]) => `${name} ${money(amount)}`).join(' · ')
   }
 
   /** What the quantities typed so far come to; a dash while they make no refund. */
@@ -176,7 +179,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const lines = refundEntries(sale, values)
     const preview = lines.length ? unlessRefused(() => previewOf(client.state, sale, lines, client.now())) : null
     total.textContent = preview ? money(refundedTotal(preview)) : NO_TOTAL
-    back.textContent = preview && unlessRefused(() => backText(sale, preview, String(values.refundMethod)))
+    const handed = preview && unlessRefused(() => moneyBack(client.state, sale, preview, String(values.refundMethod)))
+    back.textContent = preview && handed && backText(handed, preview)
+    nameAmount(form, handed ? money(sum([...handed.values()])) : '')
   }
 
   // ---------- a whole sale ----------
@@ -186,7 +191,10 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
     const lines = wholeSale(sale)
     const title = t('voids.saleTitle')
-    const submit = t('voids.saleSubmit')
+    const back = unlessRefused(() =>
+      moneyBack(client.state, sale, previewOf(client.state, sale, lines, client.now()), AS_PAID),
+    )
+    const submit = `${t('voids.saleSubmit')} ${money(back ? sum([...back.values()]) : sale.total)}`
     const warning = notice(t('voids.saleNotice', { number: receiptNumber(sale), total: money(sale.total) }), 'warn')
     const send = (given: GivenReason, payments?: object) => {
       const { reason, reasonId, note } = given

@@ -16,6 +16,7 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
+  payDue,
   payFigures,
   rowDue,
   rowMethod,
@@ -125,6 +126,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
   const parts: Record<string, Markup> = {
     '#pay-summary': summary(figures, texts),
     '.quick-amounts': quickButtons(session, texts) || html``,
+    '.submit-amount': html`${money(figures.collect ?? payDue(session))}`,
     '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
   }
   for (const [index, row] of session.rows.entries()) {

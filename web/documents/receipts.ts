@@ -136,7 +136,13 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
         <div class="receipt-actions">${tiles(id, Boolean(done))}${!done && corrections(sale)}${
           done && primary(t('receipt.newSale'), 'new-sale')
         }</div>${receiptEmailStatus(sale)}</div></div>`
-    client.showModal(titleOf(sale), body, null, { footer: false, wide: true, name: 'receipt' })
+    client.showModal(titleOf(sale), body, null, {
+      footer: false,
+      wide: true,
+      name: 'receipt',
+      // Enter goes on to the next customer.
+      ...(done && { autofocus: '[data-action="new-sale"]' }),
+    })
   }
 
   // ---------- on paper ----------

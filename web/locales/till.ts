@@ -31,6 +31,11 @@ export const till = {
     id: 'Tidak ada produk yang cocok dengan pencarian Anda.',
     fr: 'Aucun article ne correspond à votre recherche.',
   },
+  'pos.foundElsewhere': {
+    en: 'Nothing like this in the chosen category. In the others:',
+    id: 'Tidak ada di kategori yang dipilih. Di kategori lain:',
+    fr: 'Rien de tel dans la catégorie choisie. Dans les autres :',
+  },
   'pos.freePrice': { en: 'Open price', id: 'Harga bebas', fr: 'Prix libre' },
   'pos.fromPrice': { en: 'from {price}', id: 'mulai {price}', fr: 'dès {price}' },
   'pos.byWeight': { en: 'By weight', id: 'Per berat', fr: 'Au poids' },

@@ -9,10 +9,11 @@ import type { Client, SheetOptions } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, numberInput } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
 import type { BasketController } from './basket-contract.ts'
 import { leadToChoice, mountMenu, mountSheet, moveOn } from './choice-sync.ts'
 import { chip, groupsHtml, missingText, readChosen } from './choices.ts'
@@ -200,13 +201,11 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   }
 
   function showAmount(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): void {
-    const place = form.querySelector('[data-line-amount]')
-    if (!place) return
     try {
-      place.textContent = money(amountOf(draft(form, item, previous)))
+      nameAmount(form, money(amountOf(draft(form, item, previous))))
     } catch {
       // What is not complete yet has no price.
-      place.textContent = ''
+      nameAmount(form, '')
     }
   }
 
@@ -228,8 +227,6 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       limit: () => deps.stockRoom(item.id, variantNow(), place),
       onLimit: () => deps.refuseStock(item, variantNow()),
     })
-    const button = form.querySelector('button[type="submit"]')
-    if (button) fill(button, html`<span>${button.textContent}</span><span class="amount" data-line-amount></span>`)
 
     form.addEventListener('submit', () => leadToChoice(form))
 

@@ -180,9 +180,9 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     })
   }
 
-  function matching(): Item[] {
+  function matching(category = page.category): Item[] {
     const frozen = page.basketCatalog?.items?.length ?? null
-    return catalogue.matching(surroundings().state, { category: page.category, search: page.search, frozen })
+    return catalogue.matching(surroundings().state, { category, search: page.search, frozen })
   }
 
   return {

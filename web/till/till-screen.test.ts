@@ -38,6 +38,15 @@ test('a long catalogue is drawn by pages, and searched by name and code', () => 
   expect(drawn()).toBe(1)
 })
 
+test('a search that its category has nothing for shows what the others have', () => {
+  const till = fakeTill({ items: [item('tea', 1, { categoryId: 'drinks' }), item('rice', 1, { categoryId: 'food' })] })
+  Object.assign(till.page, { category: 'drinks', search: 'ric' })
+  expect(tile(till, 'rice')).not.toBe('')
+  expect(plainText(till.screen.pages.pos())).toContain('Nothing like this in the chosen category.')
+  till.page.search = 'te'
+  expect(plainText(till.screen.pages.pos())).not.toContain('Nothing like this')
+})
+
 test('an item made after the basket began waits for the next one', () => {
   const till = fakeTill()
   till.tap('tea')

@@ -11,6 +11,7 @@ import type { Basket } from './basket.ts'
 import { createCategoryRow } from './category-row.ts'
 import { installLineSwipe } from './line-swipe.ts'
 import type { TillPreferences } from './preferences.ts'
+import { ALL_ITEMS } from './tile-catalogue.ts'
 import { createTileGrid, type TileClient, type TileFacts } from './tile-grid.ts'
 import { createBasketPane, type PaneClient, type PaneDeps } from './till-basket-pane.ts'
 import { createTillTools } from './till-tools.ts'
@@ -88,7 +89,10 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function grid() {
     const found = tiles.matching()
-    const ordered = availability?.arrange(found) ?? found
+    const inCategory = availability?.arrange(found) ?? found
+    // Whoever searches wants the item, wherever it stands.
+    const elsewhere = !inCategory.length && page.search !== '' && page.category !== ALL_ITEMS
+    const ordered = elsewhere ? tiles.matching(ALL_ITEMS) : inCategory
     const drawn = ordered.slice(0, page.listLimit)
     const ids = availability ? drawn.map((item) => item.id) : []
     const facts = availability ? (item: Item) => availability.tile(item, ids) : undefined
@@ -103,6 +107,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
       (drawn.length > 0 || extra) && live('div', { class: names }, tiles.drawTiles(drawn, facts, action), extra)
     return [
       availability?.editBanner(),
+      elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
       content,
       deps.panels?.(),
       showMore(ordered.length, page.listLimit),

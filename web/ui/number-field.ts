@@ -83,8 +83,17 @@ function selectReached(page: Document): void {
   })
 }
 
+/** The digits that lie over a field show that all of them are selected; their groups make them wider than its own. */
+function markSelected(page: Document): void {
+  const field = page.activeElement
+  if (!isNumberField(field)) return
+  const { value, selectionStart, selectionEnd } = field
+  field.toggleAttribute('data-selected', value !== '' && selectionStart === 0 && selectionEnd === value.length)
+}
+
 /** Runs before any other listener, so that all of them read a plain number. */
 export function installNumberFields(page: Document): void {
   page.addEventListener('input', ({ target }) => isNumberField(target) && readTyped(target), true)
+  page.addEventListener('selectionchange', () => markSelected(page))
   selectReached(page)
 }
