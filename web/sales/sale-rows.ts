@@ -1,7 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRow, RefundLine, RefundRow } from '../../shared/sale/receipt-rows.ts'
-import { effectivePayments } from '../../shared/sale/records.ts'
+import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { DAY_MS } from '../app/page-memory.ts'
 
@@ -43,10 +43,14 @@ const PAYMENT_KINDS = ['cash', 'card', 'qris', 'transfer', 'ewallet', 'account']
 export type PaymentKind = (typeof PAYMENT_KINDS)[number] | 'refund' | 'other'
 
 /** The picture of how it was paid, as last put right. */
-export function paymentKind(state: State, sale: ReceiptRow): PaymentKind {
+export function paymentKind(
+  methods: State['paymentMethods'],
+  sale: ReceiptRow,
+  payments: readonly PaymentRow[],
+): PaymentKind {
   if (sale.type === 'REFUND') return 'refund'
-  const [only, second] = effectivePayments(state, sale)
-  const type = only && !second ? findById(state.paymentMethods, only.methodId)?.type : undefined
+  const [only, second] = payments
+  const type = only && !second ? findById(methods, only.methodId)?.type : undefined
   return PAYMENT_KINDS.find((kind) => kind === type) ?? 'other'
 }
 

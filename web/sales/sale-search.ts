@@ -1,6 +1,7 @@
 import { saleVisible } from '../../shared/access/visibility.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { saleTime } from './sale-rows.ts'
 
 /** Which receipts the list keeps. It runs over years of them at every letter typed. */
 
@@ -49,15 +50,24 @@ function textOf(state: State, proofs: ProofReader): (sale: ReceiptRow) => string
   }
 }
 
+/** Instants of one form are compared as texts: there are years of them. */
+function newestFirst(one: ReceiptRow, other: ReceiptRow): number {
+  const [time, otherTime] = [saleTime(one), saleTime(other)]
+  if (time === otherTime) return 0
+  return time < otherTime ? 1 : -1
+}
+
 /** The receipts of one shop that the member may see and that hold the text, newest first. */
 export function findSales(state: State, query: SaleQuery, proofs: ProofReader = ownProofs): ReceiptRow[] {
   const visible = visibleTo(state, query)
   const wanted = query.text.trim().toLowerCase()
   const text = wanted ? textOf(state, proofs) : undefined
+  // What another till sold yesterday may arrive after today's first sale.
   return state.sales
     .filter(
       (sale) =>
         (!sale.storeId || sale.storeId === query.storeId) && visible(sale) && (!text || text(sale).includes(wanted)),
     )
     .reverse()
+    .sort(newestFirst)
 }

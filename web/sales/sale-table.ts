@@ -1,17 +1,19 @@
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
+import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
-import { formatDate, t } from '../i18n.ts'
+import { formatDate, getLanguage, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
+import { live, longList } from '../ui/live.ts'
 import { empty, tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
 import {
   dayNumber,
   noonOf,
-  type PaymentKind,
   paymentKind,
   type RefundInfo,
   type Refunds,
@@ -32,7 +34,14 @@ function dayTitle(day: number, today: number): string {
   return text.charAt(0).toLocaleUpperCase() + text.slice(1)
 }
 
+interface DrawnRow {
+  key: string
+  payments: readonly PaymentRow[]
+  markup: Markup
+}
+
 export function createSaleTable(client: SaleTableClient) {
+  const drawn = new WeakMap<ReceiptRow, DrawnRow>()
   let known: { sales: readonly ReceiptRow[]; count: number; refunds: ReadonlyMap<string, Refunds> } | undefined
 
   let summed: { all: readonly ReceiptRow[]; totals: ReadonlyMap<number, number> } | undefined
@@ -58,13 +67,10 @@ export function createSaleTable(client: SaleTableClient) {
     return total > 0 && tag(t('sales.refunded'), 'orange')
   }
 
-  function row(sale: ReceiptRow, grouped: boolean): Markup {
-    const { state } = client
-    const customer = findById(state.customers, sale.customerId)?.name ?? sale.customerId
-    const methods = effectivePayments(state, sale).map(
-      ({ methodId }) => findById(state.paymentMethods, methodId)?.name || methodId || '—',
-    )
-    const kind: PaymentKind = paymentKind(state, sale)
+  function drawRow(sale: ReceiptRow, payments: readonly PaymentRow[], customer: string, grouped: boolean): Markup {
+    const { paymentMethods } = client.state
+    const methods = payments.map(({ methodId }) => findById(paymentMethods, methodId)?.name || methodId || '—')
+    const kind = paymentKind(paymentMethods, sale, payments)
     const reversed = sale.type === 'REFUND' || refunds().get(sale.id)?.voided === true
     return html`<tr class="${reversed && 'refund-row'}"><td><span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptNumber(sale)}</span>${flag(sale)}</span></td>
       <td>${formatDate(saleTime(sale), grouped ? TIME : undefined)}</td>
@@ -72,6 +78,26 @@ export function createSaleTable(client: SaleTableClient) {
       <td>${methods.join(' + ')}</td>
       <td><b>${client.money(signedTotal(sale))}</b></td>
       <td><button type="button" class="text-button small" data-action="receipt" data-id="${sale.id}">${t('sales.receipt')}</button></td></tr>`
+  }
+
+  /** All that the rows say beside what stands in the receipt itself. */
+  function lookOf(grouped: boolean): string {
+    const methods = client.state.paymentMethods.map(({ id, name, type }) => [id, name, type])
+    return JSON.stringify([getLanguage(), client.money(0), grouped, methods])
+  }
+
+  /** A receipt never changes: its row is drawn again only when something around it has. */
+  function row(sale: ReceiptRow, grouped: boolean, look: string): Markup {
+    const { state } = client
+    const payments = effectivePayments(state, sale)
+    const customer = rowById(state.customers, sale.customerId)?.name ?? sale.customerId ?? ''
+    const { total, voided } = refunds().get(sale.id) ?? NONE
+    const key = `${look}${customer}|${total}|${voided}`
+    const known = drawn.get(sale)
+    if (known?.key === key && known.payments === payments) return known.markup
+    const markup = drawRow(sale, payments, customer, grouped)
+    drawn.set(sale, { key, payments, markup })
+    return markup
   }
 
   function rows(sales: readonly ReceiptRow[], grouped: boolean): Markup {
@@ -83,9 +109,10 @@ export function createSaleTable(client: SaleTableClient) {
       t('common.total'),
       '',
     ]
+    const look = lookOf(grouped)
     return table(
       headers,
-      sales.map((sale) => row(sale, grouped)),
+      sales.map((sale) => () => row(sale, grouped, look)),
     )
   }
 
@@ -114,11 +141,14 @@ export function createSaleTable(client: SaleTableClient) {
     }
     const totals = dayTotals(all)
     const today = dayNumber(client.now())
-    const sections = groups.map(
-      ({ day, sales }) =>
-        html`<section class="sale-day"><h3 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h3>${rows(sales, true)}</section>`,
+    return longList('div', { class: 'sale-days' }, groups, ({ day, sales }) =>
+      live(
+        'section',
+        { class: 'sale-day' },
+        html`<h3 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h3>`,
+        rows(sales, true),
+      ),
     )
-    return html`<div class="sale-days">${sections}</div>`
   }
 
   return { saleTable, refundInfo }

@@ -89,6 +89,12 @@ describe('the sales list', () => {
     expect(all).toContain('gone')
   })
 
+  test('a day stays one group when one of its receipts arrives late', () => {
+    const { ui } = pages({ sales: [...sales.slice(2), ...sales.slice(0, 2)], customers })
+    const all = text(ui.pages.sales())
+    expect([...all.matchAll(/#A1-(\d)/g)].map(([, id]) => id)).toEqual(['4', '3', '2', '1'])
+  })
+
   test('a sale whose payment was put right shows how it was really paid', () => {
     const correction = { saleId: '1', to: [{ methodId: 'qris' }] } as PaymentCorrection
     const { ui } = pages({ sales: sales.slice(0, 1), paymentCorrections: [correction] })

@@ -5,6 +5,7 @@ import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
 import { searchBox, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { findSales, type ProofReader, type SaleQuery } from './sale-search.ts'
@@ -71,9 +72,13 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const shown = all.slice(0, listLimit)
     const mayExport = client.can('sales.viewAll') && deps.offers('export-sales')
     const tools = mayExport && ghost(t('dashboard.export'), 'export-sales', { icon: 'download' })
-    return html`<main class="main">${pageHeading(t('sales.title'), '', tools)}
-      <div class="toolbar">${searchBox(search, t('sales.search'))}</div>
-      <section class="panel sales">${saleTable(shown, all)}${showMore(all.length, shown.length)}${older()}</section></main>`
+    return live(
+      'main',
+      { class: 'main', 'data-page': 'sales' },
+      pageHeading(t('sales.title'), '', tools),
+      html`<div class="toolbar">${searchBox(search, t('sales.search'))}</div>`,
+      live('section', { class: 'panel sales' }, saleTable(shown, all), showMore(all.length, shown.length), older()),
+    )
   }
 
   async function loadOlder(): Promise<void> {

@@ -1,6 +1,7 @@
 import { ticketVisible } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import { inPlaceOrder, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
@@ -9,6 +10,7 @@ import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, iconButton, primary } from '../ui/kit.ts'
+import { live, longList } from '../ui/live.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 
@@ -27,13 +29,27 @@ export interface TicketsDeps {
 }
 
 const ID_TAIL = 6
+const CARDS_IN_SIGHT = 20
+/** As much of an instant as names its minute: prices follow the clock. */
+const MINUTE_PLACES = 16
 
 export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   const store = () => findById(client.state.stores, client.page.activeStore)
   const ticketNames = (): readonly string[] => store()?.ticketNames ?? []
   const storeTickets = () =>
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
-  const priced = (ticket: Ticket) => openTotal(client.state, ticket, client.page.activeStore, client.now())
+  let known: { state: State; key: string; totals: Map<Ticket, number> } | undefined
+
+  /** What a ticket costs now: worked out once for each state and minute, since the places show it too. */
+  function priced(ticket: Ticket): number {
+    const { state, page } = client
+    const key = `${client.now().slice(0, MINUTE_PLACES)} ${page.activeStore}`
+    if (known?.state !== state || known.key !== key) known = { state, key, totals: new Map() }
+    const total = known.totals.get(ticket) ?? openTotal(state, ticket, page.activeStore, client.now())
+    known.totals.set(ticket, total)
+    return total
+  }
+
   const staffName = (id: string) => findById(client.state.staff, id)?.name || id
 
   const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, ticketNames())
@@ -115,14 +131,15 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   }
 
   function cards(tickets: readonly Ticket[]): Markup {
-    const groups = ticketsByKey(tickets, true)
-    const drawn = [...groups.values()].map((group) => {
-      if (group.length === 1) return group.map(card)
-      const name = group[0]?.name || t('pos.savedTicket')
-      const count = t('tickets.groupCount', { count: group.length })
-      return html`<section class="ticket-group"><h2>${name} · ${count}</h2>${group.map(card)}</section>`
-    })
-    return html`<div class="ticket-cards">${drawn}</div>`
+    const groups = [...ticketsByKey(tickets, true).values()]
+    const pieces = groups.flatMap((group) => (group.length === 1 ? group : [group]))
+    const draw = (piece: Ticket | Ticket[]) => {
+      if (!Array.isArray(piece)) return card(piece)
+      const name = piece[0]?.name || t('pos.savedTicket')
+      const count = t('tickets.groupCount', { count: piece.length })
+      return html`<section class="ticket-group"><h2>${name} · ${count}</h2>${piece.map(card)}</section>`
+    }
+    return longList('div', { class: 'ticket-cards' }, pieces, draw, CARDS_IN_SIGHT)
   }
 
   function renderTickets(): Markup {
@@ -140,7 +157,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const list = tickets.length
       ? cards(tickets)
       : html`<section class="panel">${empty(t('tickets.empty'), t('tickets.emptyHint'), { icon: 'tickets' })}</section>`
-    return html`<main class="main">${pageHeading('', '', tools)}${placesPanel()}${list}</main>`
+    return live('main', { class: 'main', 'data-page': 'tickets' }, pageHeading('', '', tools), placesPanel(), list)
   }
 
   return { renderTickets, groupTickets, placesPanel, startPlace }

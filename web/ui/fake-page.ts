@@ -36,6 +36,9 @@ export class FakeElement extends EventTarget {
   get content() {
     return { firstElementChild: this.children[0] }
   }
+  get firstElementChild(): FakeElement | null {
+    return this.children[0] ?? null
+  }
   get childElementCount() {
     return this.children.length
   }

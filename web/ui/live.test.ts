@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { FakeElement } from './fake-page.ts'
 import { html, type Markup } from './html.ts'
-import { live, update } from './live.ts'
+import { createPageDrawer, live, longList, update } from './live.ts'
 
 const drawn = (markup: Markup) => new FakeElement('body', markup)
 
@@ -48,4 +48,21 @@ test('what did not change stays the very element', () => {
   expect(linesOf()).toEqual([tea, cake])
   expect(linesOf()[0]).toBe(tea)
   expect(linesOf()[1]?.children[0]).toBe(name)
+})
+
+test('a long page opens with what is in sight; its other rows follow, and are drawn once', () => {
+  const waiting: Array<() => void> = []
+  vi.stubGlobal('requestAnimationFrame', (frame: () => void) => waiting.push(frame))
+  vi.stubGlobal('requestIdleCallback', (work: () => void) => work())
+  const rows = Array.from({ length: 50 }, (_, at) => at)
+  const draw = vi.fn((row: number) => html`<li>${row}</li>`)
+  const page = new FakeElement('body')
+  const drawPage = createPageDrawer(() => page as never)
+  const days = longList('main', {}, [rows, rows], (day) => longList('ul', {}, day, draw))
+  drawPage('sales', days)
+  expect(page.querySelectorAll('li').length).toBeLessThan(40)
+  for (const frame of waiting) frame()
+  expect(String(page)).toBe(String(drawn(days)))
+  expect(draw).toHaveBeenCalledTimes(100)
+  vi.unstubAllGlobals()
 })

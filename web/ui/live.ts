@@ -7,21 +7,26 @@ import { type Attributes, attributes, fill, Markup } from './html.ts'
 export class LiveMarkup extends Markup {
   readonly tag: string
   readonly attrs: Attributes
-  /** Each is one element. */
-  readonly children: readonly Markup[]
+  private rows: readonly Markup[] | (() => readonly Markup[])
 
-  constructor(tag: string, attrs: Attributes, children: readonly Markup[]) {
+  constructor(tag: string, attrs: Attributes, rows: readonly Markup[] | (() => readonly Markup[])) {
     super('')
     this.tag = tag
     this.attrs = attrs
-    this.children = children
+    this.rows = rows
     // Most pieces are never written again: their text is made when somebody asks for it.
     let text: string | undefined
     const get = () => {
-      text ??= `<${tag} ${attributes(attrs)}>${children.map((child) => child.text).join('')}</${tag}>`
+      text ??= `<${tag} ${attributes(attrs)}>${this.children.map((child) => child.text).join('')}</${tag}>`
       return text
     }
     Object.defineProperty(this, 'text', { get })
+  }
+
+  /** Each is one element. */
+  get children(): readonly Markup[] {
+    if (typeof this.rows === 'function') this.rows = this.rows()
+    return this.rows
   }
 }
 
@@ -41,6 +46,48 @@ function flat(pieces: readonly Piece[]): Markup[] {
 /** An element whose children are compared one by one; each of them must be one element. */
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
   new LiveMarkup(tag, attrs, flat(children))
+
+/** A list that may be longer than the screen: what is out of sight is drawn once the page stands. */
+class LongList extends LiveMarkup {
+  /** The list as far as the screen has room, which all lists on it share. */
+  readonly first: (room: { left: number }) => LiveMarkup
+
+  constructor(tag: string, attrs: Attributes, count: number, draw: (at: number) => Markup, fills: number) {
+    const drawn: Markup[] = []
+    const row = (at: number) => {
+      drawn[at] ??= draw(at)
+      return drawn[at]
+    }
+    super(tag, attrs, () => Array.from({ length: count }, (_, at) => row(at)))
+    this.first = (room) => {
+      const rows: Markup[] = []
+      for (let at = 0; at < count && room.left > 0; at++) {
+        room.left -= 1 / fills
+        rows.push(atFirst(row(at), room))
+      }
+      const whole = rows.length === count && rows.every((one, at) => one === drawn[at])
+      return whole ? this : new LiveMarkup(tag, attrs, rows)
+    }
+  }
+}
+
+/** `fills` is the number of rows that no screen is larger than. */
+export const longList = <Row>(
+  tag: string,
+  attrs: Attributes,
+  rows: readonly Row[],
+  draw: (row: Row) => Markup,
+  fills = 32,
+): LiveMarkup => new LongList(tag, attrs, rows.length, (at) => draw(rows[at] as Row), fills)
+
+/** A page as far as one sees it when it opens. */
+function atFirst(markup: Markup, room = { left: 1 }): Markup {
+  if (markup instanceof LongList) return markup.first(room)
+  if (!(markup instanceof LiveMarkup)) return markup
+  const children = markup.children.map((child) => atFirst(child, room))
+  const whole = children.every((child, at) => child === markup.children[at])
+  return whole ? markup : new LiveMarkup(markup.tag, markup.attrs, children)
+}
 
 function elementOf(markup: Markup, page: Document): Element {
   const template = page.createElement('template')
@@ -102,6 +149,9 @@ function updateChildren(element: Element, before: readonly Markup[], after: read
   }
 }
 
+/** Two pages are never the same place: one would open where the other was scrolled to. */
+const pageOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
+
 /** Brings an element from the markup it was made of to the next one. */
 export function update(element: Element, before: Markup, after: Markup): void {
   if (before === after) return
@@ -109,8 +159,12 @@ export function update(element: Element, before: Markup, after: Markup): void {
     if (before.text !== after.text) replace(element, after)
     return
   }
-  // Somebody else may have put something in: then the piece is drawn anew.
-  if (before.tag !== after.tag || element.childElementCount !== before.children.length) {
+  // Somebody else may have put something in, or this is another page: then the piece is drawn anew.
+  if (
+    before.tag !== after.tag ||
+    pageOf(before) !== pageOf(after) ||
+    element.childElementCount !== before.children.length
+  ) {
     replace(element, after)
     return
   }
@@ -156,18 +210,39 @@ function twinOf(field: HTMLInputElement, root: Element): HTMLInputElement | unde
   )
 }
 
+/** After the next paint, and soon in any case: somebody may scroll. */
+function whenIdle(work: () => void): void {
+  requestAnimationFrame(() => {
+    if (globalThis.requestIdleCallback) globalThis.requestIdleCallback(work, { timeout: 200 })
+    else setTimeout(work)
+  })
+}
+
 /** Draws a page in its frame, and from then on touches only the pieces that changed. */
 export function createPageDrawer(root: () => Element) {
-  let last: { key: string; markup: LiveMarkup; element: Element } | null = null
+  let last: { key: string; markup: Markup; element: Element } | null = null
+
+  function change(markup: Markup): void {
+    if (last?.element.isConnected) update(last.element, last.markup, markup)
+    else fill(root(), markup)
+  }
 
   /** The key names the page: what was typed into one never lands in another. */
   return function draw(key: string, markup: LiveMarkup): void {
     const refocus = keepFocus(root())
-    const retype = last?.key === key ? keepTyped(root()) : () => {}
-    if (last?.element.isConnected) update(last.element, last.markup, markup)
-    else fill(root(), markup)
-    last = { key, markup, element: root().firstElementChild as Element }
+    const opens = last?.key !== key
+    const retype = opens ? () => {} : keepTyped(root())
+    const first = opens ? atFirst(markup) : markup
+    change(first)
+    const drawn = { key, markup: first, element: root().firstElementChild as Element }
+    last = drawn
     retype()
     refocus()
+    if (first === markup) return
+    whenIdle(() => {
+      if (last !== drawn) return
+      change(markup)
+      drawn.markup = markup
+    })
   }
 }

@@ -1,7 +1,8 @@
 import { t } from '../i18n.ts'
-import { attributes, type Content, esc, html, type Markup, plainText, raw } from './html.ts'
+import { attributes, type Content, classes, esc, html, Markup, plainText, raw } from './html.ts'
 import { uiIcon } from './icons.ts'
 import { initialsOf } from './kit.ts'
+import { type LiveMarkup, live, longList } from './live.ts'
 import { empty } from './states.ts'
 
 type Header = string | Markup
@@ -85,21 +86,42 @@ function markCells(row: Markup, columns: readonly TableColumn[]): Markup {
   )
 }
 
+/** Rows that a caller kept are marked once. */
+const marked = new WeakMap<Markup, { look: string; row: Markup }>()
+
+function markedRow(row: Markup, columns: readonly TableColumn[], look: string): Markup {
+  const known = marked.get(row)
+  if (known?.look === look) return known.row
+  const made = listCells(markCells(row, columns))
+  marked.set(row, { look, row: made })
+  return made
+}
+
+/** `<tr><td>…`, or what draws it once it comes into sight. */
+type Row = Markup | (() => Markup)
+
 /**
- * A table from its headers and its rows (`<tr><td>…`), which becomes a list of cards on a phone.
+ * A table from its headers and its rows, which becomes a list of cards on a phone.
  * A caller that labels its own cells keeps its rows as they are.
  */
-export function table(headers: readonly Header[], rows: readonly Markup[]): Markup {
+export function table(headers: readonly Header[], rows: readonly Row[]): LiveMarkup {
   const columns = tableColumns(headers)
-  const ownLabels = rows.some((row) => /<td[^>]*\sdata-label=/.test(row.text))
+  const look = JSON.stringify(columns)
+  const ownLabels = rows.some((row) => row instanceof Markup && /<td[^>]*\sdata-label=/.test(row.text))
   const head = headers.map((header, at) => {
     const { kind, optional } = columns[at] as TableColumn
     return html`<th ${attributes({ class: kind === 'amount' && 'amount', 'data-optional': optional })}>${header}</th>`
   })
-  const body = ownLabels ? rows : rows.map((row) => listCells(markCells(row, columns)))
-  return html`<div class="table-wrap${!ownLabels && ' as-cards'}"><table><thead><tr>${head}</tr></thead><tbody>${body}</tbody></table>${
-    rows.length === 0 && empty(t('list.noResults'), t('list.noResultsHint'))
-  }</div>`
+  const draw = (row: Row) => {
+    const drawn = row instanceof Markup ? row : row()
+    return ownLabels ? drawn : markedRow(drawn, columns, look)
+  }
+  return live(
+    'div',
+    { class: classes('table-wrap', !ownLabels && 'as-cards') },
+    live('table', {}, html`<thead><tr>${head}</tr></thead>`, longList('tbody', {}, rows, draw)),
+    rows.length === 0 && empty(t('list.noResults'), t('list.noResultsHint')),
+  )
 }
 
 /** A page's buttons. The top bar has its title already; a phone folds all but the primary one behind the dots. */
