@@ -228,6 +228,32 @@ describe('a priced basket', () => {
     )
   })
 
+  it('sells an item that a list hides in no unit, but in a set menu, which is an item of its own', () => {
+    const crate = {
+      id: 'crate',
+      name: 'Crate',
+      factor: 12,
+      price: 400_000,
+      sellable: true,
+      purchasable: true,
+      active: true,
+    }
+    const choices = [{ itemId: 'beer', supplement: 0, isDefault: true as const }]
+    const steps = [{ id: 'drink', name: 'Drink', min: 1, max: 1, choices }]
+    const items = [
+      item('beer', 40_000, { units: [crate] }),
+      item('lunch', 60_000, { menu: { steps, allocation: 'list' } }),
+    ]
+    const dry = shop({
+      items,
+      priceLists: [{ id: 'dry', name: 'Dry', entries: [{ itemId: 'beer', hidden: true as const }] }],
+    })
+    for (const unit of [{}, { unitId: 'crate' }]) {
+      expect(refusal(() => price(dry, [line('beer', unit)]))).toContain('ITEM_HIDDEN_FOR_PRICE_LIST')
+    }
+    expect(price(dry, [line('lunch')]).total).toBe(60_000)
+  })
+
   it('charges a platform order to its platform', () => {
     const state = shop({
       customers: [

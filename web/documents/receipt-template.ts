@@ -50,7 +50,7 @@ function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
     totalCharged: money(total + surcharge),
     change: money(sale.change ?? 0),
     footer: settings.receiptFooter ?? '',
-    taxLines: listed(charges.filter(({ kind }) => kind === 'pb1' || kind === 'tax')),
+    taxLines: listed(charges.filter(({ kind }) => kind !== 'service')),
     taxNumber: settings.taxNumber ?? '',
     npwpd,
     nitku,
