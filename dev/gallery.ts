@@ -18,7 +18,21 @@ const SCENES: Record<string, readonly string[]> = {
   checkout: ['.item-card', '.item-card:nth-child(3)', '[data-action="checkout"]'],
   split: ['[data-action="navigate"][data-id="tickets"]', '[data-action="split-ticket"]'],
   merge: ['[data-action="navigate"][data-id="tickets"]', '[data-action="merge-tickets"]'],
+  share: [
+    '[data-action="navigate"][data-id="tickets"]',
+    '.primary[data-action="load-ticket"]',
+    '[data-action="checkout"]',
+  ],
   hold: ['.item-card', '.item-card:nth-child(3)', '[data-action="save-ticket"]'],
+  payers: ['.item-card', '.item-card:nth-child(3)', '[data-action="checkout"]', '[data-action="split-open"]'],
+  parts: [
+    '.item-card',
+    '.item-card:nth-child(3)',
+    '[data-action="checkout"]',
+    '[data-action="split-open"]',
+    '[data-id="items"]',
+    '[data-action="split-step"][data-step="1"]',
+  ],
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
 }
 /** Drawn ahead of their screens. */

@@ -12,8 +12,6 @@ export const LATER = {
     requireBill: null,
     display: null,
     payAttempt: null,
-    openSplit: null,
-    refundPart: null,
     redeemPoints: null,
     openDrawerFor: null,
   },

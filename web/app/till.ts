@@ -5,6 +5,8 @@ import { createShiftUI } from '../cash/shifts.ts'
 import { createZSheet } from '../cash/z-sheet.ts'
 import { createCheckoutUI } from '../checkout/checkout-sheet.ts'
 import { createRefundUI } from '../checkout/refund-sheet.ts'
+import { createSplitBill } from '../checkout/split-bill.ts'
+import { createTicketShares } from '../checkout/ticket-shares.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
@@ -96,8 +98,11 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     offers,
     shareText,
   })
+  const split = createSplitBill(client, { document: page, basket })
   const checkout = createCheckoutUI(client, {
     ...LATER.checkout,
+    ...createTicketShares(client, reasons.askReason),
+    openSplit: split.openSplit,
     basket,
     preferences,
     resetBasket,
@@ -128,6 +133,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     tickets,
     kitchen,
     checkout,
+    split,
     refunds,
     receipts,
     sales,

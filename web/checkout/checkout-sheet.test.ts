@@ -5,6 +5,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -13,6 +14,8 @@ import type { Markup } from '../ui/html.ts'
 import { plainText } from '../ui/html.ts'
 import { createCheckoutUI } from './checkout-sheet.ts'
 import type { PayView } from './pay-view.ts'
+import { splitEvenly } from './split-draft.ts'
+import { createTicketShares } from './ticket-shares.ts'
 
 const method = (id: string, type: PaymentMethod['type'], surchargePercent = 0): PaymentMethod => ({
   id,
@@ -32,6 +35,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
   let submit: (form: HTMLFormElement) => unknown = () => {}
   let tick: { verified: boolean; reference: string } | null = null
   let clock = NOON
+  let ids = 0
   const sent: ClientCommand[] = []
 
   const view: PayView = {
@@ -41,6 +45,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     },
     addRow: () => {},
     removeRow: () => {},
+    setRows: () => {},
     writeAmount: () => {},
     focusAmount: () => {},
     submit: () => log.push('submit'),
@@ -80,7 +85,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     role: () => 'owner',
     currentShift: () => undefined,
     mediaSrc: () => '',
-    uid: () => 'sale-1',
+    uid: () => `sale-${++ids}`,
     now: () => clock,
   }
   const ui = createCheckoutUI(client, {
@@ -91,6 +96,8 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     },
     preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
     resetBasket: () => resetBasket(page),
+    openSplit: (session) => splitEvenly(session, 3),
+    ...createTicketShares(client as unknown as Client, () => {}),
     needVoidReason: () => false,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
@@ -217,6 +224,30 @@ describe('a sale', () => {
     tap('pay-amount', { amount: '50000' })
     await confirm()
     expect([sale().paid, log.at(-1)]).toEqual([75_000, 'receipt sale-1 20000'])
+  })
+
+  test('leaves its ticket open where guests pay their shares, none of them twice', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 6 }] }
+    const part = { ticketId: 't1', methodId: 'cash', amount: 50_000, storeId: 'main' }
+    state = run(state, command('ticket.save', ticket), command('ticket.pay', part))
+    const { tap, type, page, see, sent, log } = till(state, { basket: state.tickets[0]?.lines ?? [] })
+    page.currentTicket = 't1'
+    tap('checkout')
+    tap('pay-method', { id: 'edc' })
+    type(1, '60000')
+    tap('add-payment')
+    type(2, '60000')
+    await tap('pay-part')
+    expect(sent.map(({ data }) => [data.methodId, data.amount, data.tendered])).toEqual([
+      ['edc', 60_000, undefined],
+      ['cash', 40_000, 60_000],
+    ])
+    expect([page.currentTicket, log.at(-1), see('#pay-due')]).toEqual([null, 'close', 'Change due20000'])
+
+    page.currentTicket = 't1'
+    page.basket = [{ itemId: 'coffee', quantity: 7 }]
+    tap('checkout')
+    await expect(tap('pay-part')).rejects.toThrow('Save the ticket first')
   })
 })
 

@@ -73,9 +73,11 @@ export interface CheckoutDeps extends DrawerDeps {
   display: { paid(sale: { paid: number; change: number }): void; update(): void } | null
   /** Takes a row's money through its provider and confirms the sheet again once it has come. */
   payAttempt: ((row: PayRow, session: PaySession) => unknown) | null
-  /** Sheets of their own, which bring the actions of their buttons. */
-  openSplit: (() => unknown) | null
-  refundPart: ((partId: string) => unknown) | null
+  /** Divides the bill into payments; `changed` draws them. */
+  openSplit(session: PaySession, changed: () => void): void
+  /** Shares of an open ticket: taken one payment after the other, and given back. */
+  takeShares(session: PaySession): Promise<number>
+  refundPart(partId: string): void
   redeemPoints: (() => unknown) | null
   view?: PayView
 }
@@ -88,6 +90,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   let session: PaySession | null = null
   let paymentClock: string | null = null
   let completing = false
+  /** The QRIS screen was opened for a share of the ticket, not for the whole sale. */
+  let sharing = false
 
   function nextNumber(): string {
     const envelope = client.envelope as Envelope
@@ -98,10 +102,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function showSheet(opened: PaySession): void {
     const offers = {
+      keepsOpen: Boolean(page.currentTicket),
       fastPay: preferences.fastCheckout(),
       canPrint: Boolean(deps.printSale),
-      canSplit: Boolean(deps.openSplit),
-      canRefundParts: Boolean(deps.refundPart),
       canUsePoints: Boolean(deps.redeemPoints),
     }
     const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
@@ -199,6 +202,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     updatePaymentTotals()
   }
 
+  function drawRows(): void {
+    if (!session) return
+    view.setRows(html`${session.rows.map((row) => paymentRow(row, client))}`)
+    updatePaymentTotals()
+  }
+
   // ---------- the shop's own QRIS code ----------
 
   function showQris(): void {
@@ -222,22 +231,34 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     view.openQris(screen)
   }
 
-  function confirmQris(): void {
+  function confirmQris(): unknown {
     const row = session && activeRow(session)
     const answer = view.qrisAnswer()
-    if (!session || !row || !answer) return
+    if (!session || !row || !answer) return undefined
     if (!answer.verified) {
       view.refuseQris(t('qris.tickFirst'))
-      return
+      return undefined
     }
     row.verifiedAmount = row.amount
     row.reference = answer.reference.trim().slice(0, 120)
     view.closeQris()
     updatePaymentTotals()
+    if (sharing) return payPart()
     if (sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
+    return undefined
   }
 
   // ---------- completing ----------
+
+  /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
+  function awaitsQris(open: PaySession): boolean {
+    const charged = open.rows.filter((row) => row.amount > 0 && !rowAttempt(row))
+    const unseen = charged.find((row) => isManualQris(rowMethod(open, row)) && !isVerified(row))
+    if (!unseen) return false
+    setPayRow(unseen.id)
+    showQris()
+    return true
+  }
 
   /** Turns to the first payment that has not come in yet; true when there is one. */
   function awaitsMoney(open: PaySession): boolean {
@@ -247,11 +268,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.payAttempt(integrated, open)
       return true
     }
-    const unseen = charged.find((row) => isManualQris(rowMethod(open, row)) && !isVerified(row))
-    if (!unseen) return false
-    setPayRow(unseen.id)
-    showQris()
-    return true
+    return awaitsQris(open)
   }
 
   async function completeSheet(open: PaySession): Promise<void> {
@@ -282,6 +299,36 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     }
   }
 
+  /** The next customer. */
+  function leaveSheet(): void {
+    session = null
+    sharing = false
+    deps.resetBasket()
+    Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
+    client.closeModal()
+    client.render()
+  }
+
+  /** Takes what is entered as a share; the ticket waits for the others. */
+  async function payPart(): Promise<void> {
+    if (!session || completing) return
+    const open = session
+    sharing = awaitsQris(open)
+    if (sharing) return
+    completing = true
+    const { held } = open
+    try {
+      const amount = client.money(await deps.takeShares(open))
+      leaveSheet()
+      client.toast(t('ticketPay.done', { amount }))
+    } catch (error) {
+      if (open.held !== held) showSheet(open)
+      throw error
+    } finally {
+      completing = false
+    }
+  }
+
   /** The sale stands from here on: what fails now is said, and changes nothing about it. */
   async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
     const { state } = client
@@ -291,11 +338,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       const paid = sale.total + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
       display?.paid({ paid, change })
     }
-    session = null
-    deps.resetBasket()
-    Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
-    client.closeModal()
-    client.render()
+    leaveSheet()
     try {
       await deps.showReceipt(saleId, { change })
       await autoDrawer('sale', saleId)
@@ -327,12 +370,21 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-amount': ({ dataset }) => setPayAmount(Number(dataset.amount), 'amount'),
     'pay-other': () => view.focusAmount(session?.activeId ?? 0),
     'add-payment': addPayment,
+    'split-open': () => session && deps.openSplit(session, drawRows),
     'remove-payment': ({ dataset }) => removePayment(Number(dataset.id)),
     'qris-show': ({ dataset }) => {
       setPayRow(Number(dataset.id))
       showQris()
     },
-    'qris-back': view.closeQris,
+    'qris-back': () => {
+      sharing = false
+      view.closeQris()
+    },
+    'pay-part': payPart,
+    'ticket-part-refund': ({ dataset }) => {
+      client.closeModal()
+      deps.refundPart(dataset.id ?? '')
+    },
     'qris-confirm': confirmQris,
   }
 

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { BasketLine, SplitPart } from '../../shared/sale/rows.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -30,6 +30,10 @@ export interface PayRow {
   verifiedAmount: number | null
   /** The payment that a provider confirmed. */
   attempt: { id: string; amount: number } | null
+  /** Whose share of the bill it is. */
+  part: SplitPart | null
+  /** The same in words. */
+  partText: string
 }
 
 export interface PaySession {
@@ -55,7 +59,17 @@ export const payDue = (session: PaySession): number => Math.max(0, session.total
 
 export function addRow(session: PaySession, methodId: string, amount = 0): PayRow {
   const id = Math.max(0, ...session.rows.map((row) => row.id)) + 1
-  const row = { id, methodId, amount, reference: '', edcReference: '', verifiedAmount: null, attempt: null }
+  const row = {
+    id,
+    methodId,
+    amount,
+    reference: '',
+    edcReference: '',
+    verifiedAmount: null,
+    attempt: null,
+    part: null,
+    partText: '',
+  }
   session.rows.push(row)
   session.activeId = id
   return row

@@ -8,6 +8,8 @@ export interface PayView {
   frame(head: Markup, foot: Markup): void
   paint(parts: Readonly<Record<string, Markup>>, active: { row: number; method: string }): void
   addRow(row: Markup): void
+  /** Every payment anew, once a bill was divided. */
+  setRows(rows: Markup): void
   removeRow(id: number): void
   writeAmount(id: number, amount: number): void
   focusAmount(id: number): void
@@ -78,6 +80,10 @@ export function createPayView(page: Document): PayView {
     addRow(row) {
       insert('beforeend', '#payment-rows', row)
       find('.payment-row:last-child')?.scrollIntoView({ block: 'nearest' })
+    },
+    setRows(rows) {
+      const place = find('#payment-rows')
+      if (place) fill(place, rows)
     },
     removeRow: (id) => find(`[data-row="${id}"]`)?.remove(),
     writeAmount(id, amount) {

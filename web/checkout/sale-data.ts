@@ -28,15 +28,20 @@ export function basketDue(sale: SalePreview): number {
   )
 }
 
+/** What the terminal printed, else what the customer's bank said. */
+export const rowReference = ({ edcReference, reference }: PayRow): string =>
+  (edcReference.trim() || reference.trim()).slice(0, MAX_REFERENCE)
+
 function paymentInput(session: PaySession, row: PayRow): PaymentInput {
   const attemptId = rowAttempt(row)
-  const reference = (row.edcReference.trim() || row.reference.trim()).slice(0, MAX_REFERENCE)
+  const reference = rowReference(row)
   return {
     methodId: row.methodId,
     amount: row.amount,
     ...(attemptId && { attemptId }),
     ...(reference && { reference }),
     ...(isManualQris(rowMethod(session, row)) && isVerified(row) && { verified: true }),
+    ...(row.part && { part: row.part }),
   }
 }
 

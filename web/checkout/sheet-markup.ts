@@ -52,9 +52,10 @@ export interface SheetParts {
   held: Content
   parts: Content
   loyalty: Content
+  /** Of an open ticket, a share can be paid. */
+  keepsOpen: boolean
   fastPay: boolean
   canPrint: boolean
-  canSplit: boolean
 }
 
 export function checkoutBody(session: PaySession, parts: SheetParts, texts: Texts): Markup {
@@ -69,7 +70,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
       <div id="payment-rows">${session.rows.map((row) => paymentRow(row, texts))}</div>
       ${externalRefField(session.orderType, texts)}${parts.parts}
     </div>
-    <div class="pay-options">${parts.canSplit && ghost(t('split.open'), 'split-open')}${parts.loyalty}
+    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(t('ticketPay.payPart'), 'pay-part')}${parts.loyalty}
       ${
         parts.canPrint &&
         switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })
@@ -112,7 +113,7 @@ function note(row: PayRow, method: PayMethod | undefined, fee: PayFigures['rows'
   const { t, money } = texts
   const params = { rate: formatNumber(fee.rate), fee: money(fee.fee), charge: money(fee.charge) }
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
-  return html`${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
+  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
     isManualQris(method) &&
     (isVerified(row) ? tag(seen, 'green') : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
   }`

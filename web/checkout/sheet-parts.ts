@@ -12,8 +12,7 @@ import type { SheetParts } from './sheet-markup.ts'
 type PartsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'role'>
 
 /** What this till can do beside taking money: the rest is not drawn. */
-export interface Offers extends Pick<SheetParts, 'fastPay' | 'canPrint' | 'canSplit'> {
-  canRefundParts: boolean
+export interface Offers extends Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'canPrint'> {
   canUsePoints: boolean
 }
 
@@ -29,7 +28,7 @@ function loyalty({ state, page, t }: PartsClient, canUsePoints: boolean): Markup
 /** Who pays for how much, and what was paid before. */
 export function sheetParts(client: PartsClient, session: PaySession, offers: Offers): SheetParts {
   const { state, page, t, money } = client
-  const { canRefundParts, canUsePoints, ...controls } = offers
+  const { canUsePoints, ...controls } = offers
   return {
     ...controls,
     quantity: sum(page.basket, (line) => line.quantity),
@@ -40,7 +39,7 @@ export function sheetParts(client: PartsClient, session: PaySession, offers: Off
       money,
       methodName: (id, recorded) => findById(state.paymentMethods, id)?.name ?? recorded,
       time: (instant) => formatDate(instant),
-      canRefund: canRefundParts && client.can('sale.refund') && ['owner', 'manager'].includes(client.role()),
+      canRefund: client.can('sale.refund') && ['owner', 'manager'].includes(client.role()),
     }),
     loyalty: loyalty(client, canUsePoints),
   }

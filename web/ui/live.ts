@@ -101,8 +101,10 @@ function keepFocus(root: Element): () => void {
   // A tap needs no focus, and giving it would lay out the page at once.
   if (!focused || !root.contains(focused) || !focused.matches(':focus-visible')) return () => {}
   const { id, selectionStart, selectionEnd } = focused
-  const { action, id: row } = focused.dataset
-  const isSame = (one: HTMLElement) => (id ? one.id === id : one.dataset.action === action && one.dataset.id === row)
+  const { action, id: row, step } = focused.dataset
+  const isButton = ({ dataset }: HTMLElement) =>
+    dataset.action === action && dataset.id === row && dataset.step === step
+  const isSame = (one: HTMLElement) => (id ? one.id === id : isButton(one))
 
   return () => {
     if (focused.isConnected || !(id || action)) return

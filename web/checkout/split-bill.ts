@@ -1,0 +1,222 @@
+import { calculateSale } from '../../shared/sale/basket.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener, Screen } from '../app/screen.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { stepRow } from '../tickets/step-row.ts'
+import type { BasketController } from '../till/basket-contract.ts'
+import { field } from '../ui/fields.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { appBar, listRow, primary, segmented, summaryRow, textButton } from '../ui/kit.ts'
+import { createPageDrawer, live } from '../ui/live.ts'
+import { notice } from '../ui/states.ts'
+import type { PaySession } from './pay-session.ts'
+import { SPLIT_MAX, SPLIT_MIN, splitEqual } from './payment-rules.ts'
+import {
+  addPart,
+  clampCount,
+  draftAmount,
+  draftShares,
+  leftOf,
+  newDraft,
+  type SplitDraft,
+  type SplitLine,
+  type SplitMode,
+  splitBase,
+  splitEvenly,
+  stepLine,
+  unassigned,
+} from './split-draft.ts'
+
+/** The sheet that divides a bill. It lies over the payment and only fills its rows. */
+
+export interface SplitDeps {
+  document: Document
+  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
+}
+
+const SHEET = 'split-sheet'
+
+export function createSplitBill(client: Pick<Client, 'money'>, { document, basket }: SplitDeps) {
+  const { money } = client
+  const sheet = () => document.getElementById(SHEET)
+  const draw = createPageDrawer(() => sheet() as Element)
+  let open: { session: PaySession; lines: readonly SplitLine[]; changed(): void } | null = null
+  let splitDraft: SplitDraft | null = null
+
+  /** As the payment prices it: a promotion that ends meanwhile moves no amount. */
+  function splitSale({ pricedAt }: PaySession): readonly SplitLine[] {
+    try {
+      return calculateSale(basket.catalogState(), { ...basket.salePayload(), pricedAt }).lines
+    } catch {
+      return []
+    }
+  }
+
+  function evenly(session: PaySession, { n }: SplitDraft): Markup[] {
+    const base = splitBase(session)
+    const parts = splitEqual(base, n).map(
+      (amount, at) =>
+        html`<li><span>${t('split.part', { n: at + 1 })}</span><b class="amount">${money(amount)}</b></li>`,
+    )
+    const people = stepRow({
+      id: 'people',
+      title: t('split.people'),
+      subtitle: t('split.base', { amount: money(base) }),
+      action: 'split-count',
+      value: n,
+      min: SPLIT_MIN,
+      max: SPLIT_MAX,
+    })
+    return [
+      html`<div class="people-row">${people}</div>`,
+      html`<ol class="parts">${parts}</ol>`,
+      html`<p class="muted">${t('split.lastAbsorbs')}</p>`,
+    ]
+  }
+
+  function byItem(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): (Markup | false)[] {
+    const left = leftOf(session, lines)
+    const payer = field('splitPayer', t('split.payer'), draft.label, 'text', {
+      full: true,
+      autocomplete: 'off',
+      attrs: { maxlength: 40 },
+    })
+    const rows = lines.map((line) => {
+      const { id, name, quantity, total } = line
+      const rest = left.get(id) ?? 0
+      if (!rest) {
+        return listRow({
+          title: name,
+          subtitle: t('split.allPaid'),
+          trailing: uiIcon('check'),
+          className: 'step-row is-done',
+        })
+      }
+      const subtitle = html`${t('split.left', { count: formatNumber(rest), total: formatNumber(quantity) })} · <span class="amount">${money(total)}</span>`
+      return stepRow({
+        id: `${id}`,
+        title: name,
+        subtitle,
+        action: 'split-step',
+        value: draft.shares.get(id) ?? 0,
+        max: rest,
+      })
+    })
+    const some = [...left.values()].some((rest) => rest > 0)
+    if (!some) return [payer, notice(t('split.nothingLeft'))]
+    return [
+      payer,
+      live('div', { class: 'list-group' }, rows),
+      textButton(t('split.takeAll'), 'split-all'),
+      html`<p class="muted">${t('split.chargesNote')}</p>`,
+    ]
+  }
+
+  function renderSplit(): void {
+    if (!open || !splitDraft) return
+    const { session, lines } = open
+    const { mode, n, error } = splitDraft
+    const modes = segmented({
+      label: t('split.mode'),
+      action: 'split-mode',
+      value: mode,
+      options: [
+        { id: 'equal', label: t('split.equal') },
+        { id: 'items', label: t('split.byItem') },
+      ],
+    })
+    const items = mode === 'items'
+    const amount = money(draftAmount(session, lines, splitDraft))
+    const apply = items ? t('split.addPart', { amount }) : t('split.createEqual', { count: n })
+    const head = appBar({
+      title: t('split.title'),
+      subtitle: `${money(session.total)} · ${t('split.unassigned', { amount: money(unassigned(session)) })}`,
+      leading: { action: 'split-back', label: t('split.back') },
+    })
+    const dialog = { class: 'modal is-page', role: 'dialog', 'aria-modal': 'true', 'aria-label': t('split.title') }
+    const body = items ? byItem(session, lines, splitDraft) : evenly(session, splitDraft)
+    const alert = error && html`<p class="modal-error" role="alert">${error}</p>`
+    const foot = html`<footer class="modal-footer">${items && summaryRow(t('split.partAmount'), amount, 'total')}${primary(apply, 'split-apply')}</footer>`
+    draw(mode, live('section', dialog, head, live('div', { class: 'modal-body' }, modes, body, alert), foot))
+  }
+
+  function openSplit(session: PaySession, changed: () => void): void {
+    open = { session, lines: splitSale(session), changed }
+    splitDraft = newDraft(session)
+    sheet()?.remove()
+    const layer = document.createElement('div')
+    layer.id = SHEET
+    layer.className = 'modal-backdrop is-page split-sheet'
+    layer.addEventListener('keydown', (event) => {
+      if (event.key !== 'Escape') return
+      event.stopPropagation()
+      closeSplit()
+    })
+    document.querySelector('#modal-root .modal-backdrop')?.setAttribute('inert', '')
+    document.getElementById('modal-root')?.append(layer)
+    renderSplit()
+    layer.querySelector<HTMLElement>('.segment.active')?.focus()
+  }
+
+  function closeSplit(): void {
+    sheet()?.remove()
+    document.querySelector('#modal-root .modal-backdrop')?.removeAttribute('inert')
+    open = null
+    splitDraft = null
+  }
+
+  function applySplit(): void {
+    if (!open || !splitDraft) return
+    const { session, lines, changed } = open
+    if (splitDraft.mode === 'equal') splitEvenly(session, splitDraft.n)
+    else if (draftShares(splitDraft).length) addPart(session, lines, splitDraft)
+    else {
+      splitDraft.error = t('split.pickLine')
+      renderSplit()
+      return
+    }
+    closeSplit()
+    changed()
+  }
+
+  /** Any other step takes back what the last one was refused for. */
+  const change = (step: (draft: SplitDraft, of: { session: PaySession; lines: readonly SplitLine[] }) => void) => {
+    if (!open || !splitDraft) return
+    splitDraft.error = ''
+    step(splitDraft, open)
+    renderSplit()
+  }
+
+  const actions: ActionTable = {
+    'split-back': closeSplit,
+    'split-apply': applySplit,
+    'split-mode': ({ dataset }) =>
+      change((draft) => {
+        draft.mode = dataset.id as SplitMode
+      }),
+    'split-count': ({ dataset }) =>
+      change((draft) => {
+        draft.n = clampCount(draft.n + Number(dataset.step))
+      }),
+    'split-step': ({ dataset }) =>
+      change((draft, { session, lines }) => {
+        const line = lines.find((row) => `${row.id}` === dataset.id)
+        if (line) stepLine(draft, line, leftOf(session, lines).get(line.id) ?? 0, Number(dataset.step))
+      }),
+    'split-all': () =>
+      change((draft, { session, lines }) => {
+        draft.shares = new Map(leftOf(session, lines))
+      }),
+  }
+  const input: readonly FieldListener[] = [
+    {
+      in: 'sheet:checkout',
+      on: '[name="splitPayer"]',
+      run(payer) {
+        if (splitDraft) splitDraft.label = payer.value
+      },
+    },
+  ]
+  return { openSplit, closeSplit, applySplit, renderSplit, actions, input } satisfies Screen & Record<string, unknown>
+}

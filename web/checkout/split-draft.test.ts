@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { addRow, type PayMethod, type PaySession } from './pay-session.ts'
+import {
+  addPart,
+  draftAmount,
+  leftOf,
+  newDraft,
+  type SplitLine,
+  splitEvenly,
+  stepLine,
+  unassigned,
+} from './split-draft.ts'
+
+const METHODS: PayMethod[] = [
+  { id: 'cash', name: 'Cash', type: 'cash' },
+  { id: 'qris', name: 'QRIS', type: 'qris' },
+]
+
+function bill(total: number, more: Partial<PaySession> = {}): PaySession {
+  const session = { total, held: 0, rounding: null, methods: METHODS, rows: [], activeId: 0, ...more } as unknown
+  addRow(session as PaySession, 'cash', total)
+  return session as PaySession
+}
+const amounts = ({ rows }: PaySession) => rows.map((row) => row.amount)
+
+test('an even split adds up, in coins that the shop has, and leaves alone what came in', () => {
+  const three = bill(100_001, { rounding: { step: 100, mode: 'nearest' } })
+  splitEvenly(three, 3)
+  expect(amounts(three)).toEqual([33_333, 33_333, 33_334])
+
+  const paid = bill(100_000, { held: 40_000 })
+  Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', amount: 20_000, verifiedAmount: 20_000 })
+  addRow(paid, 'cash', 40_000)
+  splitEvenly(paid, 2)
+  expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])
+})
+
+test('payers who take what they had pay the bill exactly', () => {
+  const lines: SplitLine[] = [
+    { id: 1, name: 'Satay', quantity: 3, total: 100_000, soldByWeight: false },
+    { id: 2, name: 'Fish', quantity: 1.25, total: 50_000, soldByWeight: true },
+  ]
+  const [satay, fish] = lines as [SplitLine, SplitLine]
+  const session = bill(150_000)
+  for (const label of ['Ayu', '', '']) {
+    const draft = { ...newDraft(session), label }
+    stepLine(draft, satay, leftOf(session, lines).get(1) ?? 0, 1)
+    if (!label) stepLine(draft, fish, leftOf(session, lines).get(2) ?? 0, 1)
+    addPart(session, lines, draft)
+  }
+  expect(amounts(session)).toEqual([33_333, 83_334, 33_333])
+  expect(session.rows[0]).toMatchObject({
+    part: { label: 'Ayu', lineShares: [{ lineId: 1, quantity: 1 }] },
+    partText: 'Ayu · 1 × Satay',
+  })
+  expect([unassigned(session), [...leftOf(session, lines).values()]]).toEqual([0, [0, 0]])
+  expect([newDraft(session).mode, draftAmount(session, lines, newDraft(session))]).toEqual(['items', 0])
+})

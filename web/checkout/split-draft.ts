@@ -1,0 +1,111 @@
+import { sum } from '../../shared/core/money.ts'
+import { roundQuantity } from '../../shared/core/validate.ts'
+import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
+import { partAmount } from '../../shared/sale/split-parts.ts'
+import { formatNumber } from '../i18n.ts'
+import {
+  activeRow,
+  addRow,
+  isManualQris,
+  isVerified,
+  type PayRow,
+  type PaySession,
+  payDue,
+  rowAttempt,
+  rowDue,
+  rowMethod,
+} from './pay-session.ts'
+import { lineLeft, SPLIT_MAX, SPLIT_MIN, splitEqual } from './payment-rules.ts'
+
+/** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
+
+export type SplitMode = 'equal' | 'items'
+export type SplitLine = Pick<SaleLine, 'id' | 'name' | 'quantity' | 'total' | 'soldByWeight'>
+
+export interface SplitDraft {
+  mode: SplitMode
+  n: number
+  /** What the next payer takes of each line. */
+  shares: Map<number, number>
+  label: string
+  error: string
+}
+
+const MAX_LABEL = 40
+
+export const newDraft = (session: PaySession): SplitDraft => ({
+  mode: takenShares(session).length ? 'items' : 'equal',
+  n: SPLIT_MIN,
+  shares: new Map(),
+  label: '',
+  error: '',
+})
+
+export const takenShares = (session: PaySession): LineShare[] =>
+  session.rows.flatMap((row) => row.part?.lineShares ?? [])
+
+export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<number, number> =>
+  lineLeft(lines, takenShares(session))
+
+export const unassigned = (session: PaySession): number =>
+  Math.max(
+    0,
+    payDue(session) -
+      sum(
+        session.rows.filter((row) => row.part),
+        (row) => row.amount,
+      ),
+  )
+
+/** Money that came in, or that a payer was asked for, stays as it is. */
+const isKept = (session: PaySession, row: PayRow): boolean =>
+  Boolean(row.part || rowAttempt(row)) || (isManualQris(rowMethod(session, row)) && isVerified(row))
+
+const keptRows = (session: PaySession) => session.rows.filter((row) => isKept(session, row))
+
+export const splitBase = (session: PaySession): number =>
+  Math.max(0, payDue(session) - sum(keptRows(session), (row) => row.amount))
+
+export const clampCount = (n: number): number => Math.min(SPLIT_MAX, Math.max(SPLIT_MIN, n))
+
+export function stepLine(draft: SplitDraft, line: SplitLine, left: number, step: number): void {
+  const chosen = draft.shares.get(line.id) ?? 0
+  // What is weighed goes whole.
+  const next = line.soldByWeight ? (step > 0 ? left : 0) : roundQuantity(chosen + step)
+  draft.shares.set(line.id, Math.min(left, Math.max(0, next)))
+}
+
+export const draftShares = ({ shares }: SplitDraft): LineShare[] =>
+  [...shares].flatMap(([lineId, quantity]) => (quantity > 0 ? [{ lineId, quantity }] : []))
+
+export const draftAmount = (session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): number =>
+  partAmount({ lines }, draftShares(draft), takenShares(session))
+
+const methodOf = (session: PaySession): string => activeRow(session)?.methodId ?? session.methods[0]?.id ?? ''
+
+/** Equal payments in the place of those that nobody has made yet. */
+export function splitEvenly(session: PaySession, n: number): void {
+  const methodId = methodOf(session)
+  const amounts = splitEqual(splitBase(session), n)
+  session.rows = keptRows(session)
+  const [first, ...others] = amounts.map((amount) => addRow(session, methodId, amount))
+  const last = others.at(-1)
+  if (last && rowMethod(session, last)?.type === 'cash' && session.rounding) last.amount = rowDue(session, last)
+  session.activeId = first?.id ?? 0
+}
+
+/** A payment for what one payer had; the only one there is takes it, unless it is somebody's already. */
+export function addPart(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): PayRow {
+  const amount = draftAmount(session, lines, draft)
+  const lineShares = draftShares(draft)
+  const label = draft.label.trim().slice(0, MAX_LABEL)
+  const [only, second] = session.rows
+  const row = only && !second && !isKept(session, only) ? only : addRow(session, methodOf(session))
+  const had = lineShares.map(({ lineId, quantity }) => {
+    return `${formatNumber(quantity)} × ${lines.find((line) => line.id === lineId)?.name ?? ''}`
+  })
+  const partText = [...(label ? [label] : []), ...had].join(' · ')
+  Object.assign(row, { amount, verifiedAmount: null, part: { ...(label && { label }), lineShares }, partText })
+  session.activeId = row.id
+  return row
+}

@@ -1,0 +1,85 @@
+import { findById } from '../../shared/core/validate.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import type { TicketPart } from '../../shared/tickets/rows.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import type { AskReason } from '../tickets/kitchen-voids.ts'
+import { isManualQris, isVerified, type PayRow, type PaySession, payDue, rowMethod } from './pay-session.ts'
+import { partCommands, type ShareRow } from './payment-rules.ts'
+import { rowReference } from './sale-data.ts'
+
+/** Guests who leave early pay their share; the ticket stays open with what is left. */
+
+export type SharesClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'closeModal' | 'render' | 'toast' | 'money' | 'currentShift' | 'uid'
+>
+
+export function createTicketShares(client: SharesClient, askReason: AskReason) {
+  /** The ticket as everybody sees it: what this till added to it has to be saved first. */
+  function savedTicket() {
+    const { state, page } = client
+    const ticket = findById(state.tickets, page.currentTicket)
+    const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(page.basket)
+    if (!sameLines || (ticket.customerId || '') !== page.customerId) throw new Error(t('ticketPay.saveFirst'))
+    return ticket
+  }
+
+  function shareOf(session: PaySession, row: PayRow): ShareRow {
+    const method = rowMethod(session, row)
+    return {
+      methodId: row.methodId,
+      type: method?.type ?? '',
+      amount: row.amount,
+      reference: rowReference(row),
+      verified: isManualQris(method) && isVerified(row),
+      payer: row.part?.label,
+    }
+  }
+
+  /**
+   * Takes each payment as a share and returns what came in. A refusal leaves the sheet with what is still to take, and
+   * never takes a share twice.
+   */
+  async function takeShares(session: PaySession): Promise<number> {
+    const ticket = savedTicket()
+    const place = {
+      ticketId: ticket.id,
+      storeId: ticket.storeId || client.page.activeStore,
+      shiftId: client.currentShift()?.id,
+    }
+    let taken = 0
+    for (const row of [...session.rows]) {
+      const [share] = partCommands([shareOf(session, row)], payDue(session), place)
+      if (!share) continue
+      await client.command('ticket.pay', { id: client.uid(), ...share })
+      taken += share.amount
+      session.rows = session.rows.filter((each) => each !== row)
+      session.held = ticketPaid(client.state, ticket.id)
+    }
+    if (!taken) throw new Error(t('ticketPay.nothing'))
+    return taken
+  }
+
+  function refundPart(id: string): void {
+    const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
+    if (!share) return
+    const methods = client.state.paymentMethods
+    const method = findById(methods, share.methodId)
+    const cash = methods.find(({ type, active }) => type === 'cash' && active !== false)
+    // Nothing goes back by QRIS.
+    const methodId = (share.type === 'qris' && cash?.id) || share.methodId
+    const title = t('ticketPay.refund')
+    const notice = `${method?.name ?? share.name} · ${client.money(share.amount)}`
+    askReason('void', { title, notice, submit: title }, async ({ reason }) => {
+      const shiftId = client.currentShift()?.id
+      const data = { id: client.uid(), paymentId: id, methodId, reason, storeId: share.storeId }
+      await client.command('ticket.refundPayment', { ...data, ...(shiftId && { shiftId }) })
+      client.closeModal()
+      client.render()
+      client.toast(t('ticketPay.refunded'))
+    })
+  }
+
+  return { takeShares, refundPart }
+}
