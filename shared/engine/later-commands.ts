@@ -25,7 +25,6 @@ const soldAsValue = { run: later, needs: 'account.settle', cashier: 'money', sho
 
 export const LATER_COMMANDS = {
   'items.barcodes': { run: later, needs: 'stock.write' },
-  'sale.archive': { run: later, only: 'owner' },
   'receipt.whatsapp': { run: later, needs: 'receipt.send', cashier: 'shift', shops: ofSale },
   'receipt.issue': { run: later, cashier: 'shift' },
   'print.reprint': { run: later, needs: 'print.reprint', cashier: 'shift' },

@@ -38,11 +38,14 @@ export function assertSaleIdFree(state: State, id: string, path: string): string
   return id
 }
 
-/** A receipt keeps the number its till printed: a taken one refuses the sale, and is never changed to fit. */
+/**
+ * A receipt keeps the number its till printed: a taken one refuses the sale, and is never changed to fit. The numbers of
+ * the system that the shop had before are no till's of today.
+ */
 export function assertReceiptNumber(state: State, value: unknown): string {
   const number = assertString(value, 'data.number', { min: 3, max: 18 })
   if (!RECEIPT_NUMBER.test(number)) fail('INVALID_RECEIPT_NUMBER', 'data.number must look like <PREFIX>-<n>')
-  if (rowsWith(state.sales, 'number', number).length) {
+  if (rowsWith(state.sales, 'number', number).some((receipt) => !receipt.archived)) {
     fail('RECEIPT_NUMBER_TAKEN', `receipt number ${number} is already used`)
   }
   return number
