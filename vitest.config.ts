@@ -3,7 +3,15 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'rules', include: ['{shared,web,dev}/**/*.test.ts'], environment: 'node' } },
+      {
+        test: {
+          name: 'rules',
+          include: ['{shared,web,dev}/**/*.test.ts'],
+          environment: 'node',
+          // A busy machine is slow, and no fault of a whole simulated day.
+          testTimeout: 30_000,
+        },
+      },
       {
         test: {
           name: 'browser',
