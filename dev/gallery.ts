@@ -23,6 +23,8 @@ const SCENES: Record<string, readonly string[]> = {
     '.primary[data-action="load-ticket"]',
     '[data-action="checkout"]',
   ],
+  customer: ['.item-card', '[data-action="choose-customer"]'],
+  options: ['.item-card', '[data-action="basket-options"]'],
   hold: ['.item-card', '.item-card:nth-child(3)', '[data-action="save-ticket"]'],
   payers: ['.item-card', '.item-card:nth-child(3)', '[data-action="checkout"]', '[data-action="split-open"]'],
   parts: [

@@ -8,6 +8,7 @@ import { createRefundUI } from '../checkout/refund-sheet.ts'
 import { createSplitBill } from '../checkout/split-bill.ts'
 import { createTicketShares } from '../checkout/ticket-shares.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
+import { createCustomerPicker } from '../customers/customer-picker.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
@@ -17,6 +18,7 @@ import { createSalesUI } from '../sales/sales.ts'
 import { createPhotos } from '../shell/photos.ts'
 import { createTickets } from '../tickets/tickets.ts'
 import { createBasketController } from '../till/basket.ts'
+import { createBasketOptions } from '../till/basket-options.ts'
 import { createDiscounts } from '../till/discounts.ts'
 import { createTicketOps } from '../till/line-editor.ts'
 import { createTillPreferences } from '../till/preferences.ts'
@@ -111,6 +113,8 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,
   })
+  const options = createBasketOptions(client, { ...LATER.options, basket, checkout: checkout.checkout })
+  const customers = createCustomerPicker(client, { ...LATER.customers, total: () => basket.safeSale().total })
   const refunds = createRefundUI(client, {
     ...reasons,
     ...voidRules,
@@ -130,6 +134,8 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     basket,
     reasons,
     discounts,
+    options,
+    customers,
     tickets,
     kitchen,
     checkout,

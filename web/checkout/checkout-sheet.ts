@@ -78,7 +78,6 @@ export interface CheckoutDeps extends DrawerDeps {
   /** Shares of an open ticket: taken one payment after the other, and given back. */
   takeShares(session: PaySession): Promise<number>
   refundPart(partId: string): void
-  redeemPoints: (() => unknown) | null
   view?: PayView
 }
 
@@ -105,7 +104,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       keepsOpen: Boolean(page.currentTicket),
       fastPay: preferences.fastCheckout(),
       canPrint: Boolean(deps.printSale),
-      canUsePoints: Boolean(deps.redeemPoints),
     }
     const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
     client.showModal(t('checkout.title'), body, complete, {

@@ -12,13 +12,11 @@ import type { SheetParts } from './sheet-markup.ts'
 type PartsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'role'>
 
 /** What this till can do beside taking money: the rest is not drawn. */
-export interface Offers extends Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'canPrint'> {
-  canUsePoints: boolean
-}
+export type Offers = Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'canPrint'>
 
-function loyalty({ state, page, t }: PartsClient, canUsePoints: boolean): Markup | false {
+function loyalty({ state, page, t }: PartsClient): Markup | false {
   const points = findById(state.customers, page.customerId)?.points ?? 0
-  const usable = canUsePoints && state.settings.pointsValue > 0
+  const usable = state.settings.pointsValue > 0
   return (
     points > 0 &&
     html`<p class="pay-loyalty">${t('checkout.loyalty', { count: points })}${usable && textButton(t('points.use'), 'redeem-points')}</p>`
@@ -28,9 +26,8 @@ function loyalty({ state, page, t }: PartsClient, canUsePoints: boolean): Markup
 /** Who pays for how much, and what was paid before. */
 export function sheetParts(client: PartsClient, session: PaySession, offers: Offers): SheetParts {
   const { state, page, t, money } = client
-  const { canUsePoints, ...controls } = offers
   return {
-    ...controls,
+    ...offers,
     quantity: sum(page.basket, (line) => line.quantity),
     customer: findById(state.customers, page.customerId)?.name ?? t('common.walkIn'),
     held: ticketPaidLine({ paid: session.held, due: payDue(session) }, client),
@@ -41,6 +38,6 @@ export function sheetParts(client: PartsClient, session: PaySession, offers: Off
       time: (instant) => formatDate(instant),
       canRefund: client.can('sale.refund') && ['owner', 'manager'].includes(client.role()),
     }),
-    loyalty: loyalty(client, canUsePoints),
+    loyalty: loyalty(client),
   }
 }

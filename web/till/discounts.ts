@@ -6,11 +6,11 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { dataAttr } from '../ui/kit.ts'
 import type { BasketController } from './basket-contract.ts'
-import type { createReasons, FormValues } from './reasons.ts'
+import type { createReasons } from './reasons.ts'
 
 /** How much is taken off a line or the whole basket, and why. */
 

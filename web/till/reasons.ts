@@ -6,7 +6,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { chip } from './choices.ts'
@@ -16,7 +16,6 @@ import { chip } from './choices.ts'
 const OTHER = 'other'
 
 export type Translate = (key: TextKey) => string
-export type FormValues = Readonly<Record<string, string | boolean>>
 
 /** The reason as a command takes it: always with the words that the operator saw. */
 export type ChosenReason = ReasonSpec & { reason: string }

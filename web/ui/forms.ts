@@ -1,3 +1,6 @@
+/** What a form says: text by field, boxes as ticked. */
+export type FormValues = Readonly<Record<string, string | boolean>>
+
 /** The named fields of a form as texts; an unchecked box reads false instead of being absent. */
 export function formValues(form: HTMLFormElement): Record<string, string | boolean> {
   const values: Record<string, string | boolean> = {}

@@ -1,0 +1,124 @@
+import { findById } from '../../shared/core/validate.ts'
+import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
+import type { Customer } from '../../shared/schemas/people.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { EnterListener, FieldListener } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { formValues } from '../ui/forms.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
+import { ghost, primary } from '../ui/kit.ts'
+import { searchBox, tag } from '../ui/states.ts'
+
+/** Whom the sale is for: found by a part of their name or number, or added on the way. */
+
+export const CUSTOMER_PICKER_LIMIT = 40
+
+export interface PickerDeps {
+  /** The current total of the basket. */
+  total(): number
+  /** The customer's form, for a new one; `saved` is told who it became. */
+  editCustomer: ((draft: Partial<Customer>, saved: (id: string) => unknown) => unknown) | null
+}
+
+type PickerClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+
+export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
+  const { page } = client
+  let customerPick = ''
+
+  function row(customer: Pick<Customer, 'id'> & Partial<Customer>, recent = false, kept = false): Markup {
+    const { id, name, phone, email, points } = customer
+    const about = id && [phone, email, t('customer.points', { count: points ?? 0 })].filter(Boolean).join(' · ')
+    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name}${recent && tag(t('customer.recent'))}</span>${about && html`<small>${about}</small>`}</span></label>`
+  }
+
+  function customerPickerRows(query: string): { list: Markup; foot: Markup } {
+    const { customers, sales } = client.state
+    const asked = query.trim()
+    const recent = recentCustomerIds(sales, { storeId: page.activeStore })
+    const { rows, total } = searchCustomers(customers, query, { recent, limit: CUSTOMER_PICKER_LIMIT })
+    const picked = findById(customers, customerPick)
+    const kept = picked && !rows.includes(picked) && row(picked, false, true)
+    const walkIn = row({ id: '', name: t('common.walkIn') })
+    const list = html`${walkIn}${kept}${rows.map((customer) => row(customer, !asked && recent.includes(customer.id)))}`
+
+    const none = asked !== '' && rows.length === 0 && t('customer.noMatch', { text: asked })
+    const more = total > rows.length && t('customer.moreResults', { shown: rows.length, total })
+    const isNew = asked !== '' && !exactCustomer(customers, query)
+    const add = isNew
+      ? primary(t('customer.quickAdd', { text: asked }), 'quick-customer', '', { icon: 'plus' })
+      : ghost(t('customer.create'), 'quick-customer', { icon: 'plus' })
+    return {
+      list,
+      foot: html`${(none || more) && html`<p class="muted">${none || more}</p>`}${deps.editCustomer && add}`,
+    }
+  }
+
+  const searchField = () => document.querySelector<HTMLInputElement>('#modal-root #customer-search')
+
+  function refreshCustomerPicker(): void {
+    const { list, foot } = customerPickerRows(searchField()?.value ?? '')
+    for (const [name, markup] of Object.entries({ list, foot })) {
+      const place = document.querySelector(`#modal-root [data-customer-${name}]`)
+      if (place) fill(place, markup)
+    }
+  }
+
+  function chooseCustomer(): void {
+    customerPick = page.customerId
+    const { list, foot } = customerPickerRows('')
+    const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div class="customer-list" role="radiogroup" aria-label="${t('customer.chooseTitle')}" data-customer-list>${list}</div><div class="customer-foot" data-customer-foot>${foot}</div>`
+    const attach = (form: HTMLFormElement) => {
+      const before = page.basket.length > 0 && deps.total()
+      page.customerId = String(formValues(form).customerId ?? '')
+      client.closeModal()
+      client.render()
+      const after = deps.total()
+      if (before === false || before === after) return
+      client.toast(t('priceList.repriced', { before: client.money(before), after: client.money(after) }))
+    }
+    client.showModal(t('customer.chooseTitle'), body, attach, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('customer.attach'),
+      name: 'customer-picker',
+    })
+  }
+
+  function quickCustomer(): void {
+    const draft = customerDraft(searchField()?.value ?? '')
+    deps.editCustomer?.(draft, (id) => {
+      page.customerId = id
+      client.render()
+    })
+  }
+
+  /** Enter takes the only customer that is left. */
+  function takeOnly(field: HTMLInputElement): boolean {
+    refreshCustomerPicker()
+    const rows = [...document.querySelectorAll<HTMLInputElement>('[data-customer-list] label:not([data-kept]) input')]
+    const [only, second] = rows.filter((radio) => radio.value)
+    if (only && !second) {
+      only.checked = true
+      customerPick = only.value
+      field.form?.requestSubmit()
+    }
+    return true
+  }
+
+  const actions: ActionTable = { 'choose-customer': chooseCustomer, 'quick-customer': quickCustomer }
+  const input: readonly FieldListener[] = [
+    { in: 'sheet:customer-picker', on: '#customer-search', run: refreshCustomerPicker },
+  ]
+  const change: readonly FieldListener[] = [
+    {
+      in: 'sheet:customer-picker',
+      on: '[name="customerId"]',
+      run(radio) {
+        customerPick = radio.value
+      },
+    },
+  ]
+  const enter: readonly EnterListener[] = [{ in: 'sheet:customer-picker', on: '#customer-search', run: takeOnly }]
+  return { chooseCustomer, quickCustomer, customerPickerRows, refreshCustomerPicker, actions, input, change, enter }
+}

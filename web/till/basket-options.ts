@@ -1,0 +1,100 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { type FormValues, formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import type { BasketController } from './basket-contract.ts'
+
+/** What holds for the whole order: how it is served, its note, and the points that pay for some of it. */
+
+export interface OptionsDeps {
+  basket: Pick<BasketController, 'safeSale' | 'freezeCatalog'>
+  checkout(): void
+  /** The order types of the shop, where it set them up; nothing where this store offers none. */
+  orderOptions: { fields(): Markup | null; save(values: FormValues): void } | null
+}
+
+const DINING = [
+  ['takeaway', 'common.takeaway'],
+  ['dine_in', 'common.dineIn'],
+  ['delivery', 'common.delivery'],
+] as const
+
+type OptionsClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render'>
+
+export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
+  const { page } = client
+
+  function dining(): Markup {
+    const seated = page.currentTicket || page.pendingTicketName
+    return field(
+      'diningOption',
+      t('ticket.diningOption'),
+      page.diningOption || (seated ? 'dine_in' : 'takeaway'),
+      'select',
+      {
+        options: DINING.map(([id, name]) => ({ id, name: t(name) })),
+        full: true,
+      },
+    )
+  }
+
+  function basketOptions(): void {
+    const types = deps.orderOptions?.fields()
+    const body = html`${types ?? dining()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}`
+    const save = (form: HTMLFormElement) => {
+      const values = formValues(form)
+      if (types) deps.orderOptions?.save(values)
+      else page.diningOption = String(values.diningOption ?? '')
+      page.basketNote = String(values.note ?? '').trim()
+      client.closeModal()
+      client.render()
+    }
+    client.showModal(t('ticket.options'), body, save, { kind: 'sheet', cta: true, name: 'basket-options' })
+  }
+
+  function redeemPoints(): void {
+    const { pointsValue } = client.state.settings
+    const max = findById(client.state.customers, page.customerId)?.points ?? 0
+    const points = field('points', t('points.amount'), 0, 'number', {
+      required: true,
+      full: true,
+      attrs: { min: 0, max, step: 1 },
+    })
+    const body = html`${points}${notice(t('points.available', { count: max, value: client.money(pointsValue) }))}`
+    const use = (form: HTMLFormElement) => {
+      const count = Number(formValues(form).points)
+      if (!(count >= 0 && count <= max)) throw new Error(t('points.insufficient'))
+      const value = Math.min(deps.basket.safeSale().total, count * pointsValue)
+      page.redeemedPoints = count
+      page.basketDiscount = { type: 'fixed', value }
+      page.basketNote = [page.basketNote, t('points.note', { count })].filter(Boolean).join(' · ')
+      client.closeModal()
+      client.render()
+      deps.checkout()
+    }
+    const options = { kind: 'sheet', cta: true, submit: t('points.submit'), name: 'redeem-points' } as const
+    client.showModal(t('points.title'), body, use, options)
+  }
+
+  /** An order ahead that its customer comes to collect. */
+  function setPickup(lines: readonly BasketLine[], customerId: string): void {
+    Object.assign(page, {
+      basket: [...lines],
+      customerId,
+      basketDiscount: 0,
+      basketNote: '',
+      currentTicket: null,
+      basketCatalog: null,
+      view: 'pos',
+    })
+    deps.basket.freezeCatalog()
+    client.render()
+  }
+
+  const actions: ActionTable = { 'basket-options': basketOptions, 'redeem-points': redeemPoints }
+  return { basketOptions, redeemPoints, setPickup, actions }
+}
