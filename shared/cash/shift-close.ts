@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
+import { editRow } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -110,7 +111,7 @@ export function closeShift(state: State, command: Command): Shift {
       ? ''
       : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
   if (!reason) assertSmallDifferences(state, shift, difference, slips)
-  return Object.assign(shift, {
+  return Object.assign(editRow(state.shifts, shift), {
     expectedCash,
     actualCash,
     difference,

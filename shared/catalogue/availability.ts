@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
@@ -46,9 +47,10 @@ function targetOf(state: State, data: PlainObject): Target {
   return { storeId, itemId, variantId }
 }
 
+/** The row to write to. */
 function findOrAddRow(state: State, { storeId, itemId, variantId }: Target): CountedRow {
   const existing = availabilityRow(state, storeId, itemId, variantId)
-  if (existing) return existing
+  if (existing) return editRow<CountedRow>(state.availability ?? [], existing)
   const row: AvailabilityRow = {
     id: rowId(storeId, itemId, variantId),
     storeId,
@@ -157,9 +159,10 @@ export function setPortions(state: State, command: Command): void {
   purge(state, command.at)
 }
 
-/** A row's count, when it rules a sale of this day made at this time. */
-function countFor(row: AvailabilityRow, day: string | null, saleAt: string): PortionCount | null {
-  return row.portions && row.portions.day === day && row.portions.setAt <= saleAt ? row.portions : null
+/** A row's count to write to, when it rules a sale of this day made at this time. */
+function countFor(state: State, row: AvailabilityRow, day: string | null, saleAt: string): PortionCount | null {
+  const rules = row.portions && row.portions.day === day && row.portions.setAt <= saleAt
+  return rules ? editRow(state.availability ?? [], row).portions : null
 }
 
 /** Counts a sale against the portions of its day, and notes what was sold while out; it never refuses. */
@@ -175,7 +178,7 @@ export function recordSaleAvailability(state: State, sale: SaleRow, command: Com
   }
   for (const unit of receiptUnits(sale.lines)) {
     for (const row of rulingRows(state, sale.storeId, unit.itemId, unit.variantId)) {
-      const count = countFor(row, day, sale.at)
+      const count = countFor(state, row, day, sale.at)
       if (count) {
         count.sold = roundQuantity(count.sold + unit.quantity)
         const left = roundQuantity(count.initial - count.sold)
@@ -195,7 +198,7 @@ export function creditVoidAvailability(state: State, sale: SaleRow, command: Com
   if (businessDay(state, sale.storeId, command.at) !== day) return
   for (const unit of receiptUnits(sale.lines)) {
     for (const row of rulingRows(state, sale.storeId, unit.itemId, unit.variantId)) {
-      const count = countFor(row, day, sale.at)
+      const count = countFor(state, row, day, sale.at)
       if (count) count.sold = Math.max(0, roundQuantity(count.sold - unit.quantity))
     }
   }

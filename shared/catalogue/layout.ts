@@ -13,9 +13,10 @@ const ORDER_STEP = 10
 
 function setFavorites(state: State, input: PlainObject): void {
   const data = allowKeys(input, ['target', 'storeId', 'favorites'], 'data')
-  const store = findById(state.stores, assertId(data.storeId, 'data.storeId'))
-  if (!store) fail('UNKNOWN_STORE', 'data.storeId names an unknown store')
+  const known = findById(state.stores, assertId(data.storeId, 'data.storeId'))
+  if (!known) fail('UNKNOWN_STORE', 'data.storeId names an unknown store')
   const favorites = validateFavorites(data.favorites ?? [], 'data.favorites', {}, { state })
+  const store = editRow(state.stores, known)
   if (favorites.length) store.favorites = favorites
   else delete store.favorites
 }

@@ -1,6 +1,6 @@
 import { approvalRecord, entityApproval, freezesApproval } from '../access/approval-record.ts'
 import { fail } from '../core/errors.ts'
-import { rowById } from '../core/row-index.ts'
+import { editRow, rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -70,7 +70,7 @@ export function freezeApproval(before: State, after: State, command: Command & {
     }
   }
   const shift = command.type === 'shift.close' ? findById(after.shifts, command.data.id) : undefined
-  if (shift) shift.approval = frozen()
+  if (shift) editRow(after.shifts, shift).approval = frozen()
 }
 
 /**

@@ -24,7 +24,7 @@ test('a new business holds what every reader expects, and nothing of a feature i
 
 test('two new businesses share no row', () => {
   const [one, other] = [createState(), createState()]
-  one.paymentMethods[0]!.name = 'Tunai'
+  Object.assign(one.paymentMethods[0]!, { name: 'Tunai' })
   one.settings.cashDenominations.pop()
   expect(other.paymentMethods[0]?.name).toBe('Cash')
   expect(other.settings.cashDenominations).toHaveLength(10)

@@ -113,7 +113,9 @@ function freeTaxId(state: State): string {
 
 function restaurantTax(state: State, rate: number, at: string): Tax {
   const existing = state.taxes.find((tax) => isOrderTax(tax) && tax.active !== false) ?? state.taxes.find(isOrderTax)
-  const tax: Tax = existing ?? { id: freeTaxId(state), name: 'PB1', rate, createdAt: at }
+  const tax: Tax = existing
+    ? editRow(state.taxes, existing)
+    : { id: freeTaxId(state), name: 'PB1', rate, createdAt: at }
   if (!existing) state.taxes.push(tax)
   Object.assign(tax, { rate, included: false, kind: 'pb1', active: true, updatedAt: at })
   tax.taxClass ||= 'food_beverage'
@@ -132,8 +134,7 @@ export function chargesPreset(state: State, command: Command): void {
   const serviceRate = mode === 'cafe' ? rate('serviceChargeRate', DEFAULT_SERVICE_RATE) : 0
   const taxRate = mode === 'cafe' ? rate('pb1Rate', PB1_DEFAULT_RATE) : 0
 
-  store.serviceChargeRate = serviceRate
-  store.updatedAt = at
+  Object.assign(editRow(state.stores, store), { serviceChargeRate: serviceRate, updatedAt: at })
   if (mode === 'retail') return
 
   const tax = restaurantTax(state, taxRate, at)
@@ -144,7 +145,7 @@ export function chargesPreset(state: State, command: Command): void {
   }
   for (const category of state.categories) {
     if (category.taxClass) continue
-    category.taxClass = category.serviceChargeExempt ? 'exempt' : 'food_beverage'
-    category.updatedAt = at
+    const taxClass = category.serviceChargeExempt ? 'exempt' : 'food_beverage'
+    Object.assign(editRow(state.categories, category), { taxClass, updatedAt: at })
   }
 }

@@ -4,35 +4,27 @@ import { isPlainObject } from '../core/validate.ts'
 import { collectionNames } from './collections.ts'
 import type { State } from './model.ts'
 
-/** Collections whose rows are never edited once written, and so are shared between copies of the state. */
+/** Collections whose rows are never edited once written. */
 export const HISTORY_COLLECTIONS: readonly string[] = collectionNames('history')
 
-/** Long lists as well, whose rows a command replaces and never edits: `editRow` gives it the one to write to. */
-const LONG_COLLECTIONS = [
-  ...HISTORY_COLLECTIONS,
-  'items',
-  'customers',
-  'voids',
-  'cashMovements',
-  'drawerOpenings',
-  'kitchenOrders',
-]
-
-function copyState(state: State, shared: readonly string[]): State {
+function copyState(state: State, shared: (name: string) => boolean): State {
   if (!isPlainObject(state)) return clone(state)
   const copy: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(state)) {
-    copy[name] = Array.isArray(member) && shared.includes(name) ? copyRows<object>(member) : clone(member)
+    copy[name] = Array.isArray(member) && shared(name) ? copyRows<object>(member) : clone(member)
   }
   return copy as State
 }
 
 /** A copy to change freely: deep, but for the history, whose lists are new and whose rows are the same. */
 export function cloneState(state: State): State {
-  return copyState(state, HISTORY_COLLECTIONS)
+  return copyState(state, (name) => HISTORY_COLLECTIONS.includes(name))
 }
 
-/** The copy that one command works on: thousands of items and years of receipts hardly make it slower. */
+/**
+ * The copy that one command works on. Its lists are new, whichever they are, and its rows the same: a command replaces
+ * rows and never edits them (`editRow`), so that no list that is added later slows every sale.
+ */
 export function workingCopy(state: State): State {
-  return copyState(state, LONG_COLLECTIONS)
+  return copyState(state, () => true)
 }

@@ -68,61 +68,63 @@ export interface HistoryWindow extends PlainObject {
   units?: Record<string, string[]>
 }
 
+/** Rows are shared between the states before and after a command: `editRow` gives the one to write to. */
+export type Rows<Row> = Array<Readonly<Row>>
+
 /**
  * Everything a business is. A collection marked optional is absent until its first row is written. A state may hold
- * more than is named here (what plugins keep): the engine copies it and leaves it alone. Rows marked read-only are
- * shared between the states before and after a command.
+ * more than is named here (what plugins keep): the engine copies it and leaves it alone.
  */
 export type State = {
   version: number
   settings: Settings
-  stores: Store[]
-  categories: Category[]
-  items: Array<Readonly<Item>>
-  customers: Array<Readonly<Customer>>
-  staff: Staff[]
-  suppliers: Supplier[]
-  taxes: Tax[]
-  discounts: Discount[]
-  promotions: Promotion[]
-  modifierGroups: ModifierGroup[]
-  paymentMethods: PaymentMethod[]
-  reasons: Reason[]
-  voids: Array<Readonly<VoidRow>>
-  tickets: Ticket[]
-  sales: Array<Readonly<ReceiptRow>>
-  shifts: Shift[]
-  cashMovements: Array<Readonly<CashMovement>>
-  stockMovements: Array<Readonly<StockMovement>>
-  documents: OpaqueRow[]
-  tasks: OpaqueRow[]
-  audit: Array<Readonly<AuditRow>>
-  kitchenOrders: Array<Readonly<KitchenOrder>>
-  receiptRequests: OpaqueRow[]
-  staffDocuments: OpaqueRow[]
-  staffTransfers: OpaqueRow[]
-  staffSessions: OpaqueRow[]
-  staffExpectedDeliveries: OpaqueRow[]
+  stores: Rows<Store>
+  categories: Rows<Category>
+  items: Rows<Item>
+  customers: Rows<Customer>
+  staff: Rows<Staff>
+  suppliers: Rows<Supplier>
+  taxes: Rows<Tax>
+  discounts: Rows<Discount>
+  promotions: Rows<Promotion>
+  modifierGroups: Rows<ModifierGroup>
+  paymentMethods: Rows<PaymentMethod>
+  reasons: Rows<Reason>
+  voids: Rows<VoidRow>
+  tickets: Rows<Ticket>
+  sales: Rows<ReceiptRow>
+  shifts: Rows<Shift>
+  cashMovements: Rows<CashMovement>
+  stockMovements: Rows<StockMovement>
+  documents: Rows<OpaqueRow>
+  tasks: Rows<OpaqueRow>
+  audit: Rows<AuditRow>
+  kitchenOrders: Rows<KitchenOrder>
+  receiptRequests: Rows<OpaqueRow>
+  staffDocuments: Rows<OpaqueRow>
+  staffTransfers: Rows<OpaqueRow>
+  staffSessions: Rows<OpaqueRow>
+  staffExpectedDeliveries: Rows<OpaqueRow>
   staffConfig: StaffConfig
 
-  stations?: Station[]
-  roles?: Role[]
-  priceLists?: PriceList[]
-  customerGroups?: CustomerGroup[]
-  orderTypes?: OrderType[]
-  ticketPayments?: TicketPayment[]
-  paymentCorrections?: PaymentCorrection[]
-  availability?: AvailabilityRow[]
-  tips?: TipRow[]
-  paymentProofs?: OpaqueRow[]
-  saleCustomers?: OpaqueRow[]
-  drawerOpenings?: Array<Readonly<DrawerOpening>>
+  stations?: Rows<Station>
+  roles?: Rows<Role>
+  priceLists?: Rows<PriceList>
+  customerGroups?: Rows<CustomerGroup>
+  orderTypes?: Rows<OrderType>
+  ticketPayments?: Rows<TicketPayment>
+  paymentCorrections?: Rows<PaymentCorrection>
+  availability?: Rows<AvailabilityRow>
+  tips?: Rows<TipRow>
+  paymentProofs?: Rows<OpaqueRow>
+  saleCustomers?: Rows<OpaqueRow>
+  drawerOpenings?: Rows<DrawerOpening>
   /** Average unit costs by item, store and slot. */
   stockCosts?: Record<string, Record<string, Record<string, number>>>
-  valueReceipts?: OpaqueRow[]
-  accounts?: OpaqueRow[]
-  engagements?: OpaqueRow[]
-  bills?: OpaqueRow[]
-  receiptShares?: OpaqueRow[]
+  valueReceipts?: Rows<OpaqueRow>
+  accounts?: Rows<OpaqueRow>
+  engagements?: Rows<OpaqueRow>
+  bills?: Rows<OpaqueRow>
+  receiptShares?: Rows<OpaqueRow>
   history?: HistoryWindow
 }

@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -43,10 +44,11 @@ export function mergeTickets(state: State, command: Command): void {
   const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
   ticketTotal(state, { ...pricedTicket(target), lines }, command.at)
 
+  const whole = editRow(state.tickets, target)
   if (tickets.some((ticket) => ticket.lineAuthors)) {
-    target.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
+    whole.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
   }
-  target.lines = lines
-  stampTicket(target, command, tickets)
-  state.tickets = state.tickets.filter((ticket) => ticket === target || !tickets.includes(ticket))
+  whole.lines = lines
+  stampTicket(whole, command, tickets)
+  state.tickets = state.tickets.filter((ticket) => !tickets.includes(ticket))
 }

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
+import { editRow } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -146,13 +147,14 @@ export function splitTicket(state: State, command: Command): void {
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }
+  const left = editRow(state.tickets, source)
   if (source.lineAuthors) {
     const prefix = `${newId}:`
     const original = (key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : key)
     ticket.lineAuthors = lineAuthors(moved, (key) => lineAuthor(source, original(key)))
-    source.lineAuthors = lineAuthors(kept, (key) => lineAuthor(source, key))
+    left.lineAuthors = lineAuthors(kept, (key) => lineAuthor(source, key))
   }
-  source.lines = kept
-  stampTicket(source, command)
+  left.lines = kept
+  stampTicket(left, command)
   state.tickets.push(ticket)
 }

@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertId, assertInteger, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -36,7 +37,7 @@ export function claimTicket(state: State, command: Command): void {
     fail('INVALID_TYPE', 'data.release must be true when given')
   }
   if (data.release) {
-    delete ticket.claim
+    delete editRow(state.tickets, ticket).claim
     return
   }
   const minutes =
@@ -44,5 +45,5 @@ export function claimTicket(state: State, command: Command): void {
       ? CLAIM_DEFAULT_MINUTES
       : assertInteger(data.minutes, 'data.minutes', { min: 1, max: MAX_CLAIM_MINUTES })
   const until = new Date(Date.parse(command.at) + minutes * MINUTE).toISOString()
-  ticket.claim = { by: command.actor, deviceId: command.deviceId, at: command.at, until }
+  editRow(state.tickets, ticket).claim = { by: command.actor, deviceId: command.deviceId, at: command.at, until }
 }
