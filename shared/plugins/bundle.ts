@@ -10,7 +10,7 @@ import type { State } from '../state/model.ts'
 interface SettingScope {
   /** `shop`: one value for every store. */
   scope?: 'store' | 'shop'
-  /** Left out of a configuration export. */
+  /** Never carried to another shop. */
   secret?: boolean
 }
 

@@ -11,22 +11,26 @@ export function isSecretKey(key: string): boolean {
   return SECRET.test(key) || SECRET_AS_WRITTEN.test(key)
 }
 
-/** The path of the first key, in document order, that the test refuses; ids that serve as keys are not judged. */
-export function findKey(
+export type GuardedKind = 'secret' | 'price, plan or offer'
+
+export function guardedKind(key: string): GuardedKind | null {
+  if (isSecretKey(key)) return 'secret'
+  return COMMERCIAL.test(key) ? 'price, plan or offer' : null
+}
+
+/** The first key, in document order, of one of these kinds; ids that serve as keys are not judged. */
+export function findGuardedKey(
   value: unknown,
-  refuses: (key: string) => boolean,
-  isId: (path: string) => boolean = () => false,
+  kinds: readonly GuardedKind[],
+  isKeyedById: (path: string) => boolean = () => false,
   path = '',
-): string | null {
+): { path: string; kind: GuardedKind } | null {
   if (typeof value !== 'object' || value === null) return null
   for (const [key, member] of Object.entries(value)) {
-    if (!isId(path) && refuses(key)) return path + key
-    const found = findKey(member, refuses, isId, `${path}${key}.`)
-    if (found !== null) return found
+    const kind = isKeyedById(path) ? null : guardedKind(key)
+    if (kind && kinds.includes(kind)) return { path: path + key, kind }
+    const found = findGuardedKey(member, kinds, isKeyedById, `${path}${key}.`)
+    if (found) return found
   }
   return null
 }
-
-export const isCommercialKey = (key: string): boolean => COMMERCIAL.test(key)
-
-export const commercialKey = (value: unknown): string | null => findKey(value, isCommercialKey)

@@ -8,7 +8,7 @@ import restaurant from '../profiles/restaurant.json' with { type: 'json' }
 import retail from '../profiles/retail.json' with { type: 'json' }
 import { PAYMENT_TYPES, type PaymentType } from '../schemas/payment-methods.ts'
 import type { Settings } from '../schemas/settings.ts'
-import { commercialKey } from './guarded-keys.ts'
+import { findGuardedKey } from './guarded-keys.ts'
 
 /** What a kind of business starts with: plugins, proofs of payment and order types. Never a price, never a role. */
 
@@ -70,8 +70,8 @@ export function validateProfile(value: unknown): Profile {
   if (!PROFILE_IDS.includes(value.id as ProfileId)) refuse('unknown id')
   if (value.version !== 1) refuse('version must be 1')
   if (!BUSINESS_TYPES.includes(value.businessType)) refuse('businessType')
-  const commercial = commercialKey(value)
-  if (commercial !== null) refuse(`${commercial}: no price, plan or offer in a profile`)
+  const commercial = findGuardedKey(value, ['price, plan or offer'])
+  if (commercial) refuse(`${commercial.path}: no ${commercial.kind} in a profile`)
 
   for (const row of rowsIn(value.plugins)) {
     assertKeys(row, ['id', 'config'], 'plugins[]')

@@ -9,10 +9,10 @@ export const manifest: PluginManifest = {
   scope: 'store',
   order: 500,
   requires: {},
-  // Raised once the opening stock was counted, and once every purchase cost is known.
+  // Raised once the opening stock was counted, and once every purchase cost is known: true of one shop alone.
   settings: {
-    inventoryReady: { kind: 'bool', default: false },
-    costsReady: { kind: 'bool', default: false },
+    inventoryReady: { kind: 'bool', default: false, secret: true },
+    costsReady: { kind: 'bool', default: false, secret: true },
   },
   data: [],
   commands: {},

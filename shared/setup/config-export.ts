@@ -1,0 +1,161 @@
+import { DEFAULT_ROLES, isSeededRole, roleApprovals, roleList, rolePermissions } from '../access/roles.ts'
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { ENTITY_SCHEMAS } from '../engine/entity-schemas.ts'
+import { pluginConfig, pluginStoreOverrides } from '../engine/plugin-switches.ts'
+import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
+import { orderTypeList } from '../schemas/order-types.ts'
+import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
+import type { Role } from '../schemas/roles.ts'
+import { stationList } from '../schemas/stations.ts'
+import { pluginActive } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
+import { stateReasons } from '../tickets/reasons.ts'
+import {
+  CONFIG_FORMAT,
+  CONFIG_VERSION,
+  type ConfigCollection,
+  type ConfigDocument,
+  type ConfigRow,
+  type PermissionLine,
+  type PluginConfigEntry,
+} from './config-document.ts'
+import { isSecretKey } from './guarded-keys.ts'
+import { same } from './plan.ts'
+
+/** What stays with its shop: on every row, then in each collection. */
+export const DROPPED_FIELDS: Readonly<Record<string, readonly string[]>> = {
+  '*': ['createdAt', 'updatedAt', 'createdBy', 'ext'],
+  stores: ['address', 'phone', 'taxRegistration', 'digestRecipients', 'favorites'],
+  paymentMethods: ['qrImage', 'provider'],
+  orderTypes: ['priceListId', 'settlementCustomerId'],
+  items: ['cost', 'stockByStore', 'supplierId', 'reorder', 'image'],
+}
+
+/** Lists inside a row whose members keep their costs and stock here too. */
+export const INNER_LISTS: Readonly<Record<string, readonly string[]>> = {
+  modifierGroups: ['options'],
+  items: ['variants', 'modifiers'],
+}
+export const INNER_DROPPED: readonly string[] = ['cost', 'stock', 'stockByStore']
+
+/** The rows of one area as the shop has them, seeded ones included. */
+export function currentRows(state: State, area: ConfigCollection | 'items'): readonly ConfigRow[] {
+  const lists = {
+    paymentMethods: () => state.paymentMethods ?? PAYMENT_PRESETS,
+    stations: () => stationList(state),
+    reasons: () => stateReasons(state),
+    orderTypes: () => orderTypeList(state),
+    items: () => state.items.filter((item) => !item.deleted),
+  }
+  const rows = hasOwn(lists, area) ? lists[area as keyof typeof lists]() : state[area as 'stores']
+  return (rows ?? []) as unknown as readonly ConfigRow[]
+}
+
+const innerRow = (row: unknown) =>
+  isPlainObject(row) ? Object.fromEntries(Object.entries(row).filter(([key]) => !INNER_DROPPED.includes(key))) : row
+
+/** A row as a file carries it: known fields alone, each with the value that it has where the row names none. */
+export function strip(area: string, row: ConfigRow): ConfigRow {
+  const fields = ENTITY_SCHEMAS[area]?.fields ?? {}
+  const dropped = [...(DROPPED_FIELDS['*'] ?? []), ...(DROPPED_FIELDS[area] ?? [])]
+  const kept = (key: string) => hasOwn(fields, key) && !dropped.includes(key) && !isSecretKey(key)
+  const copy: ConfigRow = { id: row.id }
+  for (const [key, value] of Object.entries(row)) {
+    if (!kept(key) || value === undefined) continue
+    const inner = INNER_LISTS[area]?.includes(key) && Array.isArray(value)
+    copy[key] = clone(inner ? value.map(innerRow) : value)
+  }
+  for (const [key, field] of Object.entries(fields)) {
+    if (kept(key) && !hasOwn(copy, key) && field.default !== undefined) copy[key] = clone(field.default)
+  }
+  return copy
+}
+
+/** Rows limited to stores, as one store sees them: those that reach it, limited to it. */
+function inStore(rows: readonly ConfigRow[], storeId: string | null): ConfigRow[] {
+  if (storeId === null) return [...rows]
+  return rows.flatMap((row) => {
+    const storeIds = row.storeIds as string[] | undefined
+    if (!storeIds?.length) return [row]
+    return storeIds.includes(storeId) ? [{ ...row, storeIds: [storeId] }] : []
+  })
+}
+
+/** Whether another shop may take the value over: what identifies this one, or tells what was done here, stays. */
+export function exportableSetting(id: string, key: string): boolean {
+  const settings = findLoadedPlugin(id)?.manifest.settings ?? {}
+  if (!hasOwn(settings, key) || settings[key]?.secret) return false
+  return !isSecretKey(key) && !/npwp|nitku|taxid|tax_id/i.test(key)
+}
+
+function pluginEntry(state: State, id: string, storeIds: readonly string[]): PluginConfigEntry {
+  const exportable = (values: PlainObject, keys = Object.keys(values)) =>
+    Object.fromEntries(keys.filter((key) => exportableSetting(id, key)).map((key) => [key, clone(values[key])]))
+  const config = exportable(state.settings.plugins?.[id]?.config ?? {})
+  const overrides = storeIds.map(
+    (storeId) =>
+      [storeId, exportable(pluginConfig(state, id, storeId), pluginStoreOverrides(state, id, storeId))] as const,
+  )
+  const stores = overrides.filter(([, values]) => Object.keys(values).length)
+  return {
+    ...(Object.keys(config).length && { config }),
+    ...(stores.length && { stores: Object.fromEntries(stores) }),
+  }
+}
+
+/** What a role may do, as it holds today and not as it was written. */
+export function permissionsOf(role: Role): Omit<PermissionLine, 'role'> {
+  return {
+    permissions: [...rolePermissions(role)],
+    approvals: [...roleApprovals(role)],
+    ...(role.limits && { limits: clone(role.limits) }),
+  }
+}
+
+/** The setup of the whole shop, or of one store, as a document. */
+export function exportConfig(
+  state: State,
+  {
+    storeId = null,
+    catalogue = false,
+    at = null,
+  }: { storeId?: string | null; catalogue?: boolean; at?: string | null } = {},
+): ConfigDocument {
+  const stores = currentRows(state, 'stores').filter((store) => storeId === null || store.id === storeId)
+  if (storeId !== null && !stores.length) fail('UNKNOWN_STORE', `exportConfig: unknown store ${storeId}`)
+  const storeIds = stores.map((store) => store.id)
+  const rows = (area: ConfigCollection | 'items') => currentRows(state, area).map((row) => strip(area, row))
+  const entries = loadedPlugins().map(({ id }) => [id, pluginEntry(state, id, storeIds)] as const)
+  const roles = roleList(state)
+  const changed = (role: Role) => {
+    const seed = findById(DEFAULT_ROLES, role.id)
+    return !seed || !same(permissionsOf(role), permissionsOf(seed))
+  }
+  return {
+    format: CONFIG_FORMAT,
+    version: CONFIG_VERSION,
+    exportedAt: at,
+    ...(storeId !== null && { storeId }),
+    plugins: loadedPlugins()
+      .map(({ id }) => ({ id, stores: storeIds.filter((store) => pluginActive(state, id, store)) }))
+      .filter((plugin) => plugin.stores.length),
+    pluginConfig: Object.fromEntries(entries.filter(([, entry]) => Object.keys(entry).length)),
+    stores: stores.map((row) => strip('stores', row)),
+    paymentMethods: rows('paymentMethods'),
+    taxes: inStore(rows('taxes'), storeId),
+    modifierGroups: rows('modifierGroups'),
+    categories: rows('categories'),
+    stations: rows('stations'),
+    reasons: rows('reasons'),
+    orderTypes: inStore(rows('orderTypes'), storeId),
+    roles: roles
+      .filter(({ id }) => !isSeededRole(id))
+      .map(({ id, name, base, active }) => ({ id, name: name ?? '', base, active: active !== false })),
+    permissions: roles
+      .filter((role) => role.base !== 'owner' && changed(role))
+      .map((role) => ({ role: role.id, ...permissionsOf(role) })),
+    ...(catalogue && { catalogue: { items: rows('items') } }),
+  }
+}

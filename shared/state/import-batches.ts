@@ -1,0 +1,45 @@
+import { MAX_JSON_NODES } from '../core/validate.ts'
+
+/** What one `entity.import` may carry, with room for the rest of its record: the engine and the sync refuse more. */
+const MOST_VALUES = MAX_JSON_NODES - 100
+const MOST_BYTES = 1_700_000
+
+function countValues(value: unknown): number {
+  if (typeof value !== 'object' || value === null) return 1
+  let count = 1
+  for (const member of Object.values(value)) count += countValues(member)
+  return count
+}
+
+/** As sent, in UTF-8. */
+function countBytes(text: string): number {
+  let bytes = text.length
+  for (let index = 0; index < text.length; index++) {
+    const code = text.charCodeAt(index)
+    // Half a surrogate pair takes two of its four bytes.
+    if (code >= 0x80) bytes += code < 0x800 || (code >= 0xd800 && code < 0xe000) ? 1 : 2
+  }
+  return bytes
+}
+
+/** The rows in as few imports as carry them all, in their order. */
+export function importBatches<T extends object>(rows: readonly T[]): T[][] {
+  const batches: T[][] = []
+  let values = 0
+  let bytes = 0
+  for (const row of rows) {
+    const more = countValues(row)
+    const size = countBytes(JSON.stringify(row)) + 1
+    const batch = batches.at(-1)
+    if (batch && values + more <= MOST_VALUES && bytes + size <= MOST_BYTES) {
+      batch.push(row)
+      values += more
+      bytes += size
+    } else {
+      batches.push([row])
+      values = more
+      bytes = size
+    }
+  }
+  return batches
+}
