@@ -140,7 +140,10 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     const clock = formatDate(Date.now(), { hour: '2-digit', minute: '2-digit' })
     return html`<header class="topbar">
       <button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>
-      ${pageTitle()}
+      <div class="topbar-title">${pageTitle()}${
+        sync.offline &&
+        html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
+      }</div>
       <div class="top-actions">
         <span data-hw-chip-slot></span><span data-pay-chip-slot></span><span data-relay-chip-slot></span>
         ${sync.demo && html`<span class="pill demo-badge">${t('shell.demoBadge')}</span>`}
@@ -211,23 +214,12 @@ export function createChrome(client: ChromeClient, identity: Identity) {
     const sync = syncState()
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
     const storeName = store?.name ?? t('common.store')
-    const offlineBar =
-      sync.offline &&
-      html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
     return live(
       'div',
       { class: classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline') },
       html`<div class="mobile-nav-shade" data-action="toggle-nav"></div>`,
       sidebar(sync, storeName, link),
-      live(
-        'div',
-        { class: 'workspace' },
-        topbar(sync, storeName),
-        offlineBar || NOTHING,
-        subnav() || NOTHING,
-        content,
-        tabBar() || NOTHING,
-      ),
+      live('div', { class: 'workspace' }, topbar(sync, storeName), subnav() || NOTHING, content, tabBar() || NOTHING),
     )
   }
 }

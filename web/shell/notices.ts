@@ -1,14 +1,41 @@
 import type { NoticeOptions } from '../app/client.ts'
 import { classes, fill, html } from '../ui/html.ts'
 
-/** Short notices at the edge of the screen: three at most, each for as long as it takes to read it. */
+/** Short notices where the title stands: three at most, each for as long as it takes to read it. */
 
 const MOST = 3
 const ERROR_TIME = 10_000
 const ACTION_TIME = 6_000
 const PLAIN_TIME = 4_200
 
+/** Where the title stands, in what lies on top first. */
+const TITLES = ['#modal-root .modal-head h2', '.basket.expanded .basket-title', '.topbar-title']
+/** A title further down belongs to a sheet that leaves the head of the screen free. */
+const HEAD = 40
+
+function titlePlace(page: Document): DOMRect | undefined {
+  const places = TITLES.map((title) => page.querySelector(title)?.getBoundingClientRect())
+  return places.find((place) => place?.width && place.top < HEAD)
+}
+
 export function createNotices(page: Document, showError: (error: unknown) => void) {
+  /** Nothing moves for a notice, and it lies over no button, whatever is open. */
+  function place(): void {
+    const host = page.getElementById('toasts')
+    if (!host?.childElementCount) return
+    const free = titlePlace(page)
+    host.style.left = free ? `${free.left}px` : ''
+    host.style.width = free ? `${free.width}px` : ''
+  }
+  let watched = false
+  /** A tap may open or close what the notice stands in, and a tablet is turned. */
+  function watch(): void {
+    if (watched) return
+    watched = true
+    page.addEventListener('click', () => requestAnimationFrame(place))
+    page.defaultView?.addEventListener('resize', place)
+  }
+
   return function toast(message: string, options: NoticeOptions = {}): void {
     const host = page.getElementById('toasts')
     if (!host) return
@@ -37,6 +64,8 @@ export function createNotices(page: Document, showError: (error: unknown) => voi
     })
     host.append(notice)
     while (host.childElementCount > MOST) host.firstElementChild?.remove()
+    place()
+    watch()
     const time = options.duration ?? (options.error ? ERROR_TIME : action ? ACTION_TIME : PLAIN_TIME)
     setTimeout(() => notice.remove(), time)
   }

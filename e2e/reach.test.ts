@@ -1,0 +1,110 @@
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import { useBrowser } from './browser.ts'
+import { goTo, openShift, tapItem } from './till.ts'
+
+const open = useBrowser()
+
+/** What a finger would hit in place of each control, once that is scrolled to. Only what lies on top can be tapped. */
+function covered(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const layers = ['#qris-screen', '#modal-root .modal', '.basket.expanded', '#app']
+    const top = layers.map((layer) => document.querySelector(layer)).find((layer) => layer !== null) as Element
+    return [...top.querySelectorAll<HTMLElement>('button, a[href], select, textarea, input')].flatMap((control) => {
+      const target = control.closest('label') ?? control
+      target.scrollIntoView({ block: 'center', inline: 'center' })
+      const { left, top, width, height } = target.getBoundingClientRect()
+      const hit = target.checkVisibility() && document.elementFromPoint(left + width / 2, top + height / 2)
+      // Not drawn, or in a drawer that is closed.
+      if (!hit || target.contains(hit)) return []
+      const action = hit.closest<HTMLElement>('[data-action]')?.dataset
+      const does = action && action.action === control.dataset.action && action.id === control.dataset.id
+      return does ? [] : [`${control.outerHTML.slice(0, 80)} lies under ${hit.outerHTML.slice(0, 80)}`]
+    })
+  })
+}
+
+/** Where everything stands that a finger may be on its way to. */
+const places = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('.main button, .main input, .modal button, .modal input')].map(
+      (control) => {
+        const { x, y } = control.getBoundingClientRect()
+        return `${control.dataset.action ?? control.getAttribute('name')} ${control.dataset.id ?? ''} ${x} ${y}`
+      },
+    ),
+  )
+
+async function stays(page: Page, shows: () => Promise<unknown>): Promise<void> {
+  const before = await places(page)
+  await shows()
+  expect(await places(page)).toEqual(before)
+  expect(await covered(page)).toEqual([])
+}
+
+const SCREENS = [
+  { name: 'a counter', viewport: { width: 1280, height: 800 } },
+  { name: 'a tablet', viewport: { width: 820, height: 1180 }, hasTouch: true },
+  { name: 'a phone', viewport: { width: 390, height: 844 }, hasTouch: true },
+]
+
+test.each(SCREENS)('on $name nothing lies over a button, and no message moves one', async ({ name, ...device }) => {
+  const { page } = await open(device)
+  const sheet = page.getByRole('dialog')
+  const action = (key: string) => page.locator(`[data-action="${key}"]:visible`).first()
+  const close = () => sheet.locator('.modal-head button').first().click()
+  const submit = () => sheet.locator('[type="submit"]').click()
+  await page.getByRole('button', { name: 'Explore the demo' }).click()
+  await openShift(page, 0)
+  await tapItem(page, 'Mineral water')
+  await tapItem(page, 'Fresh juice')
+
+  await tapItem(page, 'Fruit by weight')
+  await sheet.getByLabel('Quantity / weight').fill('0')
+  await stays(page, submit)
+  await sheet.getByRole('alert').getByText('at least 0,001').waitFor()
+  await sheet.getByLabel('Quantity / weight').fill('0,85')
+  await sheet.getByRole('alert').waitFor({ state: 'hidden' })
+  await sheet.getByRole('button', { name: 'Add to ticket Rp 34.000' }).click()
+
+  if (name === 'a phone') await action('expand-basket').click()
+  expect(await covered(page)).toEqual([])
+  await page.locator('.line-content').first().click()
+  await action('remove-line').click()
+  await page.getByRole('button', { name: 'Undo' }).waitFor()
+  expect(await covered(page)).toEqual([])
+  await action('ticket-discount').click()
+  expect(await covered(page)).toEqual([])
+  await close()
+
+  await action('checkout').click()
+  await sheet.getByLabel('Amount received').fill('1.000')
+  await stays(page, submit)
+  await action('add-payment').click()
+  expect(await covered(page)).toEqual([])
+  await action('pay-exact').click()
+  await sheet.getByRole('alert').waitFor({ state: 'hidden' })
+  await submit()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('New sale')
+  expect(await covered(page)).toEqual([])
+  await page.keyboard.press('Enter')
+
+  for (const title of ['Open tickets', 'Receipts & refunds', 'Shifts']) {
+    await goTo(page, title)
+    expect(await covered(page)).toEqual([])
+  }
+  await action('close-shift').click()
+  expect(await covered(page)).toEqual([])
+})
+
+test.each(SCREENS)('on $name the network comes and goes without moving anything', async ({ name: _, ...device }) => {
+  const { page, context } = await open(device)
+  await page.getByLabel('Workspace access key').fill(inject('ownerKey'))
+  await page.getByRole('button', { name: 'Connect this device' }).click()
+  await page.locator('.topbar').waitFor()
+  await goTo(page, 'Receipts & refunds')
+  await stays(page, async () => {
+    await context.setOffline(true)
+    await page.locator('.offline-bar').waitFor()
+  })
+})
