@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { csv, toCSV } from './csv.ts'
+import { refusal } from '../testing/shop.ts'
+import { csv, parseCSV, toCSV, unguarded } from './csv.ts'
 
 it('quotes text, keeps numbers bare and disarms formulas', () => {
   const rows = [
@@ -10,4 +11,30 @@ it('quotes text, keeps numbers bare and disarms formulas', () => {
   expect(toCSV(rows)).toBe('\uFEFF"Kopi",15000,-200\r\n"\'-5","a""b",""\r\n"\'  @x","\'\tx"," x"')
   expect(csv([[-5, '-5', null]])).toBe('\uFEFF"-5","\'-5",""')
   expect(toCSV([])).toBe('\uFEFF')
+})
+
+it('reads back what it wrote, whatever the text', () => {
+  const texts = ['=1+1', "'=1+1", "''=x", "'Kopi", '-50% "Kopi"', 'a;b,c', 'one\ntwo\r\nthree', '  @x', '']
+  const read = parseCSV(csv([['name'], ...texts.map((text) => [text, 'x'])]))
+  expect(read.slice(1).map(([text = '']) => unguarded(text))).toEqual(texts)
+})
+
+it('takes the separator that the first line has', () => {
+  expect(parseCSV('"a;b";c\n1,5;2\r;\r\n\n3;4')).toEqual([
+    ['a;b', 'c'],
+    ['1,5', '2'],
+    ['3', '4'],
+  ])
+  expect(parseCSV('a\tb\n"1" \t,')).toEqual([
+    ['a', 'b'],
+    ['1', ','],
+  ])
+})
+
+it.each([
+  ['a\n b"', 'csv.unexpectedQuote'],
+  ['a\n\n"b"c', 'csv.charAfterQuote'],
+  ['a\n"b', 'csv.unclosedQuote'],
+])('refuses %j', (text, key) => {
+  expect(refusal(() => parseCSV(text))).toBe(key)
 })

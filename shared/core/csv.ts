@@ -1,12 +1,17 @@
-/** Text that every spreadsheet opens as a table, and that none runs as a formula. */
+/** Text that every spreadsheet opens as a table, and that none runs as a formula; and the same text read again. */
 
 type Cell = string | number | boolean | null | undefined
 type Rows = ReadonlyArray<readonly Cell[]>
 
 const BYTE_ORDER_MARK = '\uFEFF'
 
-/** A spreadsheet runs what begins so, blanks or not. */
-const FORMULA = /^\s*[=+\-@\t\r]/
+/** A spreadsheet runs what begins so, blanks or not. What looks guarded already gets one more, to be read back whole. */
+const FORMULA = /^'*\s*[=+\-@\t\r]/
+
+/** The text without the apostrophe that keeps a spreadsheet from running it. */
+export function unguarded(text: string): string {
+  return text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text
+}
 
 function quoted(value: Cell): string {
   const text = String(value ?? '')
@@ -26,3 +31,74 @@ export const toCSV = (rows: Rows): string => table(rows, csvCell)
 
 /** The same with every cell in quotes, numbers too. */
 export const csv = (rows: Rows): string => table(rows, quoted)
+
+/** What is wrong with a file: the key of its text, and what fills it. */
+export class FileFault<Key extends string = string> extends Error {
+  readonly key: Key
+  readonly values: Readonly<Record<string, string | number>>
+
+  constructor(key: Key, values: Readonly<Record<string, string | number>> = {}) {
+    super(key)
+    this.name = 'FileFault'
+    this.key = key
+    this.values = values
+  }
+}
+
+/** The separator of the first line: spreadsheets write a semicolon where the comma is the decimal mark. */
+function separatorOf(text: string): string {
+  let inQuotes = false
+  for (const character of text) {
+    if (character === '"') inQuotes = !inQuotes
+    else if (inQuotes) continue
+    else if (character === ',' || character === ';' || character === '\t') return character
+    else if (character === '\n' || character === '\r') break
+  }
+  return ','
+}
+
+/** The records of a text as lists of fields; those without any content are left out. */
+export function parseCSV(source: string): string[][] {
+  const text = source.startsWith(BYTE_ORDER_MARK) ? source.slice(1) : source
+  const separator = separatorOf(text)
+  const records: string[][] = []
+  let record: string[] = []
+  let field = ''
+  let inQuotes = false
+  let closed = false
+  const fault = (key: 'csv.unexpectedQuote' | 'csv.charAfterQuote') => new FileFault(key, { line: records.length + 1 })
+  const endField = () => {
+    record.push(field)
+    field = ''
+    closed = false
+  }
+  const endRecord = () => {
+    endField()
+    if (record.some((cell) => cell !== '')) records.push(record)
+    record = []
+  }
+
+  for (let index = 0; index < text.length; index++) {
+    const character = text.charAt(index)
+    if (inQuotes) {
+      if (character !== '"') field += character
+      else if (text.charAt(index + 1) === '"') field += text.charAt(++index)
+      else [inQuotes, closed] = [false, true]
+    } else if (character === '"') {
+      if (field || closed) throw fault('csv.unexpectedQuote')
+      inQuotes = true
+    } else if (character === separator) {
+      endField()
+    } else if (character === '\n' || character === '\r') {
+      if (character === '\r' && text.charAt(index + 1) === '\n') index++
+      endRecord()
+    } else if (!closed) {
+      field += character
+    } else if (character.trim()) {
+      throw fault('csv.charAfterQuote')
+    }
+  }
+  if (inQuotes) throw new FileFault('csv.unclosedQuote')
+  if (field || closed || record.length) endRecord()
+  return records
+}

@@ -9,11 +9,10 @@ import { normalizeSettings } from '../schemas/settings.ts'
 import type { Command } from '../state/command.ts'
 import type { CommandTable, Handler } from '../state/command-table.ts'
 import type { EntityRow } from '../state/finalize.ts'
+import { MAX_IMPORT_ROWS } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import { customerPrepaid, heldDeposits } from '../value/balances.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
-
-const MAX_IMPORT_ROWS = 10_000
 
 /** A customer who owes, or holds money of theirs with the shop, stays. */
 function customerBlocker(state: State, id: string, at: string): string | null {

@@ -1,6 +1,9 @@
 import { MAX_JSON_NODES } from '../core/validate.ts'
 
-/** What one `entity.import` may carry, with room for the rest of its record: the engine and the sync refuse more. */
+/** Rows of one `entity.import`. */
+export const MAX_IMPORT_ROWS = 10_000
+
+/** What it may carry, with room for the rest of its record: the engine and the sync refuse more. */
 const MOST_VALUES = MAX_JSON_NODES - 100
 const MOST_BYTES = 1_700_000
 
@@ -31,7 +34,7 @@ export function importBatches<T extends object>(rows: readonly T[]): T[][] {
     const more = countValues(row)
     const size = countBytes(JSON.stringify(row)) + 1
     const batch = batches.at(-1)
-    if (batch && values + more <= MOST_VALUES && bytes + size <= MOST_BYTES) {
+    if (batch && batch.length < MAX_IMPORT_ROWS && values + more <= MOST_VALUES && bytes + size <= MOST_BYTES) {
       batch.push(row)
       values += more
       bytes += size

@@ -624,6 +624,16 @@ export const catalogue = {
     id: 'Ada kolom bertanda kutip yang tidak ditutup.',
     fr: 'Un champ entre guillemets n’est pas fermé.',
   },
+  'csv.tooMany': {
+    en: 'This file changes too much at once. Import it in parts of about {count} rows.',
+    id: 'File ini mengubah terlalu banyak sekaligus. Impor per bagian, sekitar {count} baris.',
+    fr: 'Ce fichier modifie trop de choses à la fois. Importez-le par parties d’environ {count} lignes.',
+  },
+  'csv.codeShortened': {
+    en: 'The spreadsheet shortened the code “{value}”. Format the column as text and enter the full code.',
+    id: 'Spreadsheet memendekkan kode “{value}”. Format kolom sebagai teks dan isi kode lengkapnya.',
+    fr: 'Le tableur a raccourci le code « {value} ». Mettez la colonne au format texte et saisissez le code entier.',
+  },
   'csv.nameRequired': { en: 'The name is required.', id: 'Nama wajib diisi.', fr: 'Le nom est obligatoire.' },
   'csv.idTooLong': { en: 'ID too long.', id: 'ID terlalu panjang.', fr: 'Identifiant trop long.' },
   'csv.idUsed': {

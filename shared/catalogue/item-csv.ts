@@ -1,0 +1,57 @@
+import { csv } from '../core/csv.ts'
+import type { Item } from '../schemas/items.ts'
+
+/** The catalogue as one file, a row an item: what is exported, edited in a spreadsheet, imports again. */
+
+export const ITEM_COLUMNS = [
+  'id',
+  'name',
+  'sku',
+  'barcode',
+  'price',
+  'cost',
+  'categoryId',
+  'variablePrice',
+  'trackStock',
+  'active',
+  'variants',
+  'stockByStore',
+] as const
+export type ItemColumn = (typeof ITEM_COLUMNS)[number]
+
+const CELLS: Readonly<Record<ItemColumn, (item: Item) => string | number>> = {
+  id: (item) => item.id,
+  name: (item) => item.name,
+  sku: (item) => item.sku ?? '',
+  barcode: (item) => item.barcode ?? '',
+  price: (item) => item.price,
+  cost: (item) => item.cost ?? 0,
+  categoryId: (item) => item.categoryId ?? '',
+  variablePrice: (item) => String(item.variablePrice === true),
+  trackStock: (item) => String(item.trackStock !== false),
+  active: (item) => String(item.active !== false),
+  variants: (item) => (item.variants?.length ? JSON.stringify(item.variants) : ''),
+  stockByStore: (item) => JSON.stringify(item.stockByStore ?? {}),
+}
+
+export const itemCell = (item: Item, column: ItemColumn): string | number => CELLS[column](item)
+
+export function itemsCSV(items: readonly Item[]): string {
+  const rows = items.filter((item) => !item.deleted).map((item) => ITEM_COLUMNS.map((column) => itemCell(item, column)))
+  return csv([ITEM_COLUMNS, ...rows])
+}
+
+export interface ItemCode {
+  key: 'sku' | 'barcode'
+  code: string
+}
+
+/** Every code by which an item or one of its variants is scanned or searched. */
+export function codesOf(item: Pick<Item, 'sku' | 'barcode' | 'variants'>): ItemCode[] {
+  return [item, ...(item.variants ?? [])]
+    .flatMap(({ sku = '', barcode = '' }): ItemCode[] => [
+      { key: 'sku', code: sku },
+      { key: 'barcode', code: barcode },
+    ])
+    .filter(({ code }) => code !== '')
+}

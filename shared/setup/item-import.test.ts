@@ -1,0 +1,164 @@
+import { describe, expect, test } from 'vitest'
+import { itemsCSV } from '../catalogue/item-csv.ts'
+import { csv, FileFault } from '../core/csv.ts'
+import { createState } from '../engine/state.ts'
+import type { State } from '../state/model.ts'
+import { upsert } from '../testing/entities.ts'
+import { command, deepFreeze, refusal, run } from '../testing/shop.ts'
+import { itemImport } from './item-import.ts'
+
+const LATER = '2026-03-03T04:00:00.000Z'
+
+/** A catalogue with every text and shape that a file could spoil. */
+const catalogue: State = run(
+  createState({ demo: true }),
+  upsert('items', { id: 'formula', name: '=1+1', sku: '-50', price: 1_000, barcode: '+62' }),
+  upsert('items', { id: 'quoted', name: '\'-50% Kopi "Tubruk"; besar, panas\nsekali', price: 12_000, active: false }),
+  upsert('items', { id: 'padded', name: ' Teh ', price: 0, variablePrice: true }),
+  upsert('items', {
+    id: 'rice',
+    name: 'Beras',
+    price: 15_000,
+    units: [{ id: 'sack', name: 'Karung; 25 kg', factor: 25, price: 350_000, barcode: '899-1' }],
+    variants: [
+      {
+        id: 'red',
+        name: 'Merah, "pulen"',
+        price: 16_000,
+        cost: 9_000,
+        sku: 'R-1',
+        units: [{ unitId: 'sack', price: 1 }],
+      },
+      { id: 'white', name: 'Putih', price: 15_000 },
+    ],
+    stockByStore: { main: { red: 3.5, white: -2 } },
+  }),
+)
+
+function read(text: string, state = catalogue) {
+  let drawn = 0
+  return itemImport(text, deepFreeze(state), { at: LATER, uid: () => `new-${++drawn}` })
+}
+const problems = (text: string, state?: State) =>
+  read(text, state).errors.map(({ row, error }) => {
+    const values = error instanceof FileFault ? Object.values(error.values) : []
+    return [row, error.message, ...values].join(' ')
+  })
+const imported = (state: State, text: string) => {
+  const { rows, categories } = read(text, state)
+  const of = (entity: string, list: unknown[]) =>
+    list.length ? [command('entity.import', { entity, rows: list }, { entity, at: LATER })] : []
+  return run(state, ...of('categories', categories), ...of('items', rows))
+}
+const untimed = (state: State) => state.items.map(({ updatedAt, createdAt, ...item }) => item)
+
+describe('an exported file', () => {
+  test('comes back as it was', () => {
+    const { rows, errors } = read(itemsCSV(catalogue.items))
+    expect(errors).toEqual([])
+    expect(rows).toEqual(catalogue.items.map(({ id }) => ({ id })))
+    expect(JSON.stringify(untimed(imported(catalogue, itemsCSV(catalogue.items))))).toContain("'-50% Kopi")
+  })
+
+  test('opens the same catalogue in an empty shop', () => {
+    const empty: State = { ...catalogue, items: [] }
+    // Units and options have no column.
+    const file = itemsCSV(catalogue.items.filter(({ id }) => id !== 'rice' && id !== 'padded'))
+    expect(itemsCSV(imported(empty, file).items)).toBe(file)
+  })
+
+  test('sends what was edited in it, and never the stock', () => {
+    const file = itemsCSV(catalogue.items).replace(
+      '"Café latte","COFFEE","","35000"',
+      '"Café latte","COFFEE","","37000"',
+    )
+    const sold = run(
+      catalogue,
+      command('stock.adjust', { itemId: 'juice', storeId: 'main', quantity: -1, reason: 'sold' }),
+    )
+    expect(read(file).rows[0]).toEqual({ id: 'coffee', price: 37_000 })
+    expect(problems(file, sold)).toEqual([expect.stringMatching(/^4 STOCK_READONLY/)])
+  })
+})
+
+test('a new item needs a name and a price; its category is made once', () => {
+  const file = 'name;price;category;sku\r\nKopi;15000;Minuman Panas;K1\r\n;;;\r\nTeh;;minuman panas;\r\nRoti;5000;;'
+  const state = imported(createState(), file)
+  expect(state.categories.map(({ name }) => name)).toEqual(['Minuman Panas'])
+  expect(state.items).toMatchObject([
+    { name: 'Kopi', price: 15_000, sku: 'K1', categoryId: 'new-2', active: true, trackStock: true },
+    { name: 'Teh', price: 0, categoryId: 'new-2' },
+    { name: 'Roti', categoryId: null },
+  ])
+})
+
+test('variants keep the ids that the item has under their names', () => {
+  const cell = (value: unknown) => `"${JSON.stringify(value).replaceAll('"', '""')}"`
+  const variants = cell([{ name: 'Putih', price: 17_000 }, { name: 'Hitam' }])
+  const { rows } = read(`id,name,price,variants\nrice,Beras,15000,${variants}`, {
+    ...catalogue,
+    items: catalogue.items.map((item) => (item.id === 'rice' ? { ...item, stockByStore: {} } : item)),
+  })
+  expect(rows).toEqual([
+    {
+      id: 'rice',
+      variants: [
+        { id: 'white', name: 'Putih', price: 17_000 },
+        { id: 'new-1', name: 'Hitam', price: 15_000 },
+      ],
+    },
+  ])
+})
+
+test.each<[cells: Record<string, string>, problem: string]>([
+  [{ price: '1.000' }, 'csv.amount price'],
+  [{ price: '-1' }, 'csv.amount price'],
+  [{ price: '15000.5' }, 'csv.amount price'],
+  [{ price: '9'.repeat(20) }, 'INVALID_MONEY: data.price must be an integer amount'],
+  [{ name: ' ' }, 'csv.nameRequired'],
+  [{ barcode: '8.99123E+12' }, 'csv.codeShortened 8.99123E+12'],
+  [{ sku: 'COFFEE' }, 'csv.codeUsedOther sku COFFEE'],
+  [{ active: 'yes' }, 'csv.boolean active'],
+  [{ variants: '[1]' }, 'csv.variantObject'],
+  [{ variants: '{}' }, 'csv.variantsArray'],
+  [{ variants: '[{"name":"S","price":0.5}]' }, 'csv.variantPrice S'],
+  [{ stockByStore: '{"moon":1}' }, 'csv.unknownStore moon'],
+  [{ stockByStore: '{"main":-1}' }, 'csv.stock'],
+  [{ stockByStore: '{"main":{"x":1}}' }, 'csv.unknownVariant x'],
+  [{ category: 'Toko', categoryId: 'drinks' }, 'csv.categoryBoth'],
+])('refuses the row %j', (cells, problem) => {
+  const row = { name: 'a', price: '1', ...cells }
+  expect(problems(csv([Object.keys(row), Object.values(row)]))).toEqual([`2 ${problem}`])
+})
+
+test('a refused row frees its id and codes for the next', () => {
+  expect(problems('id,name,price,sku\nx,,1,A\nx,b,1,A\ny,c,1,A\nx,d,1,')).toEqual([
+    '2 csv.nameRequired',
+    '4 csv.codeUsedAt sku A 3',
+    '5 csv.idUsed x 3',
+  ])
+})
+
+test.each([
+  ['name,price', 'csv.needRows'],
+  ['name,price,name\na,1,b', 'csv.duplicateHeaders'],
+  ['Name,price\na,1', 'csv.requiredColumns'],
+  ['name,price,colour\na,1,b', 'csv.unknownColumns'],
+])('refuses the file %j', (text, key) => {
+  expect(refusal(() => read(text))).toBe(key)
+})
+
+test('five thousand rows go out as one command; more than that in parts', () => {
+  const rows = (count: number) =>
+    Array.from(
+      { length: count },
+      (_, index) => `Barang ${index},B-${index},${899e10 + index},15000,9000,Toko,"{""main"":4}"`,
+    )
+  const file = (count: number) => `name,sku,barcode,price,cost,category,stockByStore\n${rows(count).join('\n')}`
+  const state = imported(createState(), file(5_000))
+  expect(state.items).toHaveLength(5_000)
+  const t = performance.now()
+  read(itemsCSV(state.items).replaceAll('15000', '16000'), state)
+  console.info('again', performance.now() - t)
+  expect(refusal(() => read(file(9_000)))).toBe('csv.tooMany')
+})

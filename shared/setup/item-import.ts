@@ -1,0 +1,263 @@
+import { codesOf, ITEM_COLUMNS, type ItemCode, type ItemColumn, itemCell } from '../catalogue/item-csv.ts'
+import { FileFault, parseCSV, unguarded } from '../core/csv.ts'
+import { EngineError } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { normalizeEntityUpsert } from '../engine/upsert.ts'
+import type { Category } from '../schemas/catalogue.ts'
+import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
+import { importBatches } from '../state/import-batches.ts'
+import type { State } from '../state/model.ts'
+import { same } from './plan.ts'
+
+/**
+ * Reads a file of items and judges each row as the engine will. A row sends what it changes and no more: thousands fit in
+ * one command, and what others changed meanwhile stays.
+ */
+
+export type ImportFault =
+  | 'csv.needRows'
+  | 'csv.duplicateHeaders'
+  | 'csv.requiredColumns'
+  | 'csv.unknownColumns'
+  | 'csv.tooMany'
+  | 'csv.columnCount'
+  | 'csv.nameRequired'
+  | 'csv.idTooLong'
+  | 'csv.amount'
+  | 'csv.codeShortened'
+  | 'csv.categoryBoth'
+  | 'csv.unknownCategory'
+  | 'csv.boolean'
+  | 'csv.variantsJson'
+  | 'csv.variantsArray'
+  | 'csv.variantObject'
+  | 'csv.variantPrice'
+  | 'csv.stockJson'
+  | 'csv.stockObject'
+  | 'csv.unknownStore'
+  | 'csv.unknownVariant'
+  | 'csv.variantStock'
+  | 'csv.stock'
+  | 'csv.idUsed'
+  | 'csv.codeUsedAt'
+  | 'csv.codeUsedOther'
+
+type Column = ItemColumn | 'category'
+type Cells = Partial<Record<Column, string>>
+
+const COLUMNS: readonly string[] = [...ITEM_COLUMNS, 'category']
+const MAX_ID = 160
+/** A spreadsheet shows a long number so, and saves what it shows: the code is lost. */
+const SHORTENED = /^\d([.,]\d+)?E\+\d+$/i
+
+const refuse = (key: ImportFault, values: Record<string, string | number> = {}): never => {
+  throw new FileFault(key, values)
+}
+
+export interface ImportError {
+  row: number
+  /** A `FileFault`, or the engine's refusal. */
+  error: Error
+}
+
+export interface ItemImport {
+  /** What each accepted row changes, ready for `entity.import`. */
+  rows: Array<PlainObject & { id: string }>
+  /** The same items as they will be. */
+  items: Item[]
+  errors: ImportError[]
+  /** The rows read, refused ones too. */
+  count: number
+  categories: Array<{ id: string; name: string }>
+}
+
+export interface ImportOptions {
+  /** Draws the ids of new items, variants and categories. */
+  uid(): string
+  at: string
+}
+
+function readHeader(header: readonly string[]): Column[] {
+  const names = header.map((name) => name.trim())
+  if (new Set(names).size < names.length) refuse('csv.duplicateHeaders')
+  if (!names.includes('name') || !names.includes('price')) refuse('csv.requiredColumns')
+  const unknown = names.filter((name) => !COLUMNS.includes(name))
+  if (unknown.length) refuse('csv.unknownColumns', { columns: unknown.join(', ') })
+  return names as Column[]
+}
+
+/** Digits alone: 1.000 is a thousand to some and one to others. */
+function readAmount(cell: string, key: string): number {
+  return /^\d*$/.test(cell) ? Number(cell) : refuse('csv.amount', { key })
+}
+
+export function truthy(cell: string, key: string): boolean {
+  const text = cell.toLowerCase()
+  if (['true', '1', 'oui'].includes(text)) return true
+  return ['false', '0', 'non'].includes(text) ? false : refuse('csv.boolean', { key })
+}
+
+function readCode(cell: string): string {
+  return SHORTENED.test(cell) ? refuse('csv.codeShortened', { value: cell }) : cell
+}
+
+function readJson(cell: string, fault: ImportFault): unknown {
+  try {
+    return JSON.parse(cell)
+  } catch {
+    return refuse(fault)
+  }
+}
+
+const isAmount = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0
+const isQuantity = (value: unknown) => typeof value === 'number' && value >= 0
+
+function readVariants(cell: string, price: number, stored: Item | undefined, uid: () => string): unknown[] {
+  if (!cell) return []
+  const variants = readJson(cell, 'csv.variantsJson')
+  if (!Array.isArray(variants)) return refuse('csv.variantsArray')
+  return variants.map((variant: unknown) => {
+    if (!isPlainObject(variant)) return refuse('csv.variantObject')
+    const settled = { ...variant, price: variant.price ?? price }
+    if (!isAmount(settled.price)) refuse('csv.variantPrice', { name: String(variant.name ?? '?') })
+    const known = stored?.variants?.find(({ name }) => name === variant.name)
+    return { ...settled, id: variant.id ?? known?.id ?? uid() }
+  })
+}
+
+function readStock(cell: string, state: State, variants: readonly Variant[]): PlainObject {
+  const stock = readJson(cell, 'csv.stockJson')
+  if (!isPlainObject(stock)) return refuse('csv.stockObject')
+  for (const [storeId, entry] of Object.entries(stock)) {
+    if (!findById(state.stores, storeId)) refuse('csv.unknownStore', { id: storeId })
+    if (!isPlainObject(entry)) {
+      if (!isQuantity(entry)) refuse('csv.stock')
+      continue
+    }
+    for (const [variantId, quantity] of Object.entries(entry)) {
+      if (!findById(variants, variantId)) refuse('csv.unknownVariant', { id: variantId })
+      if (!isQuantity(quantity)) refuse('csv.variantStock')
+    }
+  }
+  return stock
+}
+
+/** Reads a whole file, or refuses it; what is wrong with single rows is listed with their number, the header being 1. */
+export function itemImport(text: string, state: State, { uid, at }: ImportOptions): ItemImport {
+  const [header = [], ...records] = parseCSV(text)
+  if (!records.length) refuse('csv.needRows')
+  const columns = readHeader(header)
+  const result: ItemImport = { rows: [], items: [], errors: [], count: records.length, categories: [] }
+
+  const holders = new Map<string, string>()
+  for (const item of state.items) {
+    for (const { code } of codesOf(item)) if (!holders.has(code)) holders.set(code, item.id)
+  }
+  const usedIds = new Map<string, number>()
+  const usedCodes = new Map<string, number>()
+  const categories = new Map(state.categories.map((category) => [category.name.trim().toLowerCase(), category.id]))
+  const preview: State = { ...state, categories: [...state.categories] }
+
+  function categoryNamed(name: string): string {
+    const known = categories.get(name.toLowerCase())
+    if (known !== undefined) return known
+    const category: Category = { id: uid(), name }
+    preview.categories.push(category)
+    result.categories.push({ id: category.id, name })
+    categories.set(name.toLowerCase(), category.id)
+    return category.id
+  }
+
+  function readCategory({ category, categoryId }: Cells): string | null {
+    if (category && categoryId) refuse('csv.categoryBoth')
+    if (category) return categoryNamed(category)
+    if (!categoryId) return null
+    return findById(preview.categories, categoryId) ? categoryId : refuse('csv.unknownCategory', { id: categoryId })
+  }
+
+  /** What the row asks for. A cell that still reads as the export wrote it asks for nothing. */
+  function readRow(record: readonly string[]): PlainObject & { id: string } {
+    if (record.length !== columns.length) {
+      refuse('csv.columnCount', { count: record.length, expected: columns.length })
+    }
+    const texts = record.map(unguarded)
+    const cells: Cells = Object.fromEntries(columns.map((column, index) => [column, texts[index]?.trim()]))
+    const stored = rowById(state.items, cells.id)
+    const isTouched = (column: Column) => {
+      const place = columns.indexOf(column)
+      if (place < 0) return false
+      return !stored || column === 'category' || String(itemCell(stored, column)) !== texts[place]
+    }
+    if (!cells.name) refuse('csv.nameRequired')
+    const id = cells.id || uid()
+    if (id.length > MAX_ID) refuse('csv.idTooLong')
+
+    const row: PlainObject & { id: string } = { id }
+    if (isTouched('name')) row.name = cells.name
+    for (const key of ['price', 'cost'] as const) if (isTouched(key)) row[key] = readAmount(cells[key] ?? '', key)
+    if (isTouched('category') || isTouched('categoryId')) row.categoryId = readCategory(cells)
+    for (const key of ['sku', 'barcode'] as const) if (isTouched(key)) row[key] = readCode(cells[key] ?? '')
+    for (const key of ['trackStock', 'variablePrice', 'active'] as const) {
+      if (isTouched(key) && cells[key]) row[key] = truthy(cells[key], key)
+    }
+    const price = (row.price as number | undefined) ?? stored?.price ?? 0
+    if (isTouched('variants')) row.variants = readVariants(cells.variants ?? '', price, stored, uid)
+    if (isTouched('stockByStore') && cells.stockByStore) {
+      row.stockByStore = readStock(cells.stockByStore, state, (row.variants ?? stored?.variants ?? []) as Variant[])
+    }
+    return row
+  }
+
+  /** A code names one item; those that an item had already are not asked about. */
+  function assertCodesFree(item: Item, stored: Item | undefined): ItemCode[] {
+    const own = stored ? codesOf(stored).map(({ code }) => code) : []
+    const codes = codesOf(item)
+    for (const { key, code } of codes) {
+      if (own.includes(code)) continue
+      const line = usedCodes.get(code)
+      if (line !== undefined) refuse('csv.codeUsedAt', { key, value: code, line })
+      if ((holders.get(code) ?? item.id) !== item.id) refuse('csv.codeUsedOther', { key, value: code })
+    }
+    return codes
+  }
+
+  function acceptRow(record: readonly string[], line: number): void {
+    const row = readRow(record)
+    const stored = rowById(state.items, row.id)
+    const usedAt = usedIds.get(row.id)
+    if (usedAt !== undefined) refuse('csv.idUsed', { id: row.id, line: usedAt })
+    const codes = assertCodesFree({ ...stored, ...row } as Item, stored)
+    const item = normalizeEntityUpsert(preview, 'items', row, { at }, rowById) as unknown as Item
+    // It is the stock that the item has, or the engine would have refused it: a sale may move it at any moment.
+    if (stored) delete row.stockByStore
+    usedIds.set(row.id, line)
+    for (const { code } of codes) usedCodes.set(code, line)
+    result.rows.push(changesOf(row, stored))
+    result.items.push(item)
+  }
+
+  for (const [index, record] of records.entries()) {
+    try {
+      acceptRow(record, index + 2)
+    } catch (error) {
+      if (!(error instanceof FileFault || error instanceof EngineError)) throw error
+      result.errors.push({ row: index + 2, error })
+    }
+  }
+  const [batch = [], ...more] = importBatches(result.rows)
+  if (more.length && !result.errors.length) refuse('csv.tooMany', { count: batch.length })
+  return result
+}
+
+const DEFAULTS: PlainObject = Object.fromEntries(
+  Object.entries(ITEM_FIELDS)
+    .filter(([, field]) => !field.required)
+    .map(([key, field]) => [key, field.default]),
+)
+
+function changesOf(row: PlainObject & { id: string }, stored: Item | undefined): PlainObject & { id: string } {
+  const current: PlainObject = { ...DEFAULTS, ...stored }
+  const changes = Object.entries(row).filter(([key, value]) => key === 'id' || !same(current[key], value))
+  return Object.fromEntries(changes) as PlainObject & { id: string }
+}
