@@ -33,6 +33,8 @@ export interface PageMemory {
   basketDiscount: DiscountSpec
   /** As chosen; an order type chosen at the till decides before it. */
   diningOption: string
+  /** Id of the order type picked for this basket. */
+  orderTypePick: string
   basketNote: string
   redeemedPoints: number
   basketExt: Ext | null

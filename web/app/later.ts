@@ -6,15 +6,14 @@
 const drafts = { saveDrafts: null }
 
 export const LATER = {
-  basket: { orderType: null, availabilityCheck: null },
-  till: { availability: null, panels: null, orderTypeControl: null, menuChip: null },
+  basket: { availabilityCheck: null },
+  till: { availability: null, panels: null, menuChip: null },
   checkout: {
     requireBill: null,
     display: null,
     payAttempt: null,
     openDrawerFor: null,
   },
-  options: { orderOptions: null },
   customers: { editCustomer: null },
   tickets: { billedGuard: null, billChip: null, offerSend: null },
   kitchen: { productionSheet: null },

@@ -16,6 +16,7 @@ const emptyBasket = () => ({
   customerId: '',
   basketDiscount: 0,
   diningOption: '',
+  orderTypePick: '',
   basketNote: '',
   redeemedPoints: 0,
   basketExt: null,

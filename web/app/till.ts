@@ -21,6 +21,7 @@ import { createBasketController } from '../till/basket.ts'
 import { createBasketOptions } from '../till/basket-options.ts'
 import { createDiscounts } from '../till/discounts.ts'
 import { createTicketOps } from '../till/line-editor.ts'
+import { createOrderTypeUI } from '../till/order-type.ts'
 import { createTillPreferences } from '../till/preferences.ts'
 import { createReasons } from '../till/reasons.ts'
 import { createPosUI } from '../till/till-screen.ts'
@@ -42,10 +43,12 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const reasons = createReasons(client)
   const basket = createBasketController(client, {
     ...LATER.basket,
+    orderType: () => orderTypes.payload(),
     editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
     scheduleCart,
     resetBasket,
   })
+  const orderTypes = createOrderTypeUI(client, { basket, preferences })
   const discounts = createDiscounts(client, { ...basket, ...reasons })
   const editor = createTicketOps(client, {
     ...basket,
@@ -81,6 +84,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   })
   const pos = createPosUI(client, {
     ...LATER.till,
+    orderTypeControl: orderTypes.control,
     basket,
     preferences,
     document: page,
@@ -113,7 +117,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,
   })
-  const options = createBasketOptions(client, { ...LATER.options, basket, checkout: checkout.checkout })
+  const options = createBasketOptions(client, { orderTypes, basket, checkout: checkout.checkout })
   const customers = createCustomerPicker(client, { ...LATER.customers, total: () => basket.safeSale().total })
   const refunds = createRefundUI(client, {
     ...reasons,
@@ -134,6 +138,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     basket,
     reasons,
     discounts,
+    orderTypes,
     options,
     customers,
     tickets,

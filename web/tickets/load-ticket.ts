@@ -28,6 +28,7 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
       redeemedPoints: ticket.redeemedPoints ?? 0,
       basketNote: ticket.note ?? '',
       diningOption: ticket.diningOption ?? '',
+      orderTypePick: '',
       basketExt: clone(ticket.ext ?? null),
       basketVoidReason: null,
       currentTicket: id,

@@ -14,7 +14,7 @@ export interface OptionsDeps {
   basket: Pick<BasketController, 'safeSale' | 'freezeCatalog'>
   checkout(): void
   /** The order types of the shop, where it set them up; nothing where this store offers none. */
-  orderOptions: { fields(): Markup | null; save(values: FormValues): void } | null
+  orderTypes: { optionsFields(): Markup | null; saveOptions(values: FormValues): void }
 }
 
 const DINING = [
@@ -43,11 +43,11 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
   }
 
   function basketOptions(): void {
-    const types = deps.orderOptions?.fields()
+    const types = deps.orderTypes.optionsFields()
     const body = html`${types ?? dining()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}`
     const save = (form: HTMLFormElement) => {
       const values = formValues(form)
-      if (types) deps.orderOptions?.save(values)
+      if (types) deps.orderTypes.saveOptions(values)
       else page.diningOption = String(values.diningOption ?? '')
       page.basketNote = String(values.note ?? '').trim()
       client.closeModal()
@@ -85,6 +85,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     Object.assign(page, {
       basket: [...lines],
       customerId,
+      orderTypePick: '',
       basketDiscount: 0,
       basketNote: '',
       currentTicket: null,

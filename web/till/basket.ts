@@ -20,8 +20,8 @@ export type BasketClient = PricingClient &
 export interface BasketDeps {
   /** Opens the line editor; without an index for a new line of the item. */
   editLine(index: number | null, itemId?: string, preset?: Partial<BasketLine>): unknown
-  /** The order type chosen at the till, for every payload; nothing while none is chosen. */
-  orderType: (() => OrderTypeChoice) | null
+  /** The order type of the basket, for every payload; empty where none is chosen. */
+  orderType(): OrderTypeChoice
   /** True when the item is paused or used up and the add must stop; `retry` runs it again once a manager agrees. */
   availabilityCheck: ((item: Item, variantId: string | null, retry: () => unknown) => boolean) | null
   /** Saves the basket on the device, shortly after. */
@@ -37,7 +37,7 @@ export interface AddOptions {
 
 export function createBasketController(client: BasketClient, deps: BasketDeps) {
   const { t, page, toast } = client
-  const pricing = createBasketPricing(client, () => deps.orderType?.() ?? {})
+  const pricing = createBasketPricing(client, deps.orderType)
   const { catalogState, freezeCatalog } = pricing
 
   const basketItem = (id: string): Item | undefined => rowById(catalogState().items, id)

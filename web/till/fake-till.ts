@@ -38,12 +38,14 @@ export function fakeTill(more: Partial<State> = {}) {
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
     ...LATER.basket,
+    orderType: () => ({}),
     editLine: (index, itemId) => opened.push([index, itemId]),
     scheduleCart: () => undefined,
     resetBasket: reset,
   })
   const screen = createPosUI(client, {
     ...LATER.till,
+    orderTypeControl: () => null,
     basket,
     preferences: createTillPreferences({ native: () => false }),
     offers: () => true,

@@ -41,7 +41,13 @@ function till(more: Partial<State> = {}) {
       sheet = null
     },
   } as unknown as Client
-  const basket = createBasketController(client, { ...LATER.basket, editLine() {}, scheduleCart() {}, resetBasket() {} })
+  const basket = createBasketController(client, {
+    ...LATER.basket,
+    orderType: () => ({}),
+    editLine() {},
+    scheduleCart() {},
+    resetBasket() {},
+  })
   const reasons = createReasons(client)
   const discounts = createDiscounts(client, { ...basket, ...reasons })
   const visual = { itemVisual: () => '', priceLabel: () => '', openForm: () => null }

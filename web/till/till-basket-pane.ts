@@ -22,7 +22,7 @@ export interface PaneDeps {
   tiles: Pick<TileGrid, 'tileStyle' | 'lineBadge'>
   /** Whether an action has somebody who answers it: a control without one is not drawn. */
   offers(action: string): boolean
-  orderTypeControl: (() => Content) | null
+  orderTypeControl(): Content
   /** The offer to make a cheaper set of what stands in the basket. */
   menuChip: (() => Content) | null
 }
@@ -92,7 +92,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const button =
       offers('choose-customer') &&
       html`<button type="button" class="context-button${customer && ' set'}" ${dataAttr('choose-customer')}>${uiIcon(customer ? 'person' : 'person-add')}<span>${customer?.name ?? t('pos.addCustomer')}</span></button>`
-    const orderType = deps.orderTypeControl?.()
+    const orderType = deps.orderTypeControl()
     return !!(button || orderType) && html`<div class="basket-context">${button}${orderType}</div>`
   }
 

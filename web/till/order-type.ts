@@ -1,0 +1,207 @@
+import { orderTypeDining } from '../../shared/catalogue/order-types.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
+import type { OrderType } from '../../shared/schemas/order-types.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { type TextKey, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import type { FormValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { dataAttr, listGroup, listRow, segmented } from '../ui/kit.ts'
+import type { BasketController } from './basket-contract.ts'
+import type { OrderTypeChoice } from './basket-pricing.ts'
+import type { TillPreferences } from './preferences.ts'
+import { offeredOrderTypes } from './tiles.ts'
+
+/** How the order is served, which may change its price: chosen with one tap, and never behind the customer's back. */
+
+/** Types that every shop starts with have no name of their own: each device says them in its language. */
+const SEEDED: Readonly<Record<string, TextKey>> = {
+  dine_in: 'common.dineIn',
+  takeaway: 'common.takeaway',
+  delivery: 'common.delivery',
+}
+
+export function orderTypeLabel({ id, name, key }: Pick<OrderType, 'id' | 'name' | 'key'>): string {
+  const seeded = SEEDED[key ?? '']
+  return name || (seeded && t(seeded)) || key || id
+}
+
+export type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
+
+export interface OrderTypeDeps {
+  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
+  preferences: Pick<TillPreferences, 'phoneWidth' | 'defaultOrderType' | 'saveDefaultOrderType'>
+}
+
+export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) {
+  const { page, money } = client
+  const { preferences } = deps
+
+  // ---------- which one it is ----------
+
+  /** Those a shop has set up; the ones that it never touched leave the till as it was. */
+  const types = (): OrderType[] =>
+    offeredOrderTypes(page.basketCatalog?.orderTypes ?? client.state.orderTypes, page.activeStore)
+
+  const atTable = (): boolean => page.currentTicket !== null || page.pendingTicketName !== ''
+
+  /** The type that the basket is sold as; none while its dining option alone says it. */
+  function chosen(): OrderType | undefined {
+    const offered = types()
+    const raw = page.diningOption
+    const picked = findById(offered, page.orderTypePick)
+    // A ticket taken back or a table started since has a say of its own.
+    if (picked && (!raw || raw === orderTypeDining(picked))) return picked
+    const stored = findById(offered, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
+    if (stored || raw || atTable()) return stored
+    return findById(offered, preferences.defaultOrderType())
+  }
+
+  function shown(): OrderType | undefined {
+    const usual = page.diningOption || (atTable() ? 'dine_in' : 'takeaway')
+    return chosen() ?? types().find((type) => type.kind === usual)
+  }
+
+  function payload(): OrderTypeChoice {
+    const type = chosen()
+    return type ? { orderTypeId: type.id, diningOption: orderTypeDining(type) } : {}
+  }
+
+  // ---------- changing it ----------
+
+  const owing = (type: OrderType | undefined): string => (type?.kind === 'platform' && type.settlementCustomerId) || ''
+
+  /** A platform owes its own orders; who pays the next one is not the platform. */
+  function customerWith(type: OrderType): string {
+    const platform = owing(type)
+    if (platform) return platform
+    return page.customerId && page.customerId === owing(chosen()) ? '' : page.customerId
+  }
+
+  function apply(type: OrderType): void {
+    Object.assign(page, {
+      customerId: customerWith(type),
+      orderTypePick: type.id,
+      diningOption: orderTypeDining(type),
+    })
+    client.closeModal()
+    client.render()
+  }
+
+  const totalOf = (sale: SalePayload): number =>
+    calculateSale(deps.basket.catalogState(), sale, { at: client.now() }).total
+
+  /** What the basket costs now; nothing where it can't be sold as it stands, which another type may mend. */
+  function totalNow(): number | null {
+    try {
+      return totalOf(deps.basket.salePayload())
+    } catch {
+      return null
+    }
+  }
+
+  function totalWith(type: OrderType): number {
+    const { customerGroupId, ...sale } = deps.basket.salePayload()
+    const customerId = customerWith(type) || null
+    return totalOf({
+      ...sale,
+      ...(customerGroupId && customerId === sale.customerId && { customerGroupId }),
+      customerId,
+      orderTypeId: type.id,
+      diningOption: orderTypeDining(type),
+    })
+  }
+
+  function setType(id: string | undefined): void {
+    const type = findById(types(), id)
+    if (!type) return
+    client.closeModal()
+    if (type.id === chosen()?.id) return
+    const before = page.basket.length ? totalNow() : null
+    const after = page.basket.length ? totalWith(type) : null
+    if (before === null || before === after) {
+      apply(type)
+      return
+    }
+    const totals = html`<p class="order-type-totals amount">${money(before)} → <b>${money(after ?? 0)}</b></p>`
+    const body = html`<p>${t('orderType.previewBody', { name: orderTypeLabel(type) })}</p>${totals}`
+    client.showModal(t('orderType.previewTitle'), body, () => apply(type), {
+      kind: 'dialog',
+      submit: t('orderType.apply'),
+      name: 'order-type-change',
+    })
+  }
+
+  // ---------- what is seen of it ----------
+
+  function control(): Markup | false {
+    const offered = types()
+    if (!offered.length) return false
+    const type = shown()
+    if (!preferences.phoneWidth()) {
+      const options = offered.map((one) => ({ id: one.id, label: orderTypeLabel(one) }))
+      return segmented({
+        label: t('orderType.title'),
+        action: 'order-type-set',
+        value: type?.id,
+        options,
+        className: 'order-types',
+      })
+    }
+    const label = type ? orderTypeLabel(type) : t('orderType.none')
+    return html`<button type="button" class="context-button set" aria-label="${t('orderType.change')}: ${label}" ${dataAttr('order-type-sheet')}><span>${label}</span>${uiIcon('expand')}</button>`
+  }
+
+  function typeRow(type: OrderType, on: boolean): Markup {
+    const { fee, kind, name } = type
+    const facts = [
+      (kind === 'platform' || name) && t(`orderType.kind.${kind}`),
+      fee && `${fee.name || t('orderType.fee')} ${money(fee.amount)}`,
+    ]
+    return listRow({
+      title: orderTypeLabel(type),
+      subtitle: facts.filter(Boolean).join(' · '),
+      trailing: on && uiIcon('check'),
+      chevron: false,
+      action: 'order-type-set',
+      id: type.id,
+    })
+  }
+
+  function openSheet(): void {
+    const current = shown()?.id
+    const rows = types().map((type) => typeRow(type, type.id === current))
+    client.showModal(t('orderType.title'), listGroup(rows), null, { kind: 'sheet', footer: false, name: 'order-type' })
+  }
+
+  // ---------- what this till starts with ----------
+
+  function optionsFields(): Markup | null {
+    const offered = types()
+    if (!offered.length) return null
+    const usual = offered.filter((type) => type.kind !== 'platform')
+    const options = [
+      { id: '', name: t('orderType.defaultNone') },
+      ...usual.map((type) => ({ id: type.id, name: orderTypeLabel(type) })),
+    ]
+    const value = findById(usual, preferences.defaultOrderType())?.id
+    return field('defaultOrderType', t('orderType.default'), value, 'select', {
+      options,
+      full: true,
+      help: t('orderType.defaultHelp'),
+    })
+  }
+
+  const saveOptions = (values: FormValues): void => {
+    preferences.saveDefaultOrderType(String(values.defaultOrderType ?? ''))
+  }
+
+  const actions: ActionTable = {
+    'order-type-set': ({ dataset }) => setType(dataset.id),
+    'order-type-sheet': openSheet,
+  }
+  return { types, chosen, shown, payload, control, optionsFields, saveOptions, actions }
+}
