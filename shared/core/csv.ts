@@ -45,6 +45,8 @@ export class FileFault<Key extends string = string> extends Error {
   }
 }
 
+export type CsvFault = 'csv.unexpectedQuote' | 'csv.charAfterQuote' | 'csv.unclosedQuote'
+
 /** The separator of the first line: spreadsheets write a semicolon where the comma is the decimal mark. */
 function separatorOf(text: string): string {
   let inQuotes = false
@@ -66,7 +68,7 @@ export function parseCSV(source: string): string[][] {
   let field = ''
   let inQuotes = false
   let closed = false
-  const fault = (key: 'csv.unexpectedQuote' | 'csv.charAfterQuote') => new FileFault(key, { line: records.length + 1 })
+  const fault = (key: CsvFault) => new FileFault(key, { line: records.length + 1 })
   const endField = () => {
     record.push(field)
     field = ''
@@ -98,7 +100,7 @@ export function parseCSV(source: string): string[][] {
       throw fault('csv.charAfterQuote')
     }
   }
-  if (inQuotes) throw new FileFault('csv.unclosedQuote')
+  if (inQuotes) throw new FileFault<CsvFault>('csv.unclosedQuote')
   if (field || closed || record.length) endRecord()
   return records
 }

@@ -132,10 +132,11 @@ test.each<[cells: Record<string, string>, problem: string]>([
 })
 
 test('a refused row frees its id and codes for the next', () => {
-  expect(problems('id,name,price,sku\nx,,1,A\nx,b,1,A\ny,c,1,A\nx,d,1,')).toEqual([
+  expect(problems('id,name,price,sku\nx,,1,A\nx,b,1,A\ny,c,1,A\nx,d,1,\nz,1')).toEqual([
     '2 csv.nameRequired',
     '4 csv.codeUsedAt sku A 3',
     '5 csv.idUsed x 3',
+    '6 csv.columnCount 2 4',
   ])
 })
 
@@ -157,8 +158,5 @@ test('five thousand rows go out as one command; more than that in parts', () => 
   const file = (count: number) => `name,sku,barcode,price,cost,category,stockByStore\n${rows(count).join('\n')}`
   const state = imported(createState(), file(5_000))
   expect(state.items).toHaveLength(5_000)
-  const t = performance.now()
-  read(itemsCSV(state.items).replaceAll('15000', '16000'), state)
-  console.info('again', performance.now() - t)
   expect(refusal(() => read(file(9_000)))).toBe('csv.tooMany')
 })

@@ -1,3 +1,5 @@
+import { type CsvFault, FileFault } from '../../shared/core/csv.ts'
+import type { ImportFault } from '../../shared/setup/item-import.ts'
 import type { State } from '../../shared/state/model.ts'
 import { hasKey, t } from '../i18n.ts'
 
@@ -44,6 +46,7 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
   /** The sentence that screens, sheets and notices show for an error. */
   return function errorText(error: unknown): string {
     if (!(error instanceof Error)) return String(error)
+    if (error instanceof FileFault) return t((error as FileFault<CsvFault | ImportFault>).key, error.values)
     const { code, status, name, message } = error as ClientError
     const detail = (error as ClientError).detail ?? message.replace(LEADING_CODE, '')
     if (code === 'INVALID_SURCHARGE' && detail.includes('PBI 23/6/PBI/2021')) return t('error.surchargeRegulated')
