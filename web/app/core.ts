@@ -14,6 +14,7 @@ import { createSync } from '../device/sync.ts'
 import type { ServerError, ServerRequest, Transport } from '../device/transport.ts'
 import { sameWorkspace, type WindowChannel } from '../device/writes.ts'
 import { formatMoney, t } from '../i18n.ts'
+import { reportGrant } from '../reports/server-access.ts'
 import { createNotices } from '../shell/notices.ts'
 import type { Host } from '../shell/pages.ts'
 import { createSheets } from '../shell/sheets.ts'
@@ -80,7 +81,7 @@ export function createCore(platform: Platform, late: LateParts) {
     toast(errorText(error), { error: true })
   }
 
-  transport.setReportGrant(() => page.currentGrant?.grant)
+  transport.setReportGrant(() => reportGrant(client)?.grant)
   const request: ServerRequest = async (method, path, body, options) => {
     try {
       const answer = await transport.request(method, path, body, platform.apiUrl(), options)

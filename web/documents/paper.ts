@@ -4,8 +4,8 @@ import { type Presentation, presentationSettings } from '../../shared/documents/
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
-import type { EffectiveSale, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
+import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, formatMoney, formatNumber, getLanguage, isLanguage, type Language, translator } from '../i18n.ts'
@@ -50,10 +50,34 @@ export function withPresentation<T>(
   return render({ state: { ...state, settings }, words: receiptWords(settings) })
 }
 
-/** A receipt as it reads now, with what was put right since. */
-export function receiptRecord(state: State, id: string): EffectiveSale | RefundRow | null {
+interface Settlement extends Pick<ReceiptRecord, 'id' | 'payments' | 'storeId' | 'at'> {
+  amount: number
+  balanceAfter: number
+  note?: string
+}
+
+/** Money received against what a customer owes, as a receipt of one line. */
+function settlementRecord(state: State, id: string): ReceiptRecord | null {
+  const row = findById(rowsOf<Settlement & { type: string }>(state, 'accountPayments'), id)
+  if (!row) return null
+  const { type: _, amount, balanceAfter, note, ...paid } = row
+  const { t, money } = receiptWords(state.settings)
+  const left = `${t('account.balanceAfter')}: ${money(balanceAfter)}`
+  return {
+    ...paid,
+    lines: [{ quantity: 1, name: t('account.settlementLine'), total: amount }],
+    subtotal: amount,
+    discount: 0,
+    tax: 0,
+    total: amount,
+    note: [note, left].filter(Boolean).join(' · '),
+  }
+}
+
+/** What a receipt is drawn from, as it reads now: a sale or a refund with what was put right since, or a settlement. */
+export function receiptRecord(state: State, id: string): ReceiptRecord | null {
   const row = findById(state.sales, id)
-  return row ? effectiveSale(state, row) : null
+  return row ? effectiveSale(state, row) : settlementRecord(state, id)
 }
 
 export const storeName = ({ stores }: State, sale: Pick<ReceiptRecord, 'storeId'>): string =>

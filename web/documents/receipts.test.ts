@@ -113,6 +113,15 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
   expect(opened).not.toMatch(/new-sale|whatsapp-receipt/)
 })
 
+test('money received against an account has a receipt of its own, which nothing undoes', () => {
+  const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 100_000 }]
+  const row = { id: 'p1', type: 'SETTLEMENT', amount: 100_000, balanceAfter: 50_000, note: 'March', payments }
+  const { ui, log } = till({ ...sold, accountPayments: [row] } as unknown as State)
+  ui.showReceipt('p1')
+  expect(spaced(log[1])).toMatch(/1 × Pelunasan akun.*Rp 100.000.*March · Sisa tagihan: Rp 50.000/s)
+  expect(log[1]).not.toMatch(/refund-sale|void-sale/)
+})
+
 test('a request that has not left the device waits for the sync, whatever its row says', () => {
   const request = command('receipt.email', { saleId: 's1', to: 'budi@example.com' })
   const state = run(sold, request)

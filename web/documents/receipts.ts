@@ -1,8 +1,10 @@
+import { findById } from '../../shared/core/validate.ts'
 import { ORIGINAL_CSS } from '../../shared/documents/paper.ts'
 import type { Presentation } from '../../shared/documents/presentation.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { TextKey } from '../i18n.ts'
@@ -105,7 +107,10 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   }
 
   /** What undoes or mends the sale; never offered in the rush after one. */
-  function corrections(sale: ReceiptRow): Markup | false {
+  function corrections(id: string): Markup | false {
+    const row = findById(client.state.sales, id)
+    if (!row) return false
+    const sale = effectiveSale(client.state, row)
     const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
     const refundable = sale.type === 'SALE' && !voided && MAY_REFUND.includes(client.role())
     const choices: ReadonlyArray<{ label: TextKey; action: string; allowed: boolean; danger: boolean }> = [
@@ -133,7 +138,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const body = html`<div class="receipt-sheet" data-receipt="${id}">
       <div class="receipt-paper">${receiptHTML(sale)}</div>
       <div class="receipt-side">${done && doneBlock(sale, done)}
-        <div class="receipt-actions">${tiles(id, Boolean(done))}${!done && corrections(sale)}${
+        <div class="receipt-actions">${tiles(id, Boolean(done))}${!done && corrections(id)}${
           done && primary(t('receipt.newSale'), 'new-sale')
         }</div>${receiptEmailStatus(sale)}</div></div>`
     client.showModal(titleOf(sale), body, null, {

@@ -8,10 +8,14 @@ import { DAY_MS, dayOf } from '../app/page-memory.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
+import { serverReports } from './server-access.ts'
 
 /** Reports over any days: counted here where this device holds their receipts, else by the server. */
 
-export type ServedReportsClient = Pick<Client, 'state' | 'envelope' | 'request' | 'render' | 'networkDown' | 'can'>
+export type ServedReportsClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can'
+>
 
 interface Reports {
   summary: SummaryReport
@@ -47,8 +51,7 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
   /** Why the server can't be asked; empty when it can. */
   function hindrance(): string {
     const days = Number(client.state.history?.days) || USUAL_DAYS
-    const reads = client.envelope?.principal?.kind === 'owner' || client.can('reports.view')
-    if (!reads) return t('history.partialReport', { days })
+    if (!serverReports(client)) return t('history.partialReport', { days })
     return client.networkDown() ? t('history.offlineReport', { days }) : ''
   }
 

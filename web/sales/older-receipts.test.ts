@@ -4,6 +4,7 @@ import { accountBalance } from '../../shared/accounts/balances.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift } from '../../shared/testing/shop.ts'
+import { createPageMemory } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { keepFetched } from '../device/fetched-receipts.ts'
 import { createServedReports } from '../reports/served-reports.ts'
@@ -55,7 +56,10 @@ async function office() {
     get state() {
       return envelope.state
     },
+    page: createPageMemory('2026-03-02'),
     networkDown: () => false,
+    actor: () => 'owner',
+    role: () => 'owner',
     can: () => true,
     render() {},
     request(method: string, path: string) {

@@ -1,12 +1,15 @@
 /** Files to and from the device. */
 
+/** A slow device is still reading the file when the tap has long been answered. */
+const READING_TIME = 30_000
+
 export function download(page: Document, name: string, content: string, type: string): void {
   const url = URL.createObjectURL(new Blob([content], { type }))
   const link = page.createElement('a')
   link.href = url
   link.download = name
   link.click()
-  setTimeout(() => URL.revokeObjectURL(url))
+  setTimeout(() => URL.revokeObjectURL(url), READING_TIME)
 }
 
 /** Lets the user choose a file; nothing when they change their mind. */

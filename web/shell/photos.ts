@@ -35,11 +35,11 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   let target = ''
 
   function setPhoto(dataUrl: string): void {
-    const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
-    const field = form?.querySelector<HTMLInputElement>(`[name="${target}"]`)
+    const wanted = (form: string) => page.querySelector<HTMLInputElement>(`${form} [name="${target}"]`)
+    const field = target && (wanted('#modal-form') ?? wanted('#settings-form'))
     if (!field) return
     field.value = dataUrl
-    const preview = form?.querySelector<HTMLImageElement>(`[data-photo-preview="${target}"]`)
+    const preview = field.form?.querySelector<HTMLImageElement>(`[data-photo-preview="${target}"]`)
     if (preview) Object.assign(preview, { src: dataUrl, hidden: false })
     toast(t('photo.added'))
   }

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import type { Client } from '../app/client.ts'
+import { reportGrant, serverReports } from './server-access.ts'
+
+const DEVICE = { kind: 'device', deviceId: 'till-1' }
+
+test.each([
+  ['the owner’s key', { principal: { kind: 'owner' } }, {}, true],
+  ['a demo', { principal: { kind: 'owner' }, demo: true }, {}, false],
+  ['a manager’s account', { principal: { kind: 'staff', staffId: 'ana' } }, {}, true],
+  ['a cashier’s account', { principal: { kind: 'staff', staffId: 'ana' } }, { role: 'cashier' }, false],
+  ['a manager at the till', { principal: DEVICE }, { grantOf: 'ana' }, true],
+  ['a till that the last member left open', { principal: DEVICE }, { grantOf: 'budi' }, false],
+  ['no workspace', null, {}, false],
+])(
+  '%s reads older reports: %s',
+  (_, envelope, { role = 'manager', grantOf = '' }: { role?: string; grantOf?: string }, reads) => {
+    const client = {
+      envelope,
+      page: { currentGrant: grantOf ? { staffId: grantOf, grant: 'g', expiresAt: 0 } : null },
+      actor: () => 'ana',
+      role: () => role,
+      can: () => true,
+    } as unknown as Client
+    expect(serverReports(client)).toBe(reads)
+    expect(reportGrant(client)?.staffId).toBe(grantOf === 'ana' ? 'ana' : undefined)
+  },
+)

@@ -1,0 +1,19 @@
+import type { Client, StaffGrant } from '../app/client.ts'
+
+/** Who may ask the shop server for receipts and reports beyond what this device holds. */
+
+type Reader = Pick<Client, 'envelope' | 'page' | 'actor' | 'role' | 'can'>
+
+/** On a till, whoever works there now answers for what is asked: their grant goes with the request. */
+export function reportGrant({ envelope, page, actor }: Pick<Reader, 'envelope' | 'page' | 'actor'>): StaffGrant | null {
+  const { currentGrant } = page
+  return envelope?.principal?.kind === 'device' && currentGrant?.staffId === actor() ? currentGrant : null
+}
+
+export function serverReports(client: Reader): boolean {
+  const { envelope } = client
+  const kind = envelope?.demo ? undefined : envelope?.principal?.kind
+  if (!kind || kind === 'owner') return kind === 'owner'
+  const known = kind === 'staff' || reportGrant(client) !== null
+  return known && ['owner', 'manager'].includes(client.role()) && client.can('reports.view')
+}
