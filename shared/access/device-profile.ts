@@ -113,7 +113,7 @@ export function profileProjection<S extends Partial<State>>(state: S, profile: u
   if (Array.isArray(state.bills)) copy.bills = state.bills.filter((bill) => open.has(String(bill.ticketId)))
   if (Array.isArray(state.kitchenOrders)) {
     copy.kitchenOrders = state.kitchenOrders.filter(
-      (slip) => open.has(slip.ticketId) || !FINISHED_SLIPS.includes(slip.status),
+      (slip) => open.has(slip.ticketId ?? '') || !FINISHED_SLIPS.includes(slip.status),
     )
   }
   if (isPlainObject(state.history)) {

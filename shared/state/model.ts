@@ -2,6 +2,7 @@ import type { CashMovement, DrawerOpening, Shift } from '../cash/rows.ts'
 import type { PlainObject } from '../core/validate.ts'
 import type { PaymentCorrection, ReceiptRow, TipRow } from '../sale/receipt-rows.ts'
 import type { Category, CustomerGroup, Discount, Tax } from '../schemas/catalogue.ts'
+import type { Table, Zone } from '../schemas/floor.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup } from '../schemas/modifiers.ts'
 import type { OrderType } from '../schemas/order-types.ts'
@@ -108,6 +109,8 @@ export type State = {
   staffConfig: StaffConfig
 
   stations?: Rows<Station>
+  restaurantZones?: Rows<Zone>
+  restaurantTables?: Rows<Table>
   roles?: Rows<Role>
   priceLists?: Rows<PriceList>
   customerGroups?: Rows<CustomerGroup>

@@ -158,7 +158,7 @@ function checkParts({ ticketPayments = [], sales }: State): void {
 /** What a station was told, slip after slip, adds up to what it holds, until it is paid. */
 function checkSlips(state: State, paid: ReadonlySet<string>): void {
   for (const { ticketId, stationId } of state.kitchenOrders) {
-    if (paid.has(ticketId)) continue
+    if (!ticketId || paid.has(ticketId)) continue
     const slips = state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
     const held = latestSlip(state, ticketId, stationId)?.snapshot ?? []
     expect(counted(dishesOf(slips))).toEqual(counted(add(new Map(), held)))

@@ -1,5 +1,6 @@
 import type { Allergy } from '../catalogue/allergens.ts'
 import type { BasketLine, DiscountSpec } from '../sale/rows.ts'
+import type { Allergen } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { FrozenApproval } from '../state/command.ts'
 
@@ -81,13 +82,18 @@ export interface TicketPartRefund extends PartBase {
 
 export type TicketPayment = TicketPart | TicketPartRefund
 
-export interface VoidLine {
+export interface VoidDish {
   itemId: string
   variantId: string | null
+  quantity: number
+}
+
+export interface VoidLine extends VoidDish {
   name: string
   variantName: string | null
-  quantity: number
   amount: number
+  /** The dishes of a set menu, as the stations know them. */
+  components?: VoidDish[]
 }
 
 /** Lines that left a ticket after the stations had received them, or a whole ticket deleted. */
@@ -128,16 +134,30 @@ export interface SlipLine {
   stationId?: string
   stationName?: string
   /** What of the guests' allergy is in it. */
-  allergens?: string[]
+  allergens?: Allergen[]
+  /** Options that another station prepares: the dish they belong to. */
+  optionOf?: string
 }
 
 /** What a slip is about where stations are set up; a plain one lists dishes. */
 export type SlipKind = 'items' | 'update' | 'cancel' | 'move' | 'message' | 'expo'
 
+export const PRINT_TRANSPORTS = ['tcp', 'bluetooth', 'usb', 'system', 'relay', 'screen'] as const
+
+export interface PrintAttempt {
+  at: string
+  deviceId: string
+  actor: string
+  transport: (typeof PRINT_TRANSPORTS)[number]
+  ok: boolean
+  error?: string
+}
+
 /** What changed for one preparation station since its previous slip, and all that it now holds. */
 export interface KitchenOrder {
   id: string
-  ticketId: string
+  /** None on a sale at the counter and on a message. */
+  ticketId: string | null
   ticketName: string
   stationId: string
   storeId: string
@@ -164,4 +184,21 @@ export interface KitchenOrder {
   allergy?: Allergy
   /** What the floor tells the kitchen. */
   text?: string
+  /** Every slip of one send. */
+  sendId?: string
+  /** The ticket under which its dishes were sent before a split or a merge. */
+  movedFrom?: string
+  /** What of the snapshot went on to other tickets. */
+  left?: Array<{ key: string; quantity: number }>
+  reasonId?: string | null
+  copies?: number
+  printMode?: 'item'
+  saleId?: string
+  source?: 'sale'
+  refTicketId?: string
+  prints?: PrintAttempt[]
+  printStatus?: 'printed' | 'failed'
+  printedAt?: string
+  reprintCount?: number
+  reprints?: Array<{ copy: number; at: string; actor: string; deviceId: string }>
 }

@@ -17,6 +17,7 @@ import {
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { shareSent, takeFromStations } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
@@ -96,8 +97,11 @@ function lineQuantities(state: State, ticket: Ticket, value: unknown, newId: str
     if (fixedDiscount(state, line.discount)) {
       fail('FIXED_DISCOUNT_SPLIT', `Line ${key} has a fixed discount: move the whole line or remove the discount first`)
     }
-    moved.push({ ...clone(line), id: `${newId}:${key}`, quantity })
-    kept.push({ ...line, quantity: roundQuantity(line.quantity - quantity) })
+    const half: BasketLine = { ...clone(line), id: `${newId}:${key}`, quantity }
+    const rest: BasketLine = { ...line, quantity: roundQuantity(line.quantity - quantity) }
+    shareSent(rest, half)
+    moved.push(half)
+    kept.push(rest)
   }
   const [unknown] = wanted.keys()
   if (unknown !== undefined) fail('INVALID_SPLIT', `Unknown ticket line ${unknown}`)
@@ -130,6 +134,7 @@ export function splitTicket(state: State, command: Command): void {
   }
 
   const { moved, kept, partial } = splitLines(state, source, data)
+  takeFromStations(state, source.id, moved)
   const payload = pricedTicket(source)
   assertCoversParts(state, source, { ...payload, lines: kept }, command)
   if (partial) {

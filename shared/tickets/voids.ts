@@ -8,7 +8,7 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { type FrozenReason, parseReason } from './reasons.ts'
-import type { KitchenOrder, SlipLine, Ticket, VoidLine, VoidRow } from './rows.ts'
+import type { KitchenOrder, SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 
@@ -89,6 +89,9 @@ function unitPrice(state: State, item: Item | undefined, line: BasketLine): numb
   return (own ?? 0) + sum(line.modifierIds ?? [], (id) => findItemOption(state, item, id)?.option.price)
 }
 
+const menuDishes = (state: State, line: BasketLine): VoidDish[] =>
+  expandMenuLines(state, [line]).map(({ itemId, variantId = null, quantity }) => ({ itemId, variantId, quantity }))
+
 /** One void line for each dish that is counted, made from the first line that has it. */
 export function voidLines(
   state: State,
@@ -106,6 +109,7 @@ export function voidLines(
       variantName: findById(item?.variants, line.variantId)?.name ?? null,
       quantity,
       amount: mulMoney(unitPrice(state, item, line), quantity),
+      ...(isMenu(item) && { components: menuDishes(state, { ...line, quantity }) }),
     }
   })
 }

@@ -1,23 +1,32 @@
 import { type Allergen, validateAllergens, validateAllergyNote } from '../../schemas/allergens.ts'
 import { optional } from '../../schemas/fields.ts'
 import type { CommandTable } from '../../state/command-table.ts'
-import { later } from '../../state/later.ts'
-import { ofData, ofRow } from '../../state/shops.ts'
+import { ofData, ofRow, ofSale } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { lineExtFields } from './line-data.ts'
 import { keepRoutedStation, validateStationIds } from './routes.ts'
+import { releaseCommand, sendCommand } from './send.ts'
+import { messageCommand, printedCommand, reprintCommand } from './slip-commands.ts'
 
 /** Whoever sends to the kitchen also sends what follows: held lines, a message, a print attempt. */
-const sent = { run: later, needs: 'kitchen.send', cashier: 'shift', waiter: 'self' } as const
+const sent = { needs: 'kitchen.send', cashier: 'shift', waiter: 'self' } as const
 const ofTicket = ofRow('tickets', 'ticketId')
 const ofSlip = ofRow('kitchenOrders', 'orderId')
 
 export const commands = {
-  'production.send': { ...sent, shops: ofTicket },
-  'production.release': { ...sent, shops: ofTicket },
-  'production.message': { ...sent, shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state) },
-  'production.reprint': { run: later, needs: 'print.reprint', cashier: 'shift', shops: ofSlip },
-  'production.printed': { ...sent, shops: ofSlip },
+  'production.send': {
+    run: sendCommand,
+    ...sent,
+    shops: (data, state) => (data.saleId ? ofSale(data, state) : ofTicket(data, state)),
+  },
+  'production.release': { run: releaseCommand, ...sent, shops: ofTicket },
+  'production.message': {
+    run: messageCommand,
+    ...sent,
+    shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state),
+  },
+  'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'shift', shops: ofSlip },
+  'production.printed': { run: printedCommand, ...sent, shops: ofSlip },
 } satisfies CommandTable
 
 const route = { stationIds: optional(validateStationIds) }

@@ -5,29 +5,18 @@ import {
   assertBoolean,
   assertId,
   assertString,
+  isPlainObject,
   MAX_QUANTITY,
   type PlainObject,
 } from '../../core/validate.ts'
 import { optional } from '../../schemas/fields.ts'
+import type { SentCounter, SentPart } from '../../tickets/kitchen-data.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 
 /** What the stations know of a ticket line. It travels with the line through saves, splits, merges and payment. */
 
 const MAX_PARTS = 50
 const MAX_KEY_LENGTH = 1000
-
-export interface SentPart {
-  key: string
-  quantity: number
-  stationIds: string[]
-}
-
-/** What a line already sent, and under which ticket, so that a split or a merge neither cancels nor repeats a dish. */
-export interface SentCounter {
-  quantity: number
-  ticketId: string
-  parts: SentPart[]
-}
 
 function sentQuantity(value: unknown, path: string): number {
   const valid = typeof value === 'number' && value >= 0 && value <= MAX_QUANTITY
@@ -61,3 +50,12 @@ export const lineExtFields = {
   held: optional((value, path) => assertBoolean(value, path)),
   sent: optional(validateSent),
 }
+
+type OwnLine = { id?: string; ext?: unknown }
+
+export function lineHeld(line: OwnLine): boolean {
+  const production = isPlainObject(line.ext) ? line.ext.production : undefined
+  return isPlainObject(production) && production.held === true
+}
+
+export const lineIdOf = (line: OwnLine, index: number): string => line.id || String(index + 1)

@@ -28,7 +28,7 @@ export function validateStationIds(
 }
 
 /** The record's own route, or null when it names none. */
-function ownRoute(record: { ext?: unknown } | undefined): readonly string[] | null {
+export function ownRoute(record: { ext?: unknown } | undefined): readonly string[] | null {
   const production = isPlainObject(record?.ext) ? record.ext.production : undefined
   const ids = isPlainObject(production) ? production.stationIds : undefined
   return Array.isArray(ids) ? ids : null

@@ -1,16 +1,18 @@
 import { FIELD } from '../../schemas/fields.ts'
 import type { CommandTable } from '../../state/command-table.ts'
-import { later } from '../../state/later.ts'
 import { ofDataAnd, ofRow } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
+import { saveTable, saveZone } from './configure.ts'
+import { mergeTables, moveTable } from './move.ts'
 
-const onTicket = { run: later, cashier: 'self', waiter: 'self' } as const
+const onTicket = { cashier: 'self', waiter: 'self' } as const
 
 export const commands = {
-  'restaurant.zone.save': { run: later, needs: 'catalog.write' },
-  'restaurant.table.save': { run: later, needs: 'catalog.write' },
-  'restaurant.table.move': { ...onTicket, needs: 'table.move', shops: ofDataAnd('tickets') },
+  'restaurant.zone.save': { run: saveZone, needs: 'catalog.write' },
+  'restaurant.table.save': { run: saveTable, needs: 'catalog.write' },
+  'restaurant.table.move': { run: moveTable, ...onTicket, needs: 'table.move', shops: ofDataAnd('tickets') },
   'restaurant.table.merge': {
+    run: mergeTables,
     ...onTicket,
     needs: 'ticket.merge',
     shops: (data, state) => [...ofDataAnd('tickets')(data, state), ...ofRow('tickets', 'targetId')(data, state)],

@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest'
+import { EngineError } from '../../core/errors.ts'
+import { roundQuantity } from '../../core/validate.ts'
+import { applyCommand } from '../../engine/apply.ts'
+import type { BasketLine } from '../../sale/rows.ts'
+import type { State } from '../../state/model.ts'
+import { type Dice, dice } from '../../testing/random-day.ts'
+import { command, deepFreeze, item, NOON, shop } from '../../testing/shop.ts'
+import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
+import { lineIdOf } from './line-data.ts'
+import { linesParts } from './routing.ts'
+
+/** An evening of several waiters who share the tables: the stations must end with what the tables hold. */
+
+const TABLES = ['t1', 't2', 't3', 't4', 't5']
+const to = (...stationIds: string[]) => ({ production: { stationIds } })
+const on = { enabled: true, config: { sentCounters: true } }
+
+const restaurant = (): State =>
+  shop({
+    settings: { plugins: { production: on, restaurant: { enabled: true } } } as unknown as State['settings'],
+    items: [
+      item('soup', 30_000),
+      item('tea', 15_000, { ext: to('bar') }),
+      item('grill', 90_000, { ext: to('kitchen', 'bar') }),
+      item('bread', 5_000, { ext: to() }),
+      item('set', 50_000, {
+        menu: {
+          allocation: 'equal',
+          steps: [
+            { id: 'main', name: 'Main', min: 1, max: 1, choices: [{ itemId: 'soup', supplement: 0, isDefault: true }] },
+            {
+              id: 'drink',
+              name: 'Drink',
+              min: 1,
+              max: 1,
+              choices: [{ itemId: 'tea', supplement: 0, isDefault: true }],
+            },
+          ],
+        },
+      } as never),
+    ],
+    restaurantZones: [{ id: 'room', storeId: 'main', name: 'Room', sortOrder: 0, active: true }],
+    restaurantTables: TABLES.map((id) => {
+      return { id, storeId: 'main', zoneId: 'room', name: id, capacity: 4, sortOrder: 0, active: true }
+    }),
+  })
+
+type Step = (ticket: Ticket, draw: Dice, state: State) => [type: string, data: object] | null
+
+const WARES = ['soup', 'tea', 'grill', 'bread', 'set']
+let ids = 0
+const order = (draw: Dice): BasketLine[] =>
+  Array.from({ length: 1 + draw.below(2) }, () => ({
+    id: `l${++ids}`,
+    itemId: draw.pick(WARES),
+    quantity: 1 + draw.below(3),
+    modifierIds: [],
+    ...(draw.chance(0.2) && { note: 'Hot' }),
+  }))
+const voidReason = { reason: 'Changed their mind' }
+
+const STEPS: Record<string, Step> = {
+  add: ({ id }, draw) => ['ticket.lines.add', { id, lines: order(draw) }],
+  change: ({ revision, version, ...ticket }, draw) => {
+    const lines = ticket.lines
+      .map((line) => ({ ...line, quantity: Math.max(0, line.quantity + draw.below(3) - 1) }))
+      .filter((line) => line.quantity > 0)
+    if (!lines.length) return null
+    const { id, name, ext } = ticket
+    return ['ticket.save', { id, name, ext, lines, voidReason, expectedRevision: revision, expectedVersion: version }]
+  },
+  send: ({ id }) => ['production.send', { ticketId: id }],
+  hold: ({ id, lines }, draw) => {
+    const at = draw.below(lines.length)
+    return ['production.send', { ticketId: id, hold: [lineIdOf(lines[at] as BasketLine, at)] }]
+  },
+  release: ({ id }) => ['production.release', { ticketId: id }],
+  tell: ({ id }) => ['production.send', { ticketId: id, mode: 'changes' }],
+  move: ({ id }, draw) => ['restaurant.table.move', { id, toTableId: draw.pick(TABLES), keep: true }],
+  merge: ({ id }, draw, { tickets }) => ['restaurant.table.merge', { id, targetId: draw.pick(tickets).id }],
+  split: ({ id, lines }, draw) => {
+    const at = draw.below(lines.length)
+    const { quantity } = lines[at] as BasketLine
+    const moved = { lineId: lineIdOf(lines[at] as BasketLine, at), quantity: 1 + draw.below(quantity) }
+    return ['ticket.split', { id, newId: `s${++ids}`, lines: [moved] }]
+  },
+}
+
+/** What each station was told to make and not to make, dish by dish. */
+function made(slips: readonly KitchenOrder[]): Record<string, number> {
+  const sums: Record<string, number> = {}
+  for (const slip of slips) {
+    for (const line of slip.lines) {
+      const key = `${slip.stationId} ${line.key}`
+      sums[key] = roundQuantity((sums[key] ?? 0) + line.quantity)
+    }
+  }
+  return Object.fromEntries(
+    Object.entries(sums)
+      .filter(([, quantity]) => quantity !== 0)
+      .sort(),
+  )
+}
+
+function wanted(state: State): Record<string, number> {
+  const slips = state.tickets.flatMap((ticket) =>
+    linesParts(state, ticket.lines, null).flatMap(({ part, stations }) =>
+      stations.map((stationId) => ({ stationId, lines: [part] }) as unknown as KitchenOrder),
+    ),
+  )
+  return made(slips)
+}
+
+/** Plays the evening, minute by minute; each draws for itself, so that an evening can be cut short. */
+function evening(seed: number, minutes: readonly number[]): State {
+  let state = restaurant()
+  ids = 0
+  const play = (type: string, data: object, minute: number) => {
+    const at = new Date(Date.parse(NOON) + minute * 60_000).toISOString()
+    try {
+      state = applyCommand(deepFreeze(state), command(type, { ...data }, { at }))
+    } catch (error) {
+      if (!(error instanceof EngineError)) throw error
+    }
+  }
+  for (const minute of minutes) {
+    const draw = dice(seed * 997 + minute * 7919)
+    ids = minute * 100
+    const ticket = state.tickets.length && draw.chance(0.9) ? draw.pick(state.tickets) : null
+    const step = ticket && draw.pick(Object.values(STEPS))(ticket, draw, state)
+    const id = `t${++ids}`
+    const seat = { restaurant: { tableId: draw.pick(TABLES), covers: 2 } }
+    if (!step) play('ticket.save', { id, name: id, lines: order(draw), ext: seat }, minute)
+    else {
+      play(...step, minute)
+      // As the till does by itself after a save.
+      if (step[0] === 'ticket.save' && ticket) play('production.send', { ticketId: ticket.id, mode: 'changes' }, minute)
+      // Whose dishes they are now, before anybody takes one back.
+      if (/merge|split/.test(step[0])) {
+        for (const row of state.tickets) play('production.send', { ticketId: row.id }, minute)
+      }
+    }
+  }
+  for (const { id } of state.tickets) {
+    play('production.release', { ticketId: id }, 1_000)
+    play('production.send', { ticketId: id }, 1_001)
+  }
+  return state
+}
+const SEEDS = Array.from({ length: 12 }, (_seed, at) => at + 1)
+
+test.each(SEEDS)('evening %i leaves each station with exactly what the tables hold', (seed) => {
+  const state = evening(
+    seed,
+    Array.from({ length: 90 }, (_minute, at) => at),
+  )
+  expect(made(state.kitchenOrders)).toEqual(wanted(state))
+})

@@ -1,0 +1,227 @@
+import { fail } from '../../core/errors.ts'
+import { clone } from '../../core/json.ts'
+import { assertString, findById, roundQuantity } from '../../core/validate.ts'
+import type { SaleRow } from '../../sale/receipt-rows.ts'
+import type { Station } from '../../schemas/stations.ts'
+import type { State } from '../../state/model.ts'
+import { lineSent, stationPicture } from '../../tickets/kitchen-data.ts'
+import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
+import { freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from '../../tickets/slips.ts'
+import { lineHeld } from './line-data.ts'
+import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
+import { saleDishes } from './sale-dishes.ts'
+import { productionSetting, ticketStore } from './settings.ts'
+
+/** Works out what each station is due for a ticket. It writes nothing, and comes out the same on every device. */
+
+/** `changes` produces nothing new: it only tells the stations what was voided, moved or renamed. */
+export type SendMode = 'all' | 'changes'
+
+export interface SendSource {
+  open: boolean
+  ticket: Ticket | null
+  storeId: string
+  lines: Ticket['lines']
+  name: string
+  note: string
+  diningOption: string
+}
+
+export interface PlannedSlip {
+  station: Station
+  previous: KitchenOrder | null
+  /** To produce, or with a negative quantity to cancel. */
+  lines: SlipLine[]
+  /** What the station holds from now on. */
+  snapshot: SlipLine[]
+  nameChanged: boolean
+  movedFrom?: string
+}
+
+export interface SendPlan {
+  source: SendSource
+  lines: SlipLine[]
+  /** The stations of each line; none where it is served directly. */
+  routes: Map<string, string[]>
+  parts: RoutedPart[]
+  slips: PlannedSlip[]
+  counters: boolean
+}
+
+const MAX_NOTE = 1000
+
+function ticketSource(state: State, ticketId: string, mode: SendMode): SendSource {
+  const ticket = findById(state.tickets, ticketId)
+  if (ticket) {
+    return {
+      open: true,
+      ticket,
+      storeId: ticketStore(ticket),
+      lines: ticket.lines,
+      name: ticket.name ?? '',
+      note: ticket.note ? assertString(ticket.note, 'ticket.note', { max: MAX_NOTE }) : '',
+      diningOption: ticketDiningOption(ticket),
+    }
+  }
+  // Paid or deleted: what was voided of it still has to reach the stations.
+  const last = mode === 'changes' && state.kitchenOrders.findLast((slip) => slip.ticketId === ticketId)
+  if (!last) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
+  const { storeId, ticketName, note, diningOption } = last
+  return { open: false, ticket: null, storeId, lines: [], name: ticketName, note, diningOption }
+}
+
+// ---------- what was voided ----------
+
+const dishKey = ({ itemId, variantId }: { itemId: string; variantId?: string | null }) => `${itemId}|${variantId ?? ''}`
+
+const voidsSince = (state: State, ticketId: string, since: string | undefined): readonly VoidRow[] =>
+  (state.voids ?? []).filter((row) => row.ticketId === ticketId && (!since || row.at >= since))
+
+export function voidBudget(state: State, ticketId: string, since?: string): Map<string, number> {
+  const budget = new Map<string, number>()
+  for (const row of voidsSince(state, ticketId, since)) {
+    for (const dish of row.lines.flatMap((line) => line.components ?? line)) {
+      budget.set(dishKey(dish), roundQuantity((budget.get(dishKey(dish)) ?? 0) + dish.quantity))
+    }
+  }
+  return budget
+}
+
+export const lastVoid = (state: State, ticketId: string, since?: string): VoidRow | null =>
+  voidsSince(state, ticketId, since).at(-1) ?? null
+
+/** Takes as much as the voids allow, and lowers what they still allow. */
+function spend(budget: Map<string, number>, line: SlipLine, wanted: number): number {
+  const left = budget.get(dishKey(line)) ?? 0
+  const taken = Math.min(wanted, left)
+  budget.set(dishKey(line), roundQuantity(left - taken))
+  return taken
+}
+
+// ---------- one station ----------
+
+interface StationWork {
+  state: State
+  source: SendSource
+  station: Station
+  previous: KitchenOrder | null
+  /** What is routed to it. */
+  parts: readonly RoutedPart[]
+  held: ReadonlySet<number>
+}
+
+type Delta = Pick<PlannedSlip, 'lines' | 'snapshot' | 'movedFrom'>
+
+const quantityOf = (lines: readonly SlipLine[] | undefined, key: string): number =>
+  lines?.find((line) => line.key === key)?.quantity ?? 0
+
+const rowsOf = (lines: readonly SlipLine[]) => lines.map((line) => [line, line.quantity] as const)
+const rows = (parts: readonly RoutedPart[]) => rowsOf(parts.map(({ part }) => part))
+
+/** Everything since the last slip. What is held adds nothing, and keeps what the station already had of it. */
+function snapshotSlip({ previous, parts, held }: StationWork): Delta {
+  const had = stationPicture(previous)
+  const routed = grouped(rows(parts.filter((row) => !held.has(row.lineIndex))))
+  const waiting = grouped(rows(parts.filter((row) => held.has(row.lineIndex))))
+  const kept = waiting.map((line) => {
+    const before = quantityOf(had, line.key) - quantityOf(routed, line.key)
+    return [line, Math.min(line.quantity, Math.max(0, before))] as const
+  })
+  const snapshot = kept.length ? grouped([...rowsOf(routed), ...kept]) : routed
+  return { snapshot, lines: slipDelta(had, snapshot) }
+}
+
+/** The most that a station was ever given of a dish under a ticket: no till can claim more of it. */
+function received(state: State, ticketId: string, stationId: string, key: string): number {
+  const slips = state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
+  return Math.max(0, ...slips.map((slip) => quantityOf(slip.snapshot, key)))
+}
+
+/** As above, but what each line already sent under another ticket came along with it, and is not made again. */
+function countedSlip({ state, source, station, previous, parts, held }: StationWork): Delta {
+  const arrived: (readonly [SlipLine, number])[] = []
+  let movedFrom: string | undefined
+  for (const { ext } of source.lines) {
+    const counter = lineSent({ ext })
+    if (!counter || counter.ticketId === source.ticket?.id) continue
+    movedFrom ??= counter.ticketId
+    const slips = state.kitchenOrders.filter((slip) => slip.ticketId === counter.ticketId)
+    for (const { key, quantity, stationIds } of counter.parts) {
+      const line =
+        stationIds.includes(station.id) && slips.flatMap((slip) => slip.snapshot).find((one) => one.key === key)
+      if (line) arrived.push([line, Math.min(quantity, received(state, counter.ticketId, station.id, key))])
+    }
+  }
+  const before = grouped([...rowsOf(stationPicture(previous)), ...arrived])
+
+  const now = parts.map(({ part, lineIndex }) => {
+    if (!held.has(lineIndex)) return [part, part.quantity] as const
+    const sent = lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)?.quantity ?? 0
+    return [part, Math.min(part.quantity, sent, quantityOf(before, part.key))] as const
+  })
+  const snapshot = grouped(now)
+  const isNews = arrived.some(([, quantity]) => quantity > 0) || (!previous && snapshot.length > 0)
+  return { snapshot, lines: slipDelta(before, snapshot), ...(movedFrom && isNews && { movedFrom }) }
+}
+
+/** Only what left with a void is cancelled; what went to another ticket, or is new, changes nothing. */
+function changedSlip({ state, previous, parts }: StationWork, ticketId: string): Delta {
+  const current = grouped(rows(parts))
+  const budget = voidBudget(state, ticketId, previous?.createdAt)
+  const lines: SlipLine[] = []
+  const snapshot = stationPicture(previous).flatMap((line) => {
+    const gone = roundQuantity(line.quantity - quantityOf(current, line.key))
+    const drop = gone > 0 ? spend(budget, line, gone) : 0
+    if (drop > 0) lines.push({ ...clone(line), quantity: -drop })
+    const quantity = roundQuantity(line.quantity - drop)
+    return quantity > 0 ? { ...clone(line), quantity } : []
+  })
+  return { snapshot, lines }
+}
+
+// ---------- the plan ----------
+
+export function planSend(state: State, ticketId: string, mode: SendMode = 'all'): SendPlan {
+  const source = ticketSource(state, ticketId, mode)
+  const zone = ticketZone(state, source.ticket)
+  const lines = freezeTicketLines(state, source.lines, { min: 0 })
+  const parts = linesParts(state, source.lines, zone)
+  const routes = new Map(
+    lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),
+  )
+  const held = new Set(source.lines.flatMap((line, index) => (lineHeld(line) ? index : [])))
+  const counters =
+    mode === 'all' &&
+    source.open &&
+    productionSetting(state, 'sentCounters') &&
+    (source.lines.some(lineSent) || !state.kitchenOrders.some((slip) => slip.ticketId === ticketId))
+
+  const slips = prepStations(state).flatMap((station): PlannedSlip[] => {
+    const previous = latestSlip(state, ticketId, station.id)
+    if (mode === 'changes' && !previous) return []
+    const own = parts.filter((row) => row.stations.includes(station.id))
+    const work = { state, source, station, previous, parts: own, held }
+    const delta = mode === 'changes' ? changedSlip(work, ticketId) : counters ? countedSlip(work) : snapshotSlip(work)
+    const nameChanged = previous !== null && previous.ticketName !== source.name
+    const headChanged =
+      nameChanged ||
+      (previous !== null && (previous.note !== source.note || previous.diningOption !== source.diningOption))
+    if (!delta.lines.length && !headChanged && !delta.movedFrom) return []
+    return [{ station, previous, ...delta, nameChanged }]
+  })
+  return { source, lines, routes, parts, slips, counters }
+}
+
+export interface SaleSlip {
+  station: Station
+  lines: SlipLine[]
+}
+
+/** What a sale at the counter asks of each station. */
+export function planSale(state: State, sale: SaleRow): SaleSlip[] {
+  const parts = linesParts(state, saleDishes(sale), null)
+  return prepStations(state).flatMap((station) => {
+    const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))
+    return lines.length ? [{ station, lines }] : []
+  })
+}

@@ -1,0 +1,124 @@
+import { findById, isPlainObject, roundQuantity } from '../../core/validate.ts'
+import type { BasketLine } from '../../sale/rows.ts'
+import type { Item } from '../../schemas/items.ts'
+import type { ModifierGroup } from '../../schemas/modifiers.ts'
+import { type Station, stationList } from '../../schemas/stations.ts'
+import { pluginActive } from '../../state/hooks.ts'
+import type { State } from '../../state/model.ts'
+import type { SlipLine, Ticket } from '../../tickets/rows.ts'
+import { freezeTicketLines } from '../../tickets/slips.ts'
+import { ownRoute } from './routes.ts'
+import { productionSetting, ticketStore } from './settings.ts'
+
+/** Which station prepares what. A dish is never lost because its station was switched off. */
+
+export const activeStations = (state: State): Station[] =>
+  stationList(state)
+    .filter((station) => station.active !== false)
+    .sort((one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0))
+
+export const stationKind = ({ kind }: Pick<Station, 'kind'>): 'prep' | 'expo' => (kind === 'expo' ? 'expo' : 'prep')
+
+export const prepStations = (state: State) => activeStations(state).filter((row) => stationKind(row) === 'prep')
+/** A pass gets a recap of what the others prepare. */
+export const expoStations = (state: State) => activeStations(state).filter((row) => stationKind(row) === 'expo')
+
+export function defaultStation(state: State): string | null {
+  const prep = prepStations(state)
+  return (findById(prep, productionSetting(state, 'defaultStationId')) ?? prep[0])?.id ?? null
+}
+
+export interface StationRoute {
+  stationIds: string[]
+  from: 'item' | 'category' | 'default'
+}
+
+export function routeOf(state: State, itemId: string): StationRoute {
+  const item = findById(state.items, itemId)
+  const own = ownRoute(item)
+  const route = own ?? ownRoute(findById(state.categories, item?.categoryId))
+  const from = own ? 'item' : route ? 'category' : 'default'
+  // An empty route is a choice: served directly.
+  if (route && !route.length) return { stationIds: [], from }
+  const prep = prepStations(state)
+  const known = (route ?? []).filter((id) => findById(prep, id))
+  const fallback = defaultStation(state)
+  return { stationIds: known.length ? known : fallback ? [fallback] : [], from }
+}
+
+/** The part of the floor in which a ticket's guests sit. */
+export function ticketZone(state: State, ticket: Ticket | null | undefined): string | null {
+  if (!ticket || !pluginActive(state, 'restaurant', ticketStore(ticket))) return null
+  const seat = isPlainObject(ticket.ext) ? ticket.ext.restaurant : undefined
+  const tableId = isPlainObject(seat) ? seat.tableId : undefined
+  return findById(state.restaurantTables, tableId)?.zoneId ?? null
+}
+
+/** The terrace may have a bar of its own. */
+export function applyZone(state: State, stationIds: readonly string[], zoneId: string | null): string[] {
+  if (!zoneId) return [...stationIds]
+  const prep = prepStations(state)
+  const here = (id: string) => prep.find((station) => station.replaces === id && station.zoneIds?.includes(zoneId))
+  return [...new Set(stationIds.map((id) => here(id)?.id ?? id))]
+}
+
+interface OptionRoute {
+  group: ModifierGroup
+  stationIds: string[]
+  optionIds: string[]
+}
+
+export function optionRoutes(state: State, item: Item | undefined, modifierIds: readonly string[]): OptionRoute[] {
+  const prep = prepStations(state)
+  return (item?.modifierGroupIds ?? []).flatMap((id) => {
+    const group = findById(state.modifierGroups, id)
+    const stationIds = (group?.stationIds ?? []).filter((station) => findById(prep, station))
+    const optionIds = (group?.options ?? []).map((option) => option.id).filter((option) => modifierIds.includes(option))
+    return group && stationIds.length && optionIds.length ? { group, stationIds, optionIds } : []
+  })
+}
+
+export interface RoutedPart {
+  part: SlipLine
+  /** None for what is served directly. */
+  stations: string[]
+  lineIndex: number
+}
+
+type Ordered = Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>
+
+/** Every dish with where it is prepared; options that another station prepares are parts of their own. */
+export function linesParts(state: State, lines: readonly Ordered[], zoneId: string | null): RoutedPart[] {
+  return lines.flatMap((line, lineIndex) =>
+    freezeTicketLines(state, [line], { min: 0 }).flatMap((part) => {
+      const stations = applyZone(state, routeOf(state, part.itemId).stationIds, zoneId)
+      const item = findById(state.items, part.itemId)
+      const options = optionRoutes(state, item, part.modifierIds).flatMap((route): RoutedPart[] => {
+        const elsewhere = applyZone(state, route.stationIds, zoneId).filter((id) => !stations.includes(id))
+        if (!elsewhere.length) return []
+        const chosen = part.modifiers.filter(({ id }) => route.optionIds.includes(id))
+        const option: SlipLine = {
+          ...part,
+          key: `${part.key}#${route.group.id}`,
+          optionOf: part.key,
+          modifierIds: chosen.map(({ id }) => id),
+          modifiers: chosen,
+        }
+        return [{ part: option, stations: elsewhere, lineIndex }]
+      })
+      return [{ part, stations, lineIndex }, ...options]
+    }),
+  )
+}
+
+/** One slip line a dish, however many ticket lines hold it. */
+export function grouped(rows: ReadonlyArray<readonly [part: SlipLine, quantity: number]>): SlipLine[] {
+  const byKey = new Map<string, SlipLine>()
+  for (const [part, quantity] of rows) {
+    if (!(quantity > 0)) continue
+    const line = byKey.get(part.key)
+    if (line) line.quantity = roundQuantity(line.quantity + quantity)
+    else byKey.set(part.key, { ...part, quantity: roundQuantity(quantity) })
+  }
+  return [...byKey.values()].sort((one, other) => (one.key < other.key ? -1 : 1))
+}

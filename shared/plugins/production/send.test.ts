@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest'
+import type { State } from '../../state/model.ts'
+import { command, item, refusal, run, shop } from '../../testing/shop.ts'
+
+const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
+  shop({
+    settings: { plugins: { production: { enabled: true, config } } } as unknown as State['settings'],
+    items: [
+      item('soup', 30_000, { allergens: ['peanuts', 'milk'] }),
+      item('tea', 15_000, { ext: { production: { stationIds: ['bar'] } } }),
+      item('bread', 5_000, { ext: { production: { stationIds: [] } } }),
+    ],
+    stations: [
+      { id: 'kitchen', name: 'Kitchen', active: true },
+      { id: 'bar', name: 'Bar', active: true, copies: 2 },
+      { id: 'pass', name: 'Pass', active: true, kind: 'expo' },
+    ],
+    ...more,
+  })
+const lines = (...order: [string, number][]) => order.map(([itemId, quantity]) => ({ id: itemId, itemId, quantity }))
+const save = (...order: [string, number][]) =>
+  command('ticket.save', { id: 't1', name: 'T1', lines: lines(...order), voidReason: { reason: 'Mistake' } })
+const send = (data: object = {}) => command('production.send', { ticketId: 't1', ...data }, { id: 'send' })
+const again = (data: object = {}) => command('production.send', { ticketId: 't1', ...data })
+const told = ({ kitchenOrders }: State, from = 0) =>
+  kitchenOrders.slice(from).map((slip) => {
+    return [slip.stationId, slip.kind, ...slip.lines.map((line) => `${line.quantity} ${line.name}`)].join(' ')
+  })
+
+test('one send tells each station its own dishes, and the pass all of them', () => {
+  const state = run(
+    kitchen(),
+    save(['soup', 2], ['tea', 1], ['bread', 3]),
+    send({ allergy: { allergens: ['peanuts'] } }),
+  )
+  expect(told(state)).toEqual(['kitchen items 2 soup', 'bar items 1 tea', 'pass expo 2 soup 1 tea'])
+  const [soup, tea, pass] = state.kitchenOrders
+  expect(soup).toMatchObject({ id: 'send:kitchen', sendId: 'send', allergy: { allergens: ['peanuts'], note: '' } })
+  expect([soup?.lines[0]?.allergens, tea?.copies, pass?.lines[1]?.stationName]).toEqual([['peanuts'], 2, 'Bar'])
+  expect(refusal(() => run(state, again()))).toContain('KITCHEN_NO_CHANGES')
+  expect(refusal(() => run(kitchen(), save(['bread', 1]), send()))).toContain('KITCHEN_NOTHING_TO_SEND')
+})
+
+test('what waits goes out once it is released, and what was already there stays', () => {
+  const held = run(kitchen(), save(['soup', 2], ['tea', 1]), send({ hold: ['soup'] }))
+  expect(told(held)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  const released = run(held, command('production.release', { ticketId: 't1' }))
+  expect(told(released, 2)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
+  expect(refusal(() => run(released, command('production.release', { ticketId: 't1', lineIds: ['soup'] })))).toContain(
+    'KITCHEN_RELEASE_INVALID',
+  )
+})
+
+test('after a payment or a deletion only what was voided is cancelled, with its reason', () => {
+  const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
+  const fewer = run(sent, save(['soup', 1], ['tea', 2]), again({ mode: 'changes' }))
+  expect(told(fewer, 3)).toEqual(['kitchen cancel -1 soup'])
+  expect(fewer.kitchenOrders.at(-1)).toMatchObject({ reason: 'Mistake', snapshot: [{ quantity: 1 }] })
+
+  const gone = run(
+    sent,
+    command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }),
+    again({ mode: 'changes' }),
+  )
+  expect(told(gone, 3)).toEqual(['kitchen cancel -2 soup', 'bar cancel -1 tea'])
+})
+
+test('with counters, a dish that changed tickets is announced, neither cooked again nor cancelled', () => {
+  const split = command('ticket.split', { id: 't1', newId: 't2', name: 'T2', lines: [{ lineId: 'soup', quantity: 1 }] })
+  const state = run(kitchen({ sentCounters: true }), save(['soup', 4]), send(), split)
+  expect(refusal(() => run(state, again()))).toContain('KITCHEN_NO_CHANGES')
+  const moved = run(state, again({ ticketId: 't2' }))
+  expect(told(moved, 2)).toEqual(['kitchen move'])
+  expect(moved.kitchenOrders.at(-1)).toMatchObject({ movedFrom: 't1', previousTicketName: 'T1' })
+  const grown = run(moved, save(['soup', 4]), again())
+  expect(told(grown, 3)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
+})
+
+test('a sale at the counter goes out once; words, reprints and failed prints are written on slips', () => {
+  const payments = [{ methodId: 'cash', amount: 60_000 }]
+  const sale = command('sale.complete', { id: 's1', lines: lines(['soup', 2]), payments })
+  const toKitchen = () => command('production.send', { saleId: 's1' })
+  const state = run(kitchen(), sale, toKitchen())
+  expect(state.kitchenOrders[0]).toMatchObject({ ticketId: null, saleId: 's1', source: 'sale' })
+  expect(refusal(() => run(state, toKitchen()))).toContain('KITCHEN_ALREADY_SENT')
+
+  const text = ' Table 4 is in a hurry '
+  const message = command('production.message', { stationIds: ['bar', 'bar'], text }, { id: 'note' })
+  const orderId = 'note:bar'
+  const print = (ok: boolean) =>
+    command('production.printed', { orderId, ok, transport: 'tcp', error: ok ? null : 'Paper' })
+  const reprint = () => command('production.reprint', { orderId })
+  const done = run(state, message, print(false), print(true), print(false), reprint(), reprint())
+  expect(done.kitchenOrders.at(-1)).toMatchObject({
+    text: text.trim(),
+    printStatus: 'printed',
+    prints: [{ error: 'Paper' }, { ok: true }, { ok: false }],
+    reprints: [{ copy: 2 }, { copy: 3 }],
+  })
+})

@@ -1,0 +1,144 @@
+import { ticketAllergy } from '../../catalogue/allergens.ts'
+import { assertModifierRules } from '../../catalogue/modifiers.ts'
+import { fail } from '../../core/errors.ts'
+import { editRow } from '../../core/row-index.ts'
+import { allowKeys, assertEnum, assertId, findById, type PlainObject } from '../../core/validate.ts'
+import type { SaleRow } from '../../sale/receipt-rows.ts'
+import type { Command } from '../../state/command.ts'
+import type { State } from '../../state/model.ts'
+import type { KitchenOrder } from '../../tickets/rows.ts'
+import { lineHeld } from './line-data.ts'
+import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
+import { productionActive, productionSetting, ticketStore } from './settings.ts'
+import { newSlip, passSlips } from './slip.ts'
+import { holdLines, releaseLines, setAllergy, writeCounters } from './ticket-data.ts'
+
+/** Tells every station at once what a ticket, or a sale at the counter, asks of it. */
+
+export const SEND_MODES: readonly SendMode[] = ['all', 'changes']
+const MAX_SALE_NOTE = 1000
+const MAX_DINING = 40
+
+export function assertKitchenStore(state: State, storeId: string, detail: string): void {
+  if (!productionActive(state, storeId)) {
+    fail('PLUGIN_DISABLED', 'The production plugin is turned off for this store')
+  }
+  const store = findById(state.stores, storeId)
+  if (!store || store.active === false) fail('UNKNOWN_STORE', detail)
+}
+
+export const addSlips = (state: State, slips: readonly KitchenOrder[]): void => {
+  state.kitchenOrders = [...(state.kitchenOrders ?? []), ...slips]
+}
+
+function changeTicket(state: State, ticketId: string, data: PlainObject, mode: SendMode): void {
+  const { release, hold, allergy } = data
+  if (release == null && hold == null && allergy === undefined) return
+  if (mode !== 'all') {
+    fail('KITCHEN_RELEASE_INVALID', 'data.release, data.hold and data.allergy go with a full send')
+  }
+  const found = findById(state.tickets, ticketId)
+  if (!found) fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
+  const ticket = editRow(state.tickets, found)
+  releaseLines(ticket, release)
+  holdLines(ticket, hold)
+  setAllergy(ticket, allergy)
+}
+
+function refuseEmpty(state: State, ticketId: string, { source, parts }: SendPlan): void {
+  const routed = parts.some(({ stations, lineIndex }) => {
+    const line = source.lines[lineIndex]
+    return stations.length > 0 && line !== undefined && !lineHeld(line)
+  })
+  if (routed || state.kitchenOrders.some((slip) => slip.ticketId === ticketId)) {
+    fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to its stations without changes')
+  }
+  fail('KITCHEN_NOTHING_TO_SEND', 'no line of this ticket goes to a station (or every line is held)')
+}
+
+function kindOf({ lines, nameChanged, movedFrom }: PlannedSlip): 'move' | 'update' | 'cancel' | 'items' {
+  if (!lines.length) return nameChanged || movedFrom ? 'move' : 'update'
+  return lines.every((line) => line.quantity < 0) ? 'cancel' : 'items'
+}
+
+/** What a slip says besides its dishes: why some were cancelled, and where the guests sat before. */
+function about(state: State, ticketId: string, slip: PlannedSlip): Partial<KitchenOrder> {
+  const { lines, previous, movedFrom, nameChanged } = slip
+  const cancels = lines.some((line) => line.quantity < 0)
+  const why = cancels ? lastVoid(state, ticketId, previous?.createdAt) : null
+  const from = movedFrom
+    ? state.kitchenOrders.findLast((row) => row.ticketId === movedFrom)?.ticketName
+    : nameChanged && previous?.ticketName
+  return {
+    ...(why && { reasonId: why.reasonId ?? null, reason: why.reason ?? '' }),
+    ...(movedFrom && { movedFrom }),
+    ...(typeof from === 'string' && { previousTicketName: from }),
+  }
+}
+
+export function sendTicket(state: State, command: Command, data: PlainObject): void {
+  const ticketId = assertId(data.ticketId, 'data.ticketId')
+  const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
+  changeTicket(state, ticketId, data, mode)
+  const plan = planSend(state, ticketId, mode)
+  const { source } = plan
+  assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
+  if (source.open && mode === 'all') assertModifierRules(state, source.lines, 'ticket.lines')
+  if (!plan.slips.length) refuseEmpty(state, ticketId, plan)
+
+  const allergy = source.ticket ? ticketAllergy(source.ticket) : (plan.slips[0]?.previous?.allergy ?? null)
+  const head = { ticketId, ticketName: source.name, storeId: source.storeId }
+  const slips = plan.slips.map((slip) => {
+    const { note, diningOption } = source
+    const { previous, lines, snapshot, station } = slip
+    const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
+    return newSlip(state, command, station, content, about(state, ticketId, slip))
+  })
+  const passes = mode === 'all' ? passSlips(state, command, slips) : []
+  if (source.ticket && productionSetting(state, 'sentCounters')) {
+    writeCounters(editRow(state.tickets, source.ticket), plan.parts, mode)
+  }
+  addSlips(state, [...slips, ...passes])
+}
+
+export function sendSale(state: State, command: Command): void {
+  const { saleId } = command.data
+  if (Object.keys(command.data).length > 1) fail('INVALID_FIELD', 'data.saleId is sent alone')
+  const id = assertId(saleId, 'data.saleId')
+  const sale = state.sales.find((row): row is SaleRow => row.id === id && row.type === 'SALE')
+  if (!sale) fail('UNKNOWN_SALE', 'unknown sale')
+  if (state.kitchenOrders?.some((slip) => slip.saleId === id)) {
+    fail('KITCHEN_ALREADY_SENT', 'this sale was already sent to its stations')
+  }
+  const storeId = ticketStore(sale)
+  assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
+  const planned = planSale(state, sale)
+  if (!planned.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
+  const head = {
+    ticketId: null,
+    ticketName: String(sale.number ?? ''),
+    storeId,
+    note: (sale.note ?? '').slice(0, MAX_SALE_NOTE),
+    diningOption: (sale.diningOption || 'takeaway').slice(0, MAX_DINING),
+    allergy: ticketAllergy(sale),
+    kind: 'items' as const,
+  }
+  const slips = planned.map(({ station, lines }) =>
+    newSlip(state, command, station, { ...head, lines, snapshot: lines }, { saleId: id, source: 'sale' }),
+  )
+  const passes = passSlips(state, command, slips).map((slip) => ({ ...slip, saleId: id, source: 'sale' as const }))
+  addSlips(state, [...slips, ...passes])
+}
+
+const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy']
+
+export function sendCommand(state: State, command: Command): void {
+  if (command.data.saleId !== undefined) sendSale(state, command)
+  else sendTicket(state, command, allowKeys(command.data, SEND_KEYS, 'data'))
+}
+
+/** Lets what waited go out. */
+export function releaseCommand(state: State, command: Command): void {
+  const { ticketId, lineIds } = allowKeys(command.data, ['ticketId', 'lineIds'], 'data')
+  sendTicket(state, command, { ticketId, release: lineIds ?? 'held' })
+}

@@ -1,0 +1,104 @@
+import { fail } from '../../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertEnum,
+  assertId,
+  assertString,
+  findById,
+} from '../../core/validate.ts'
+import { stationList } from '../../schemas/stations.ts'
+import type { Command } from '../../state/command.ts'
+import type { State } from '../../state/model.ts'
+import { MAIN_STORE } from '../../state/shops.ts'
+import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../tickets/rows.ts'
+import { MAX_ROUTE_STATIONS } from './routes.ts'
+import { addSlips, assertKitchenStore } from './send.ts'
+import { ticketStore } from './settings.ts'
+import { newSlip } from './slip.ts'
+
+/** Words for the kitchen, and what became of a slip on its way to the paper. */
+
+export const MAX_MESSAGE = 200
+const KEPT_PRINTS = 10
+const KEPT_REPRINTS = 50
+
+export function messageCommand(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['stationIds', 'text', 'ticketId', 'storeId'], 'data')
+  const text = assertString(data.text, 'data.text', { max: MAX_MESSAGE }).trim()
+  if (!text) fail('PRODUCTION_MESSAGE_EMPTY', 'data.text: write the message for the stations')
+  const ticket = data.ticketId == null ? null : findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
+  if (ticket === undefined) fail('UNKNOWN_TICKET', 'the ticket of this message is not open')
+  const storeId = ticket ? ticketStore(ticket) : assertId(data.storeId ?? MAIN_STORE, 'data.storeId')
+  if (data.storeId != null && data.storeId !== storeId) {
+    fail('TICKET_MISMATCH', 'the ticket belongs to another store')
+  }
+  assertKitchenStore(state, storeId, 'the store is unavailable')
+
+  const known = stationList(state)
+  const ids = assertArray(data.stationIds, 'data.stationIds', { min: 1, max: MAX_ROUTE_STATIONS }).map(
+    (value, index) => {
+      const path = `data.stationIds[${index}]`
+      const id = assertId(value, path)
+      const station = findById(known, id)
+      if (!station) fail('STATION_UNKNOWN', `${path}: unknown station "${id}"`)
+      if (station.active === false) fail('STATION_INACTIVE', `${path}: station "${id}" is switched off`)
+      return id
+    },
+  )
+  const content = {
+    ticketId: null,
+    ticketName: ticket?.name ?? '',
+    storeId,
+    note: '',
+    diningOption: '',
+    lines: [],
+    snapshot: [],
+    kind: 'message' as const,
+  }
+  const more = { text, ...(ticket && { refTicketId: ticket.id }) }
+  const stations = known.filter((station) => ids.includes(station.id))
+  const inOrder = [...new Set(ids)].flatMap((id) => findById(stations, id) ?? [])
+  addSlips(
+    state,
+    inOrder.map((station) => newSlip(state, command, station, content, more)),
+  )
+}
+
+function replaceSlip(state: State, value: unknown, change: (slip: KitchenOrder) => KitchenOrder): void {
+  const id = assertId(value, 'data.orderId', { command: true })
+  const slip = findById(state.kitchenOrders, id)
+  if (!slip) fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
+  const next = change(slip)
+  state.kitchenOrders = state.kitchenOrders.map((row) => (row.id === id ? next : row))
+}
+
+export function reprintCommand(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['orderId'], 'data')
+  const { at, actor, deviceId } = command
+  replaceSlip(state, data.orderId, (slip) => {
+    const reprintCount = (slip.reprintCount ?? 0) + 1
+    // The first print is copy 1.
+    const mark = { copy: reprintCount + 1, at, actor, deviceId }
+    return { ...slip, reprintCount, reprints: [...(slip.reprints ?? []), mark].slice(-KEPT_REPRINTS) }
+  })
+}
+
+export function printedCommand(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['orderId', 'ok', 'transport', 'error'], 'data')
+  const ok = assertBoolean(data.ok, 'data.ok')
+  const transport = assertEnum(data.transport, PRINT_TRANSPORTS, 'data.transport')
+  const error = data.error == null ? '' : assertString(data.error, 'data.error', { max: 200 })
+  const { at, actor, deviceId } = command
+  const attempt: PrintAttempt = { at, deviceId, actor, transport, ok, ...(!ok && error && { error }) }
+  replaceSlip(state, data.orderId, (slip) => {
+    const printedAt = slip.printedAt ?? (ok ? at : undefined)
+    return {
+      ...slip,
+      prints: [...(slip.prints ?? []), attempt].slice(-KEPT_PRINTS),
+      printStatus: printedAt ? 'printed' : 'failed',
+      ...(printedAt && { printedAt }),
+    }
+  })
+}

@@ -1,0 +1,89 @@
+import { fail } from '../../core/errors.ts'
+import {
+  allowKeys,
+  assertBoolean,
+  assertId,
+  assertInteger,
+  assertString,
+  findById,
+  type PlainObject,
+} from '../../core/validate.ts'
+import type { Table, Zone } from '../../schemas/floor.ts'
+import type { Command } from '../../state/command.ts'
+import type { State } from '../../state/model.ts'
+import { MAIN_STORE } from '../../state/shops.ts'
+import { ticketsAt } from './floor.ts'
+
+/** Zones and tables as the office sets them up. They are switched off, never deleted: old sales still name them. */
+
+const MAX_ZONE_NAME = 60
+const MAX_TABLE_NAME = 40
+const MAX_ORDER = 9_999
+const MAX_CAPACITY = 99
+
+function storeOf(state: State, value: unknown, existing: Zone | undefined): string {
+  const id = assertId(value ?? existing?.storeId ?? MAIN_STORE, 'data.storeId')
+  if (!findById(state.stores, id)) fail('UNKNOWN_STORE', 'Unknown store')
+  return id
+}
+
+const nameOf = (value: unknown, max: number): string => {
+  const name = assertString(value, 'data.name', { min: 1, max }).trim()
+  return name || fail('INVALID_STRING', 'data.name must not be blank')
+}
+
+const activeOf = ({ active }: PlainObject, existing: Zone | undefined): boolean =>
+  active === undefined ? existing?.active !== false : assertBoolean(active, 'data.active')
+
+function numberOf(data: PlainObject, key: 'sortOrder' | 'capacity', max: number, before: number | undefined): number {
+  return data[key] === undefined ? (before ?? 0) : assertInteger(data[key], `data.${key}`, { min: 0, max })
+}
+
+function put<Row extends { id: string }>(rows: Row[] | undefined, row: Row): Row[] {
+  if (!rows?.some(({ id }) => id === row.id)) return [...(rows ?? []), row]
+  return rows.map((one) => (one.id === row.id ? row : one))
+}
+
+export function saveZone(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'storeId', 'name', 'sortOrder', 'active'], 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  const existing = findById(state.restaurantZones, id)
+  const storeId = storeOf(state, data.storeId, existing)
+  if (existing && existing.storeId !== storeId) fail('ZONE_STORE_LOCKED', 'A zone stays in its store')
+  const active = activeOf(data, existing)
+  const tables = (state.restaurantTables ?? []).filter((table) => table.zoneId === id && table.active !== false)
+  if (!active && tables.some((table) => ticketsAt(state, table).length)) {
+    fail('TABLE_OCCUPIED', 'A table of this zone still has an open ticket')
+  }
+  const name = nameOf(data.name ?? existing?.name, MAX_ZONE_NAME)
+  const sortOrder = numberOf(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
+  state.restaurantZones = put(state.restaurantZones, { id, storeId, name, sortOrder, active })
+}
+
+export function saveTable(state: State, command: Command): void {
+  const keys = ['id', 'storeId', 'zoneId', 'name', 'capacity', 'sortOrder', 'active']
+  const data = allowKeys(command.data, keys, 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  const existing = findById(state.restaurantTables, id)
+  const storeId = storeOf(state, data.storeId, existing)
+  if (existing && existing.storeId !== storeId) fail('TABLE_STORE_MISMATCH', 'A table stays in its store')
+  const zoneId = assertId(data.zoneId ?? existing?.zoneId, 'data.zoneId')
+  if (findById(state.restaurantZones, zoneId)?.storeId !== storeId) fail('ZONE_UNKNOWN', 'Unknown zone in this store')
+  const name = nameOf(data.name ?? existing?.name, MAX_TABLE_NAME)
+  const active = activeOf(data, existing)
+  const sameName = (table: Table) =>
+    table.id !== id &&
+    table.storeId === storeId &&
+    table.active !== false &&
+    table.name.trim().toLowerCase() === name.toLowerCase()
+  if (active && state.restaurantTables?.some(sameName)) {
+    fail('TABLE_NAME_TAKEN', `Another table of this store is named ${name}`)
+  }
+  const capacity = numberOf(data, 'capacity', MAX_CAPACITY, existing?.capacity)
+  const sortOrder = numberOf(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
+  if (!active && ticketsAt(state, { id, storeId }).length) {
+    fail('TABLE_OCCUPIED', 'This table still has an open ticket')
+  }
+  const row = { id, storeId, zoneId, name, capacity, sortOrder, active }
+  state.restaurantTables = put(state.restaurantTables, row)
+}

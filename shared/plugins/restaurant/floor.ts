@@ -1,0 +1,69 @@
+import { isPlainObject, type PlainObject } from '../../core/validate.ts'
+import type { Table, Zone } from '../../schemas/floor.ts'
+import type { State } from '../../state/model.ts'
+import { MAIN_STORE } from '../../state/shops.ts'
+import type { Ticket } from '../../tickets/rows.ts'
+
+/** Who sits where. A table is taken by the open tickets that name it; nothing else is kept of that. */
+
+export interface FloorTable {
+  table: Table
+  tickets: Ticket[]
+  covers: number
+  occupied: boolean
+}
+
+export interface FloorZone {
+  zone: Zone
+  tables: FloorTable[]
+}
+
+type Seated = Pick<Ticket, 'ext'>
+
+export function seatOf(ticket: Seated): PlainObject | null {
+  const seat = (ticket.ext as PlainObject | undefined)?.restaurant
+  return isPlainObject(seat) ? seat : null
+}
+
+export function tableOf(ticket: Seated): string | null {
+  const id = seatOf(ticket)?.tableId
+  return typeof id === 'string' && id ? id : null
+}
+
+export const coversOf = (ticket: Seated): number => Number(seatOf(ticket)?.covers) || 0
+
+export const ticketStore = ({ storeId }: Pick<Ticket, 'storeId'>): string => storeId || MAIN_STORE
+
+const sitsAt = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
+  tableOf(ticket) === table.id && ticketStore(ticket) === table.storeId
+
+export const ticketsAt = (state: State, table: Pick<Table, 'id' | 'storeId'>): Ticket[] =>
+  state.tickets.filter((ticket) => sitsAt(ticket, table))
+
+const collation = new Intl.Collator('en', { numeric: true })
+const inOrder = (one: Zone, other: Zone) =>
+  (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || collation.compare(one.name, other.name)
+
+const isOpen = (storeId: string) => (row: Zone) => row.storeId === storeId && row.active !== false
+
+/** The tickets of each table, looked up once for the whole floor. */
+function seats(state: State, storeId: string): Map<string, Ticket[]> {
+  const byTable = new Map<string, Ticket[]>()
+  for (const ticket of state.tickets) {
+    const id = tableOf(ticket)
+    if (id && ticketStore(ticket) === storeId) byTable.set(id, [...(byTable.get(id) ?? []), ticket])
+  }
+  return byTable
+}
+
+export function floorPlan(state: State, storeId: string = MAIN_STORE): FloorZone[] {
+  const seated = seats(state, storeId)
+  const tables = (state.restaurantTables ?? []).filter(isOpen(storeId)).sort(inOrder)
+  const place = (table: Table): FloorTable => {
+    const tickets = seated.get(table.id) ?? []
+    const covers = tickets.reduce((sum, ticket) => sum + coversOf(ticket), 0)
+    return { table, tickets, covers, occupied: tickets.length > 0 }
+  }
+  const zones = (state.restaurantZones ?? []).filter(isOpen(storeId)).sort(inOrder)
+  return zones.map((zone) => ({ zone, tables: tables.filter((table) => table.zoneId === zone.id).map(place) }))
+}

@@ -1,0 +1,65 @@
+import { fail } from '../../core/errors.ts'
+import { editRow } from '../../core/row-index.ts'
+import { allowKeys, assertBoolean, assertId, findById, isPlainObject } from '../../core/validate.ts'
+import type { Ext } from '../../schemas/ext.ts'
+import type { Command } from '../../state/command.ts'
+import type { State } from '../../state/model.ts'
+import { mergeTickets } from '../../tickets/merge.ts'
+import type { Ticket } from '../../tickets/rows.ts'
+import { assertNotClaimed } from '../../tickets/ticket-claim.ts'
+import { assertExpectedRevision } from '../../tickets/ticket-guards.ts'
+import { stampTicket } from '../../tickets/ticket-record.ts'
+import { coversOf, seatOf, tableOf, ticketStore, ticketsAt } from './floor.ts'
+import { orderTypeMismatch } from './preview.ts'
+
+/** Guests change tables, or join others. */
+
+const MAX_COVERS = 99
+
+function seat(ticket: Ticket, change: { tableId?: string; covers?: number }): void {
+  const restaurant = { ...seatOf(ticket), ...change }
+  ticket.ext = { ...ticket.ext, restaurant } as Ext
+}
+
+export function moveTable(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'toTableId', 'storeId', 'keep', 'expectedRevision'], 'data')
+  const ticket = findById(state.tickets, assertId(data.id, 'data.id'))
+  if (!ticket) fail('UNKNOWN_TICKET', 'Unknown open ticket')
+  assertNotClaimed(ticket, command)
+  assertExpectedRevision(ticket, data.expectedRevision)
+  const table = findById(state.restaurantTables, assertId(data.toTableId, 'data.toTableId'))
+  if (!table || table.active === false) fail('TABLE_UNKNOWN', 'Unknown or inactive table')
+  if (table.storeId !== ticketStore(ticket)) fail('TABLE_STORE_MISMATCH', 'The table is in another store')
+  if (tableOf(ticket) === table.id) fail('TABLE_SAME', 'The ticket is already at this table')
+  const keep = data.keep !== undefined && assertBoolean(data.keep, 'data.keep')
+  if (!keep && ticketsAt(state, table).length) {
+    fail('TABLE_OCCUPIED', `${table.name} already has an open ticket: merge, or keep two bills`)
+  }
+  const moved = editRow(state.tickets, ticket)
+  moved.name = table.name
+  seat(moved, { covers: coversOf(ticket), tableId: table.id })
+  stampTicket(moved, command)
+}
+
+export function mergeTables(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'targetId', 'storeId', 'expectedRevisions'], 'data')
+  const source = findById(state.tickets, assertId(data.id, 'data.id'))
+  const target = findById(state.tickets, assertId(data.targetId, 'data.targetId'))
+  if (!source || !target) fail('UNKNOWN_TICKET', 'A ticket no longer exists')
+  if (source === target) fail('INVALID_TARGET', 'Merge into another ticket')
+  const { expectedRevisions: revisions = {} } = data
+  if (!isPlainObject(revisions)) fail('INVALID_TYPE', 'data.expectedRevisions must be an object')
+  for (const ticket of [source, target]) assertExpectedRevision(ticket, revisions[ticket.id])
+
+  const covers = coversOf(source) + coversOf(target)
+  // Two ways of naming one order type are no difference.
+  if (!orderTypeMismatch(state, source, target)) {
+    const alike = editRow(state.tickets, source)
+    if (target.orderTypeId) alike.orderTypeId = target.orderTypeId
+    else delete alike.orderTypeId
+  }
+  mergeTickets(state, { ...command, data: { ids: [target.id, source.id], targetId: target.id } })
+  const merged = findById(state.tickets, target.id)
+  if (!merged || !covers) return
+  seat(editRow(state.tickets, merged), { tableId: tableOf(merged) ?? '', covers: Math.min(covers, MAX_COVERS) })
+}

@@ -1,0 +1,150 @@
+import { EngineError } from '../../core/errors.ts'
+import { findById, isPlainObject } from '../../core/validate.ts'
+import { billHeld } from '../../documents/bills.ts'
+import type { ErrorCode } from '../../errors/index.ts'
+import type { Table } from '../../schemas/floor.ts'
+import { orderTypeList } from '../../schemas/order-types.ts'
+import type { State } from '../../state/model.ts'
+import type { Ticket, TicketClaim } from '../../tickets/rows.ts'
+import { ticketClaim } from '../../tickets/ticket-claim.ts'
+import { pricedTicket, ticketTotal } from '../../tickets/ticket-record.ts'
+import { coversOf, tableOf, ticketStore, ticketsAt } from './floor.ts'
+
+/** What moving guests to another table changes on their bill, told before it is done. */
+
+export type PreviewNote =
+  | { code: 'rename'; from: string; to: string }
+  | { code: 'pricesKept' }
+  | { code: 'occupied'; count: number; names: string[] }
+  | { code: 'overCapacity'; capacity: number; covers: number }
+  | { code: 'mergeInto'; from: string; to: string; lines: number }
+  | { code: 'diningOption'; from: string | null; to: string | null }
+  | { code: 'covers'; covers: number }
+  | { code: 'customerKept'; customerId: string }
+  | { code: 'recalculated'; delta: number }
+
+export interface TablePreview {
+  mode: 'move' | 'merge'
+  refusal: ErrorCode | null
+  before?: { source: number; target?: number | null; total: number }
+  after?: { total: number }
+  delta?: number
+  notes: PreviewNote[]
+  occupied?: boolean
+  claim?: TicketClaim
+}
+
+export interface PreviewRequest {
+  id: string
+  toTableId?: string
+  targetId?: string
+  actor: string
+  at: string
+}
+
+const SEEDED_TYPE = 'dine_in'
+
+export function ticketOrderType(state: State, ticket: Ticket): string {
+  if (ticket.orderTypeId) return ticket.orderTypeId
+  const option = ticket.diningOption
+  const type = option && orderTypeList(state).find(({ id, key }) => id === option || key === option)
+  return type ? type.id : SEEDED_TYPE
+}
+
+/** Only tickets of which one names a type can differ in it. */
+export const orderTypeMismatch = (state: State, one: Ticket, other: Ticket): boolean =>
+  Boolean(one.orderTypeId || other.orderTypeId) && ticketOrderType(state, one) !== ticketOrderType(state, other)
+
+const discounted = ({ discount }: Ticket): boolean => Number(isPlainObject(discount) ? discount.value : discount) > 0
+
+function movePreview(state: State, ticket: Ticket, request: PreviewRequest): TablePreview {
+  const { at, actor, toTableId } = request
+  const total = ticketTotal(state, pricedTicket(ticket), at)
+  const figures = { before: { source: total, total }, after: { total }, delta: 0 }
+  const refused = (refusal: ErrorCode, more: Partial<TablePreview> = {}): TablePreview => ({
+    mode: 'move',
+    refusal,
+    ...figures,
+    notes: [],
+    ...more,
+  })
+  const table = findById(state.restaurantTables, toTableId)
+  if (!table || table.active === false) return refused('TABLE_UNKNOWN')
+  if (table.storeId !== ticketStore(ticket)) return refused('TABLE_STORE_MISMATCH')
+  const claim = ticketClaim(ticket, at)
+  if (claim && claim.by !== actor) return refused('TICKET_CLAIMED', { claim })
+  if (tableOf(ticket) === table.id) return refused('TABLE_SAME')
+
+  const others = ticketsAt(state, table).filter((row) => row.id !== ticket.id)
+  const covers = [ticket, ...others].reduce((sum, row) => sum + coversOf(row), 0)
+  const notes: PreviewNote[] = [{ code: 'rename', from: ticket.name ?? '', to: table.name }, { code: 'pricesKept' }]
+  if (others.length) {
+    notes.push({ code: 'occupied', count: others.length, names: others.map((row) => row.name || row.id) })
+  }
+  if (isFull(table, covers)) notes.push({ code: 'overCapacity', capacity: table.capacity, covers })
+  return { mode: 'move', refusal: null, ...figures, notes, occupied: others.length > 0 }
+}
+
+const isFull = ({ capacity }: Table, covers: number): boolean => capacity > 0 && covers > capacity
+
+function mergeRefusal(state: State, source: Ticket, target: Ticket): ErrorCode | null {
+  if ([source, target].some((ticket) => billHeld(state, ticket.id))) return 'TICKET_BILLED'
+  const differ =
+    ticketStore(source) !== ticketStore(target) || (source.customerId || null) !== (target.customerId || null)
+  if (differ || orderTypeMismatch(state, source, target)) return 'TICKET_MISMATCH'
+  return discounted(source) || discounted(target) ? 'DISCOUNTED_TICKET_MERGE' : null
+}
+
+function mergeNotes(source: Ticket, target: Ticket, delta: number): PreviewNote[] {
+  const names = { from: source.name ?? '', to: target.name ?? '' }
+  const options = { from: source.diningOption ?? null, to: target.diningOption ?? null }
+  const covers = coversOf(source) + coversOf(target)
+  return [
+    { code: 'mergeInto', ...names, lines: source.lines.length },
+    ...(options.from !== options.to ? [{ code: 'diningOption', ...options } as const] : []),
+    ...(covers ? [{ code: 'covers', covers } as const] : []),
+    ...(source.customerId ? [{ code: 'customerKept', customerId: source.customerId } as const] : []),
+    delta ? { code: 'recalculated', delta } : { code: 'pricesKept' },
+  ]
+}
+
+function mergePreview(state: State, source: Ticket, { at, actor, targetId }: PreviewRequest): TablePreview {
+  const price = (ticket: Ticket) => ticketTotal(state, pricedTicket(ticket), at)
+  const own = price(source)
+  const target = findById(state.tickets, targetId)
+  if (!target || target === source) {
+    const before = { source: own, target: null, total: own }
+    return { mode: 'merge', refusal: 'INVALID_TARGET', before, after: { total: own }, delta: 0, notes: [] }
+  }
+  const other = price(target)
+  const before = { source: own, target: other, total: own + other }
+  const refused = (refusal: ErrorCode, more: Partial<TablePreview> = {}): TablePreview => ({
+    mode: 'merge',
+    refusal,
+    before,
+    after: { total: before.total },
+    delta: 0,
+    notes: [],
+    ...more,
+  })
+  const claims = [source, target].map((ticket) => ticketClaim(ticket, at))
+  const foreign = claims.find((claim) => claim && claim.by !== actor)
+  if (foreign) return refused('TICKET_CLAIMED', { claim: foreign })
+  const refusal = mergeRefusal(state, source, target)
+  if (refusal) return refused(refusal)
+  let total: number
+  try {
+    total = ticketTotal(state, { ...pricedTicket(target), lines: [...target.lines, ...source.lines] }, at)
+  } catch (error) {
+    return refused(error instanceof EngineError ? (error.code as ErrorCode) : 'INVALID_TARGET')
+  }
+  const delta = total - before.total
+  return { mode: 'merge', refusal: null, before, after: { total }, delta, notes: mergeNotes(source, target, delta) }
+}
+
+export function tablePreview(state: State, request: PreviewRequest): TablePreview {
+  const merges = request.targetId !== undefined
+  const ticket = findById(state.tickets, request.id)
+  if (!ticket) return { mode: merges ? 'merge' : 'move', refusal: 'UNKNOWN_TICKET', notes: [] }
+  return merges ? mergePreview(state, ticket, request) : movePreview(state, ticket, request)
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { State } from '../../state/model.ts'
+import { command, refusal, run, shop } from '../../testing/shop.ts'
+import { floorPlan } from './floor.ts'
+import { tablePreview } from './preview.ts'
+
+const settings = { plugins: { restaurant: { enabled: true } } } as unknown as State['settings']
+const zone = (data: object) => command('restaurant.zone.save', { ...data })
+const table = (data: object) => command('restaurant.table.save', { zoneId: 'room', ...data })
+const floor = () =>
+  run(
+    shop({ settings }),
+    zone({ id: 'room', name: 'Room' }),
+    ...['T10', 'T2', 'T1'].map((name) => table({ id: name, name, capacity: 2 })),
+  )
+const guests = (id: string, tableId: string, covers: number, more: object = {}) =>
+  command('ticket.save', {
+    id,
+    name: tableId,
+    lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }],
+    ext: { restaurant: { tableId, covers } },
+    ...more,
+  })
+const ask = { actor: 'owner', at: '2026-03-02T05:00:00.000Z' }
+
+test('the floor shows who sits where, tables counted as people count them', () => {
+  const state = run(floor(), guests('a', 'T2', 2), guests('b', 'T2', 1))
+  const [room] = floorPlan(state)
+  expect(room?.tables.map(({ table: { name }, covers, occupied }) => [name, covers, occupied])).toEqual([
+    ['T1', 0, false],
+    ['T2', 3, true],
+    ['T10', 0, false],
+  ])
+  expect(refusal(() => run(state, zone({ id: 'room', active: false })))).toContain('TABLE_OCCUPIED')
+  expect(refusal(() => run(state, table({ id: 'T2', active: false })))).toContain('TABLE_OCCUPIED')
+  expect(refusal(() => run(state, table({ id: 'new', name: ' t1 ' })))).toContain('TABLE_NAME_TAKEN')
+  expect(refusal(() => run(state, table({ id: 'new', name: '  ' })))).toContain('INVALID_STRING')
+  expect(refusal(() => run(state, table({ id: 'new', name: 'T9', zoneId: 'roof' })))).toContain('ZONE_UNKNOWN')
+})
+
+test('guests change tables, beside others only when that is wanted', () => {
+  const state = run(floor(), guests('a', 'T1', 2), guests('b', 'T2', 2))
+  const move = (more: object = {}) => command('restaurant.table.move', { id: 'a', toTableId: 'T2', ...more })
+  expect(refusal(() => run(state, move()))).toContain('TABLE_OCCUPIED: T2 already has')
+  expect(tablePreview(state, { id: 'a', toTableId: 'T2', ...ask })).toMatchObject({
+    refusal: null,
+    occupied: true,
+    notes: [{ code: 'rename' }, { code: 'pricesKept' }, { names: ['T2'] }, { capacity: 2, covers: 4 }],
+  })
+  const moved = run(state, move({ keep: true }))
+  expect(moved.tickets[0]).toMatchObject({ name: 'T2', ext: { restaurant: { tableId: 'T2', covers: 2 } }, revision: 2 })
+})
+
+test('tables that join share one bill, and what each of their guests must not eat', () => {
+  const allergy = (allergens: string[]) => ({ restaurant: { tableId: 'T1', covers: 60 }, production: { allergens } })
+  const state = run(
+    floor(),
+    guests('a', 'T1', 60, { ext: allergy(['milk']), diningOption: 'takeaway' }),
+    guests('b', 'T2', 50, { ext: { ...allergy(['peanuts']), restaurant: { tableId: 'T2', covers: 50 } } }),
+  )
+  const preview = tablePreview(state, { id: 'a', targetId: 'b', ...ask })
+  expect(preview.notes.map(({ code }) => code)).toEqual(['mergeInto', 'diningOption', 'covers', 'pricesKept'])
+  const merged = run(state, command('restaurant.table.merge', { id: 'a', targetId: 'b' }))
+  expect(merged.tickets).toMatchObject([
+    { id: 'b', ext: { restaurant: { tableId: 'T2', covers: 99 }, production: { allergens: ['peanuts', 'milk'] } } },
+  ])
+  const typed = run(state, guests('c', 'T10', 1, { orderTypeId: 'takeaway' }))
+  expect(tablePreview(typed, { id: 'c', targetId: 'b', ...ask }).refusal).toBe('TICKET_MISMATCH')
+})

@@ -1,0 +1,99 @@
+import { type Allergy, ticketAllergy } from '../catalogue/allergens.ts'
+import { sum } from '../core/money.ts'
+import { isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import { ALLERGENS, MAX_ALLERGY_NOTE } from '../schemas/allergens.ts'
+import type { Ext } from '../schemas/ext.ts'
+import type { State } from '../state/model.ts'
+import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
+import { latestSlip } from './slips.ts'
+
+/** What the kitchen keeps on a ticket and on its lines: the guests' allergies, and what each line already sent. */
+
+/** Writes one member of what the kitchen keeps on a ticket or a line; nothing empty stays behind. */
+export function setProduction(row: { ext?: Ext | null }, values: PlainObject): void {
+  const ext = (row.ext ?? {}) as PlainObject
+  const before = isPlainObject(ext.production) ? ext.production : {}
+  const kept = Object.entries({ ...before, ...values }).filter(([, value]) => value !== undefined)
+  const { production: _old, ...others } = ext
+  const next = kept.length ? { ...others, production: Object.fromEntries(kept) } : others
+  if (Object.keys(next).length) row.ext = next as Ext
+  else delete row.ext
+}
+
+export function setTicketAllergy(ticket: Ticket, allergy: Allergy | null): void {
+  const { allergens, note } = allergy ?? { allergens: [], note: '' }
+  setProduction(ticket, { allergens: allergens.length ? allergens : undefined, allergyNote: note || undefined })
+}
+
+/** Guests who join a table bring their allergies along. */
+export function joinAllergies(target: Ticket, tickets: readonly Ticket[]): void {
+  const all = tickets.map(ticketAllergy).filter((allergy) => allergy !== null)
+  if (all.length === 0) return
+  const allergens = ALLERGENS.filter((tag) => all.some((allergy) => allergy.allergens.includes(tag)))
+  const note = [...new Set(all.map((allergy) => allergy.note).filter(Boolean))].join(' · ')
+  const fits = note.length <= MAX_ALLERGY_NOTE
+  setTicketAllergy(target, { allergens, note: fits ? note : `${note.slice(0, MAX_ALLERGY_NOTE - 1)}…` })
+}
+
+export interface SentPart {
+  key: string
+  quantity: number
+  stationIds: string[]
+}
+
+/** What a line already sent, and under which ticket, so that a split or a merge neither cancels nor repeats a dish. */
+export interface SentCounter {
+  quantity: number
+  ticketId: string
+  parts: SentPart[]
+}
+
+export function lineSent(line: { ext?: unknown }): SentCounter | null {
+  const production = isPlainObject(line.ext) ? line.ext.production : undefined
+  const sent = isPlainObject(production) ? production.sent : undefined
+  return isPlainObject(sent) && Array.isArray(sent.parts) ? (sent as unknown as SentCounter) : null
+}
+
+/** One line became two: what was sent of it stays with the first as far as it goes, and the rest with the other. */
+export function shareSent(kept: BasketLine, moved: BasketLine): void {
+  const sent = lineSent(kept)
+  if (!sent?.quantity) return
+  const stays = Math.min(sent.quantity, kept.quantity)
+  const share = stays / sent.quantity
+  const first = sent.parts.map((part) => ({ ...part, quantity: roundQuantity(part.quantity * share) }))
+  const rest = sent.parts.map((part, at) => {
+    return { ...part, quantity: roundQuantity(part.quantity - (first[at]?.quantity ?? 0)) }
+  })
+  setProduction(kept, { sent: { ...sent, quantity: stays, parts: first } })
+  setProduction(moved, { sent: { ...sent, quantity: roundQuantity(sent.quantity - stays), parts: rest } })
+}
+
+/** The stations made some of a ticket's dishes for guests who now have a ticket of their own. */
+export function takeFromStations(state: State, ticketId: string, moved: readonly BasketLine[]): void {
+  const sent = moved.flatMap((line) => {
+    const counter = lineSent(line)
+    return counter?.ticketId === ticketId ? counter.parts : []
+  })
+  for (const stationId of new Set(sent.flatMap((part) => part.stationIds))) {
+    const slip = latestSlip(state, ticketId, stationId)
+    const left = sent.filter((part) => part.stationIds.includes(stationId))
+    const next = slip && {
+      ...slip,
+      left: [...(slip.left ?? []), ...left.map(({ key, quantity }) => ({ key, quantity }))],
+    }
+    if (next) state.kitchenOrders = state.kitchenOrders.map((row) => (row === slip ? next : row))
+  }
+}
+
+/** What a station holds for a ticket, without what went on to other tickets. */
+export function stationPicture(slip: KitchenOrder | null): SlipLine[] {
+  return (slip?.snapshot ?? []).flatMap((line) => {
+    const gone = sum(
+      (slip?.left ?? []).filter(({ key }) => key === line.key),
+      ({ quantity }) => quantity,
+    )
+    const quantity = roundQuantity(line.quantity - gone)
+    return quantity > 0 ? { ...line, quantity } : []
+  })
+}
