@@ -1,5 +1,6 @@
 import { allocateParts } from '../catalogue/menus.ts'
 import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
+import { asOrdered } from '../catalogue/ordered-items.ts'
 import { itemQuantities } from '../catalogue/price-lists.ts'
 import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'
@@ -74,6 +75,8 @@ export interface BasketOptions {
   frozen?: ReadonlyArray<EngagementLine | null> | null
   /** Accept value lines and punch cards. */
   value?: boolean
+  /** Every line stands on an open ticket already, perhaps on another one. */
+  held?: boolean
 }
 
 interface BasketLines {
@@ -87,18 +90,16 @@ interface LineRules {
   /** Value lines and punch cards may be used. */
   value: boolean
   frozen: boolean
-  /** It is on the open ticket already: what was ordered is paid, also once the item is switched off. */
-  held: boolean
 }
 
 /** Refuses a line that cannot be sold here, whatever its price. */
-function assertSellable(item: Item, line: BasketLine, { storeId, path, value, frozen, held }: LineRules): void {
+function assertSellable(item: Item, line: BasketLine, { storeId, path, value, frozen }: LineRules): void {
   const isValue = item.kind === 'value'
   if (line.unitId != null && (frozen || isValue || line.redeem != null)) {
     fail('INVALID_LINE', `${path}.unitId: an engagement, value or punch card line is sold in the base unit`)
   }
   if (frozen) return
-  if (item.active === false && !held) fail('ITEM_INACTIVE', `${path}: item "${item.name}" is inactive`)
+  if (item.active === false) fail('ITEM_INACTIVE', `${path}: item "${item.name}" is inactive`)
   if (item.availability && !itemAvailability(item, { storeId }).available) {
     fail('ITEM_NOT_IN_STORE', `${path}: "${item.name}" is not sold in this store`)
   }
@@ -112,39 +113,54 @@ function assertSellable(item: Item, line: BasketLine, { storeId, path, value, fr
 interface LineOptions {
   path: string
   value: boolean
+  held: boolean
   engagementId: string | null
   /** The line of an order that a line of the payload picks up. */
   ordered: (index: number) => EngagementLine | null
 }
 
-function isHeld({ ticket }: PricingContext, { id, itemId, quantity }: BasketLine, index: number): boolean {
-  const line = ticket?.lines.find((row, at) => (row.id ?? String(at + 1)) === (id ?? String(index + 1)))
-  return line?.itemId === itemId && Number.isFinite(quantity) && quantity <= line.quantity
+const dishOf = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
+
+function isHeld({ ticket }: PricingContext, sent: BasketLine, index: number): boolean {
+  const line = ticket?.lines.find((row, at) => (row.id ?? String(at + 1)) === (sent.id ?? String(index + 1)))
+  return line !== undefined && sent.quantity <= line.quantity && dishOf(sent) === dishOf(line)
+}
+
+function termsAsOrdered(context: PricingContext): PricingContext {
+  const { state, items } = context
+  const get = (id: string) => {
+    const item = items.get(id)
+    return item && asOrdered(item)
+  }
+  return { ...context, items: { get }, state: { ...state, items: state.items.map(asOrdered) } }
 }
 
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
-  const { state, items, storeId, customerId, valueAt } = context
+  const { state, storeId, customerId, valueAt } = context
   const { path, value, engagementId, ordered } = options
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
+  let ordering: PricingContext | null = null
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
     const itemId = assertId(line.itemId, `${at}.itemId`)
-    const item = items.get(itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
+    const held = options.held || isHeld(context, line, index)
+    if (held) ordering ??= termsAsOrdered(context)
+    const terms = (held && ordering) || context
+    const item = terms.items.get(itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
     const frozen = ordered(index)
     if (line.engagementLineId != null && engagementId === null) {
       fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)
     }
-    const held = isHeld(context, line, index)
-    assertSellable(item, line, { storeId, path: at, value, frozen: frozen !== null, held })
+    assertSellable(item, line, { storeId, path: at, value, frozen: frozen !== null })
     if (frozen) {
-      goods.push(frozenLine(context, item, line, frozen, { id: goods.length + 1, path: at }))
+      goods.push(frozenLine(terms, item, line, frozen, { id: goods.length + 1, path: at }))
     } else if (item.kind === 'value') {
       values.push(valueLine(state, item, line, { at: valueAt, path: at, customerId, codes }))
     } else {
-      goods.push(priceLine(context, item, line, { id: goods.length + 1, path: at, held }))
+      goods.push(priceLine(terms, item, line, { id: goods.length + 1, path: at }))
     }
   }
   for (const [index, line] of values.entries()) line.id = goods.length + index + 1
@@ -244,7 +260,7 @@ function pricingContext(
 
 /** Prices a basket: every line, the order's charges, the totals and the points. It reads the state and never writes. */
 export function computeBasket(state: State, payload: unknown, options: BasketOptions = {}): PricedBasket {
-  const { path = 'data', allowedKeys = SALE_KEYS, value = false } = options
+  const { path = 'data', allowedKeys = SALE_KEYS, value = false, held = false } = options
   const data = allowKeys(payload, allowedKeys, path) as unknown as SalePayload
   const pickup = data.engagementId == null ? null : pickupLines(state, data, path)
   const pricedAt = data.pricedAt == null ? null : assertISODate(data.pricedAt, `${path}.pricedAt`)
@@ -264,6 +280,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const { goods, values } = priceLines(context, entries, {
     path,
     value,
+    held,
     engagementId: pickup?.engagement.id ?? null,
     ordered: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })

@@ -15,7 +15,7 @@ import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
 export interface PricingContext {
   state: State
   /** The catalogue by item id. */
-  items: ReadonlyMap<string, Item>
+  items: Pick<ReadonlyMap<string, Item>, 'get'>
   storeId: string
   /** The clock of price lists and promotions. */
   at: string

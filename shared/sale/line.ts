@@ -66,7 +66,7 @@ function resolveLine(context: PricingContext, item: Item, sent: BasketLine, path
   return line
 }
 
-function lineVariant(item: Item, line: BasketLine, path: string, held: boolean): Variant | null {
+function lineVariant(item: Item, line: BasketLine, path: string): Variant | null {
   const id = line.variantId ?? undefined
   if (!itemHasVariants(item)) {
     if (id !== undefined) fail('UNKNOWN_VARIANT', `${path}: item "${item.name}" has no variants`)
@@ -77,7 +77,7 @@ function lineVariant(item: Item, line: BasketLine, path: string, held: boolean):
   if (!variant) {
     return fail('UNKNOWN_VARIANT', `${path}.variantId ${JSON.stringify(id)} does not belong to "${item.name}"`)
   }
-  if (variant.active === false && !held) fail('VARIANT_INACTIVE', `${path}: variant "${variant.name}" is inactive`)
+  if (variant.active === false) fail('VARIANT_INACTIVE', `${path}: variant "${variant.name}" is inactive`)
   return variant
 }
 
@@ -160,14 +160,14 @@ export function priceLine(
   context: PricingContext,
   item: Item,
   sent: BasketLine,
-  { id, path, held = false }: { id: number; path: string; held?: boolean },
+  { id, path }: { id: number; path: string },
 ): PricedLine {
   const { state, storeId, at } = context
   const line = resolveLine(context, item, sent, path)
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
   const note = line.note == null ? '' : assertString(line.note, `${path}.note`, { max: 300 })
   const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
-  const variant = lineVariant(item, line, path, held)
+  const variant = lineVariant(item, line, path)
   const unit = lineUnit(item, line, path)
   const units = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity
 

@@ -26,13 +26,13 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   const store = findById(state.stores, storeId)
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
   assertModifierRules(state, ticket.lines, 'ticket.lines')
-  const lines = freezeTicketLines(state, ticket.lines)
+  const previous = latestSlip(state, ticket.id, stationId)
+  const lines = freezeTicketLines(state, ticket.lines, { sent: previous?.snapshot })
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = ticket.name ?? ''
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
   const diningOption = ticketDiningOption(ticket)
 
-  const previous = latestSlip(state, ticket.id, stationId)
   const delta = slipDelta(previous?.snapshot, snapshot)
   const sameHead =
     previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName

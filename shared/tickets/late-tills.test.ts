@@ -67,6 +67,14 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   expect(dishes(run(sold, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
   expect(run(now, pay(now, 200_000)).tickets).toEqual([])
 
+  // A merge gives every line another id.
+  const other = command('ticket.save', { id: 'o', lines: [line('cake', 2)] })
+  const merged = run(now, other, command('ticket.merge', { ids: ['o', 't'], targetId: 't' }), pay(seen, 20_000))
+  expect(dishes(ticket(merged).lines)).toEqual([
+    ['cake', 2],
+    ['cake', 6],
+  ])
+
   const moved = command('ticket.split', { id: 't', newId: 'n', lineIds: ['t:line1'] })
   expect(refusal(() => run(now, moved, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
   const share = command('ticket.pay', { ticketId: 't', methodId: 'cash', amount: 5_000 })
@@ -81,6 +89,15 @@ test('what was ordered stays payable once its item is switched off, and no more 
   }
   expect(run(state, add(line('coffee'))).tickets).toHaveLength(1)
   expect(run(state, pay(state, 30_000)).sales[0]?.total).toBe(30_000)
+
+  // As part of a set menu, divided between guests, and at a station that goes on with the next dish.
+  const table = run(cafe(), open(line('breakfast', 2), line('cake', 2)), send(), off)
+  expect(run(table, pay(table, 140_000)).sales[0]?.total).toBe(140_000)
+  const half = { id: 't', newId: 'n', lines: [1, 2].map((n) => ({ lineId: `t:line${n}`, quantity: 1 })) }
+  const joined = run(table, command('ticket.split', half), command('ticket.merge', { ids: ['n', 't'], targetId: 't' }))
+  expect(run(joined, pay(joined, 140_000)).sales[0]?.total).toBe(140_000)
+  const next = run(table, add(line('coffee')), send())
+  expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
 test('a dish added and never sent is no void, also beside a set menu that holds the same dish', () => {

@@ -43,7 +43,7 @@ export function mergeTickets(state: State, command: Command): void {
     ticket.lines.map((line, index) => ({ line, author: lineAuthor(ticket, ticketLineKey(line, index)) ?? null })),
   )
   const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
-  ticketTotal(state, { ...pricedTicket(target), lines }, command.at)
+  ticketTotal(state, { ...pricedTicket(target), lines }, command.at, true)
 
   const whole = editRow(state.tickets, target)
   if (tickets.some((ticket) => ticket.lineAuthors)) {

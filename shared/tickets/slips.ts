@@ -21,18 +21,22 @@ function lineKey(itemId: string, variantId: string | null, modifierIds: readonly
 function variantOf(item: Item, line: BasketLine) {
   if (!item.variants?.length) return null
   const variant = findById(item.variants, assertId(line.variantId, 'ticket.variantId'))
-  if (!variant || variant.active === false) {
-    return fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
+  return variant ?? fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
+}
+
+/** What a station is asked to prepare has to be on sale; what it prepared before was. */
+function assertOnSale(state: State, { itemId, variantId }: SlipLine): void {
+  const item = findById(state.items, itemId)
+  if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
+  if (findById(item?.variants, variantId)?.active === false) {
+    fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
-  return variant
 }
 
 function freezeLine(state: State, line: BasketLine): SlipLine {
   const itemId = assertId(line.itemId, 'ticket.itemId')
   const item = findById(state.items, itemId)
-  if (!item || item.active === false) {
-    return fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
-  }
+  if (!item) return fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const quantity = assertQuantity(line.quantity, 'ticket.quantity', { integer: !item.soldByWeight })
   const variant = variantOf(item, line)
   const modifierIds = [...(line.modifierIds ?? [])].sort(byCodeUnit)
@@ -53,8 +57,18 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   }
 }
 
+interface FreezeOptions {
+  min?: number
+  /** What the station has been sent already. */
+  sent?: readonly SlipLine[] | undefined
+}
+
 /** The lines of a ticket as a preparation station holds them: set menus by component, equal lines as one. */
-export function freezeTicketLines(state: State, lines: unknown, { min = 1 } = {}): SlipLine[] {
+export function freezeTicketLines(
+  state: State,
+  lines: unknown,
+  { min = 1, sent = [] }: FreezeOptions = {},
+): SlipLine[] {
   const ordered = assertArray(lines, 'ticket.lines', { min }) as BasketLine[]
   const held = new Map<string, SlipLine>()
   for (const line of expandMenuLines(state, ordered)) {
@@ -62,6 +76,9 @@ export function freezeTicketLines(state: State, lines: unknown, { min = 1 } = {}
     const same = held.get(frozen.key)
     if (same) same.quantity = roundQuantity(same.quantity + frozen.quantity)
     else held.set(frozen.key, frozen)
+  }
+  for (const line of held.values()) {
+    if (line.quantity > (sent.find((row) => row.key === line.key)?.quantity ?? 0)) assertOnSale(state, line)
   }
   return [...held.values()].sort((one, other) => collation.compare(one.key, other.key))
 }

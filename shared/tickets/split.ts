@@ -32,7 +32,7 @@ import {
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
 
-const SPLIT_KEYS = ['id', 'newId', 'name', 'expectedRevision', 'lineIds', 'lines']
+const SPLIT_KEYS = ['id', 'newId', 'name', 'expectedRevision', 'expectedVersion', 'lineIds', 'lines']
 
 interface SplitLines {
   moved: BasketLine[]
@@ -123,7 +123,7 @@ export function splitTicket(state: State, command: Command): void {
   if (!source) fail('UNKNOWN_TICKET', 'Unknown open ticket')
   assertNotBilled(state, source)
   assertNotClaimed(source, command)
-  assertExpectedRevision(source, data.expectedRevision)
+  assertExpectedRevision(source, data.expectedRevision, data.expectedVersion)
   const newId = assertId(data.newId, 'data.newId')
   if (findById(state.tickets, newId) || wasSaved(state, newId)) fail('TICKET_EXISTS', 'New ticket id already exists')
   if ((data.lineIds === undefined) === (data.lines === undefined)) {
@@ -138,8 +138,8 @@ export function splitTicket(state: State, command: Command): void {
   const payload = pricedTicket(source)
   assertCoversParts(state, source, { ...payload, lines: kept }, command)
   if (partial) {
-    ticketTotal(state, { ...payload, lines: kept }, command.at)
-    ticketTotal(state, { ...payload, lines: moved }, command.at)
+    ticketTotal(state, { ...payload, lines: kept }, command.at, true)
+    ticketTotal(state, { ...payload, lines: moved }, command.at, true)
   }
   const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
 

@@ -65,15 +65,16 @@ export function assertTicketRevision(
   conflict(`revision ${expected}`)
 }
 
-/** The revision test of a split or a table move; older tills send none. */
-export function assertExpectedRevision(ticket: Ticket, expected: unknown): void {
+/** The revision test of a split or a table move; older tills send none, or no version. */
+export function assertExpectedRevision(ticket: Ticket, expected: unknown, version?: unknown): void {
   if (expected === undefined || expected === null) return
   if (!isRevision(expected)) fail('INVALID_TYPE', 'expectedRevision must be a whole number')
   const { id, revision: current = 0 } = ticket
-  if (expected === current) return
+  if (expected === current && isVersion(ticket, version)) return
+  const built = expected === current ? 'another version of it' : `revision ${expected}`
   fail(
     'TICKET_REVISION_CONFLICT',
-    `Ticket "${id}" changed on another till: now revision ${current}, this was built on revision ${expected}`,
+    `Ticket "${id}" changed on another till: now revision ${current}, this was built on ${built}`,
   )
 }
 

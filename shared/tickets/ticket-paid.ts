@@ -2,13 +2,13 @@ import { fail } from '../core/errors.ts'
 import { findById, isPlainObject, roundQuantity } from '../core/validate.ts'
 import { ticketPaid } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
-import type { BasketLine, SalePayload } from '../sale/rows.ts'
+import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, Ticket } from './rows.ts'
 import { lessPaid } from './slips.ts'
 import { isVersion } from './ticket-guards.ts'
-import { lineAuthor, lineAuthors, storeTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
+import { lineAuthor, lineAuthors, storeTicket, ticketStamp } from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
 
 /** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */
@@ -17,26 +17,40 @@ function refuseStale(ticket: Ticket, detail: string): never {
   return fail('TICKET_REVISION_CONFLICT', `Ticket "${ticket.id}" changed on another till: ${detail}`)
 }
 
-/** The lines that a sale made from an older copy leaves. Its own dishes must all still be there. */
-function linesLeft(ticket: Ticket, paid: readonly BasketLine[]): BasketLine[] {
-  const quantities = new Map(paid.map((line, index) => [ticketLineKey(line, index), line]))
-  const left = ticket.lines.flatMap((line, index) => {
-    const key = ticketLineKey(line, index)
-    const sold = quantities.get(key)
-    if (!sold) return line
-    quantities.delete(key)
-    const quantity = roundQuantity(line.quantity - sold.quantity)
-    if (sold.itemId !== line.itemId || quantity < 0) refuseStale(ticket, `line ${key} is no longer what was paid`)
-    return quantity > 0 ? { ...line, quantity } : []
-  })
-  const [gone] = quantities.keys()
-  return gone === undefined ? left : refuseStale(ticket, `line ${gone} is no longer on it`)
+/** An amount off went with the sale; a percentage holds for the rest too. */
+function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
+  const { discount, ...rest } = row
+  const type = isPlainObject(discount) && (findById(state.discounts, discount.id) ?? discount).type
+  return type === 'percent' ? row : (rest as Row)
 }
 
-/** An amount off the whole ticket went with the sale; a percentage holds for the rest too. */
-function keptTerms(state: State, { discount, redeemedPoints: _spent, ...ticket }: Ticket): Ticket {
-  const type = isPlainObject(discount) ? (findById(state.discounts, discount.id) ?? discount).type : 'fixed'
-  return { ...ticket, ...(discount && type === 'percent' && { discount }) }
+/** Of two lines that agree in all this it doesn't matter which is paid: a merge gives them other ids. */
+const detailOf = ({ id: _id, quantity: _quantity, ...line }: BasketLine) => JSON.stringify(line)
+/** What the guests had, whatever the till that takes the money agreed on its price. */
+const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
+
+/** The lines that a sale made from an older copy leaves. Its own dishes must all still be there. */
+function linesLeft(state: State, ticket: Ticket, paid: readonly BasketLine[]): BasketLine[] {
+  const left = ticket.lines.map((line) => ({ ...line }))
+  const due = paid.map((line) => ({ ...line }))
+  for (const kindOf of [detailOf, dishOf]) {
+    const kinds = left.map(kindOf)
+    for (const sold of due) {
+      const kind = kindOf(sold)
+      for (const [index, line] of left.entries()) {
+        if (kinds[index] !== kind) continue
+        const quantity = Math.min(line.quantity, sold.quantity)
+        line.quantity = roundQuantity(line.quantity - quantity)
+        sold.quantity = roundQuantity(sold.quantity - quantity)
+      }
+    }
+  }
+  const gone = due.find((line) => line.quantity > 0)
+  if (gone) refuseStale(ticket, `${gone.quantity} × ${gone.itemId} of what was paid is no longer on it`)
+  return left.flatMap((line, index) => {
+    if (line.quantity === ticket.lines[index]?.quantity) return line
+    return line.quantity > 0 ? lessFixedDiscount(state, line) : []
+  })
 }
 
 /** The stations keep what is still open in mind, and forget what was paid. */
@@ -67,7 +81,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   }
 
-  const left = isVersion(ticket, expectedVersion) ? [] : linesLeft(ticket, lines)
+  const left = isVersion(ticket, expectedVersion) ? [] : linesLeft(state, ticket, lines)
   if (!left.length) {
     if (isVersion(ticket, expectedVersion)) ticketLineVoid(state, command, ticket, lines, voidReason)
     forgetPaid(state, ticket.id, () => [])
@@ -76,8 +90,9 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   }
   if (ticketPaid(state, ticket.id) > 0) refuseStale(ticket, 'dishes were added to what its guests pay in parts')
   forgetPaid(state, ticket.id, (slip) => lessPaid(state, slip.snapshot, lines))
+  const { redeemedPoints: _spent, ...open } = ticket
   storeTicket(state, {
-    ...keptTerms(state, ticket),
+    ...lessFixedDiscount(state, open),
     lines: left,
     ...(ticket.lineAuthors && { lineAuthors: lineAuthors(left, (key) => lineAuthor(ticket, key)) }),
     ...ticketStamp(ticket, command),

@@ -45,9 +45,12 @@ export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_
   return Object.fromEntries(Object.entries(ticket).filter(([key]) => !UNPRICED_KEYS.includes(key))) as unknown as Ticket
 }
 
-/** The total of what a ticket holds or is about to; every rule of a sale may refuse it. */
-export function ticketTotal(state: State, payload: object, at?: string): number {
-  return computeBasket(state, payload, { allowedKeys: ticketKeys, ...(at !== undefined && { at }) }).total
+/**
+ * The total of what a ticket holds or is about to; every rule of a sale may refuse it. Lines that only change their
+ * ticket are `held`: they stay, whatever was switched off since.
+ */
+export function ticketTotal(state: State, payload: object, at?: string, held = false): number {
+  return computeBasket(state, payload, { allowedKeys: ticketKeys, held, ...(at !== undefined && { at }) }).total
 }
 
 type Marked = Pick<Ticket, 'revision' | 'version'>

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
 
 export type DrawerOrigin = 'sale' | 'refund'
 
@@ -13,6 +14,16 @@ export interface DrawerDeps {
         record(): Promise<unknown>
       }) => Promise<{ skipped?: string }>)
     | null
+}
+
+/**
+ * The shift whose drawer money moves through now. Where none is needed it is named as none, so that a drawer opened
+ * before this arrives never answers for it.
+ */
+export function moneyShift({ state, currentShift }: Pick<Client, 'state' | 'currentShift'>): string | null {
+  const shift = currentShift()
+  if (!shift && state.settings.requireShift !== false) throw new Error(t('error.SHIFT_REQUIRED'))
+  return shift?.id ?? null
 }
 
 /** Opens the drawer once for a sale or refund that moves cash. */

@@ -84,7 +84,7 @@ test('splits a bill without losing a rupiah', () => {
 })
 
 test('shares of an open ticket stop at what is due', () => {
-  const where = { ticketId: 't1', storeId: 'main' }
+  const where = { ticketId: 't1', storeId: 'main', shiftId: null }
   const rows = [
     { methodId: 'edc', ...card(60_000) },
     { methodId: 'cash', ...cash(70_000), payer: 'x'.repeat(50) },

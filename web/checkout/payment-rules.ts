@@ -163,7 +163,7 @@ export interface ShareRow extends PaidShare {
 export interface PartData {
   ticketId: string
   storeId: string
-  shiftId?: string
+  shiftId: string | null
   methodId: string
   amount: number
   tendered?: number
@@ -176,7 +176,7 @@ export interface PartData {
 export function partCommands(
   rows: readonly ShareRow[],
   due: number,
-  { ticketId, storeId, shiftId }: { ticketId: string; storeId: string; shiftId?: string | null | undefined },
+  place: Pick<PartData, 'ticketId' | 'storeId' | 'shiftId'>,
 ): PartData[] {
   let left = Math.max(0, Number(due) || 0)
   const parts: PartData[] = []
@@ -185,9 +185,7 @@ export function partCommands(
     if (!(applied > 0) || (type !== 'cash' && amount > left)) continue
     left -= applied
     parts.push({
-      ticketId,
-      storeId,
-      ...(shiftId && { shiftId }),
+      ...place,
       methodId,
       amount: applied,
       ...(amount > applied && { tendered: amount }),

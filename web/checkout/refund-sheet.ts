@@ -16,7 +16,7 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { notice } from '../ui/states.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
-import type { DrawerOrigin } from './drawer.ts'
+import { type DrawerOrigin, moneyShift } from './drawer.ts'
 import { payMethods } from './open-session.ts'
 import {
   AS_PAID,
@@ -101,8 +101,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   async function recorded(sale: EffectiveSale, data: object, done: string): Promise<void> {
-    // Also when there is none: whoever opens a drawer before this arrives has not given the money.
-    const shift = sale.storeId === client.page.activeStore && { shiftId: client.currentShift()?.id ?? null }
+    const shift = sale.storeId === client.page.activeStore && { shiftId: moneyShift(client) }
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...shift, ...data })
     client.closeModal()
     client.render()

@@ -4,6 +4,7 @@ import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../tickets/kitchen-voids.ts'
+import { moneyShift } from './drawer.ts'
 import { isManualQris, isVerified, type PayRow, type PaySession, payDue, rowMethod } from './pay-session.ts'
 import { partCommands, type ShareRow } from './payment-rules.ts'
 import { rowReference } from './sale-data.ts'
@@ -46,7 +47,7 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
     const place = {
       ticketId: ticket.id,
       storeId: ticket.storeId || client.page.activeStore,
-      shiftId: client.currentShift()?.id,
+      shiftId: moneyShift(client),
     }
     let taken = 0
     for (const row of [...session.rows]) {
@@ -72,9 +73,9 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
     const title = t('ticketPay.refund')
     const notice = `${method?.name ?? share.name} · ${client.money(share.amount)}`
     askReason('void', { title, notice, submit: title }, async ({ reason }) => {
-      const shiftId = client.currentShift()?.id
-      const data = { id: client.uid(), paymentId: id, methodId, reason, storeId: share.storeId }
-      await client.command('ticket.refundPayment', { ...data, ...(shiftId && { shiftId }) })
+      const { storeId } = share
+      const data = { id: client.uid(), paymentId: id, methodId, reason, storeId, shiftId: moneyShift(client) }
+      await client.command('ticket.refundPayment', data)
       client.closeModal()
       client.render()
       client.toast(t('ticketPay.refunded'))

@@ -68,5 +68,6 @@ export function incrementalTicket(state: State, page: PageMemory, data: TicketDa
     text(filled(data.ext)) === text(filled(stored.ext)) &&
     (!data.orderTypeId || data.orderTypeId === stored.orderTypeId)
   if (changed || !sameTicket || added.some((line) => line.id && known.has(line.id))) return null
-  return reduces(data.discount) || reduces(stored.discount) ? null : { id: data.id, lines: added }
+  if (reduces(data.discount) || reduces(stored.discount)) return null
+  return { id: data.id, storeId: stored.storeId || 'main', lines: added }
 }

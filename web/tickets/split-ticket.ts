@@ -74,9 +74,10 @@ export function createSplitTicket(
     moved.clear()
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const { revision: expectedRevision = 0 } = found as Ticket
+      const { revision = 0, version } = found as Ticket
       const name = String(formValues(form).name).trim()
-      const data = { id, newId: client.uid(), name, expectedRevision, ...selection(found as Ticket) }
+      const built = { expectedRevision: revision, ...(version && { expectedVersion: version }) }
+      const data = { id, newId: client.uid(), name, ...built, ...selection(found as Ticket) }
       await client.command('ticket.split', data)
       client.closeModal()
       client.render()

@@ -163,6 +163,8 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
       storeId: page.activeStore,
       diningOption: diningOption(),
       ...orderType(),
+      // What was ordered on it keeps its price once its item is switched off.
+      ...(own && page.currentTicket && { ticketId: page.currentTicket }),
       ...extra,
     }
     const at = client.now()
