@@ -78,7 +78,7 @@ it('answers a damaged command of any type with a code, and leaves the shop alone
       rowsOf(shop, entity).map((row) => command('entity.upsert', { ...row }, { entity })),
     ),
     ...Array.from({ length: 200 }, () => nextCommand(shop, draw, NOON)),
-    ...Array.from({ length: 200 }, () => nextStep(till, draw, NOON, shop)),
+    ...Array.from({ length: 200 }, () => nextStep(till, draw, NOON)),
   ]
   for (let round = 0; round < 8; round++) {
     for (const record of sound) {

@@ -109,7 +109,8 @@ export function createShiftMoney(totals: ShiftTotals) {
     if (sign > 0) method.sales = plus(method.sales, amount)
     else method.refunds = plus(method.refunds, amount)
     method.net = method.sales - method.refunds
-    method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, `${label}.surcharge`))
+    // Voids together may have given back money by a method, and fewer fees than it took.
+    method.surcharge = plus(method.surcharge, sign * signedAmountOf(row.surcharge, `${label}.surcharge`))
     if (row.rounding && type !== 'cash') {
       method.rounding = plus(method.rounding ?? 0, sign * signedAmountOf(row.rounding, `${label}.rounding`))
     }

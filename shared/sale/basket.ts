@@ -121,9 +121,16 @@ interface LineOptions {
 
 const dishOf = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
 
-function isHeld({ ticket }: PricingContext, sent: BasketLine, index: number): boolean {
-  const line = ticket?.lines.find((row, at) => (row.id ?? String(at + 1)) === (sent.id ?? String(index + 1)))
-  return line !== undefined && sent.quantity <= line.quantity && dishOf(sent) === dishOf(line)
+/** Tells of each line whether its dishes were ordered already, whatever its id: a merge gives it another. */
+function heldDishes(ticket: Ticket | null): (line: BasketLine) => boolean {
+  const held = new Map<string, number>()
+  for (const line of ticket?.lines ?? []) held.set(dishOf(line), (held.get(dishOf(line)) ?? 0) + line.quantity)
+  return (line) => {
+    const left = roundQuantity((held.get(dishOf(line)) ?? 0) - line.quantity)
+    if (left < 0) return false
+    held.set(dishOf(line), left)
+    return true
+  }
 }
 
 function termsAsOrdered(context: PricingContext): PricingContext {
@@ -141,12 +148,13 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
+  const isHeld = heldDishes(context.ticket)
   let ordering: PricingContext | null = null
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
     const itemId = assertId(line.itemId, `${at}.itemId`)
-    const held = options.held || isHeld(context, line, index)
+    const held = options.held || isHeld(line)
     if (held) ordering ??= termsAsOrdered(context)
     const terms = (held && ordering) || context
     const item = terms.items.get(itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)

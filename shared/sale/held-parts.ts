@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPart } from '../tickets/rows.ts'
 import type { PaymentRow, Settlement } from './rows.ts'
@@ -9,7 +10,9 @@ import type { PaymentRow, Settlement } from './rows.ts'
 /** The parts still held on a ticket, in stored order. */
 export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
-  const rows = rowsWith(state.ticketPayments, 'ticketId', ticketId)
+  const settled = findById(state.tickets, ticketId)?.settledPart
+  const all = rowsWith(state.ticketPayments, 'ticketId', ticketId)
+  const rows = all.slice(all.findIndex((row) => row.id === settled) + 1)
   const returned = new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
   return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))
 }

@@ -42,10 +42,10 @@ export function busyMonth(seed: number, days: number): State {
     const midnight = Date.parse(`${shiftDay(FIRST_DAY, Math.floor(step / COMMANDS_A_DAY))}T00:00:00+08:00`)
     const at = new Date(midnight + (step % COMMANDS_A_DAY) * STEP + step).toISOString()
     const till = draw.pick(tills)
-    const record = draw.chance(0.4) ? nextCommand(state, draw, at) : nextStep(till, draw, at, state)
+    till.seen = state
+    const record = draw.chance(0.4) ? nextCommand(state, draw, at) : nextStep(till, draw, at)
     if (!attempt(record)) continue
     if (record.type === 'shift.open') till.drawer = { ...NO_DRAWER, shiftId: String(record.data.id) }
-    till.seen = state
   }
   return state
 }

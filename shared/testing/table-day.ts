@@ -13,9 +13,9 @@ import { command } from './shop.ts'
 
 export const FLOAT = 2_000_000
 
-/** What lies in the drawer of a shift: the cash, and the slips of each terminal. */
+/** What lies in the drawer of a shift: the cash, and the slips of each terminal. Without a shift it is a purse. */
 export interface Drawer {
-  shiftId: string
+  shiftId: string | null
   cash: number
   card: number
   bank: number
@@ -25,12 +25,14 @@ export interface Till {
   deviceId: string
   actor: string
   drawer: Drawer
-  /** The shop as this till last saw it; the others go on meanwhile. */
+  /** The shop as this till knows it, its own changes on top; the others go on meanwhile. */
   seen: State
+  /** What it does waits for its network. */
+  offline?: boolean
 }
 
 /** One thing a till may do; nothing when there is nothing to do it with. */
-type Step = (till: Till, draw: Dice, at: string, now: State) => Command | null
+type Step = (till: Till, draw: Dice, at: string) => Command | null
 
 const WARES: ReadonlyArray<Omit<BasketLine, 'quantity'>> = [
   { itemId: 'coffee' },
@@ -45,7 +47,6 @@ const order = ({ below, pick }: Dice): BasketLine[] =>
   Array.from({ length: 1 + below(3) }, () => ({ ...pick(WARES), quantity: 1 + below(4) }))
 
 const clock = (at: string) => at.slice(11, 16)
-const isHalf = (ticketId: string) => ticketId.startsWith('half-')
 
 function send({ deviceId, actor }: Till, type: string, data: object, at: string): Command {
   return command(type, { ...data }, { at, actor, deviceId })
@@ -71,17 +72,17 @@ const changeTable = onTable((till, ticket, draw, at) => {
   const changed = ticket.lines.map((line) => ({ ...line, quantity: line.quantity + draw.below(4) - 2 }))
   const lines = [...changed.filter((line) => line.quantity > 0), ...(draw.chance(0.4) ? order(draw) : [])]
   if (!lines.length) return null
-  const { id, name, revision, version } = ticket
-  // Only its revision tells that a ticket born of a split was closed since; older tills name none.
-  const built = (isHalf(id) || draw.chance(0.8)) && { expectedRevision: revision, expectedVersion: version }
+  const { name, revision, version } = ticket
+  const built = { expectedRevision: revision, expectedVersion: version }
   return send(till, 'ticket.save', { ...pricedTicket(ticket), name, lines, voidReason, ...built }, at)
 })
 
-const splitTable = onTable((till, { id, lines, revision }, draw, at) => {
+const splitTable = onTable((till, { id, lines, revision, version }, draw, at) => {
   const { id: lineId, quantity } = draw.pick(lines)
   const moved = draw.chance(0.3) ? { lineIds: [lineId] } : { lines: [{ lineId, quantity: 1 + draw.below(quantity) }] }
   const newId = `half-${clock(at)}`
-  return send(till, 'ticket.split', { id, newId, expectedRevision: revision, ...moved }, at)
+  const built = { expectedRevision: revision, expectedVersion: version }
+  return send(till, 'ticket.split', { id, newId, ...built, ...moved }, at)
 })
 
 const mergeTables = onTable((till, { id }, draw, at) => {
@@ -116,32 +117,32 @@ const returnPart: Step = (till, draw, at) => {
   return send(till, 'ticket.refundPayment', data, at)
 }
 
-/** Takes what is still due on a table; a till reads the table again before it does. */
-export function collect(till: Till, ticket: Ticket, lines: BasketLine[], draw: Dice, at: string, now: State): Command {
+/** Takes what is still due on a table as this till knows it; what came since is for the next bill. */
+export function collect(till: Till, ticket: Ticket, lines: BasketLine[], draw: Dice, at: string): Command {
   const { id, ...basket } = pricedTicket(ticket)
-  const due = computeBasket(now, { ...basket, lines }, { at }).total - (ticketDue(now, id, at)?.paid ?? 0)
+  const expectedPaid = ticketDue(till.seen, id, at)?.paid ?? 0
+  const sale = { ...basket, lines, ticketId: id, expectedVersion: ticket.version, expectedPaid }
+  const due = computeBasket(till.seen, sale, { at }).total - expectedPaid
   const card = due > 1_000 && draw.chance(0.5) ? 1 + draw.below(due) : 0
   const payments: PaymentInput[] = [
     ...(card > 0 ? [{ methodId: 'card', amount: card }] : []),
     ...(due > card ? [{ methodId: 'cash', amount: due - card + 20_000 }] : []),
   ]
   const { shiftId } = till.drawer
-  return send(till, 'sale.complete', { ...basket, ticketId: id, lines, payments, voidReason, shiftId }, at)
+  return send(till, 'sale.complete', { ...sale, payments, voidReason, shiftId }, at)
 }
 
-const collectTable: Step = (till, draw, at, now) => {
-  if (!now.tickets.length) return null
-  const ticket = draw.pick(now.tickets.slice(-BUSY))
+/** Some guests send a dish back when the bill comes. */
+const collectTable = onTable((till, ticket, draw, at) => {
   const { lines } = ticket
-  return collect(till, ticket, lines.length > 1 && draw.chance(0.2) ? lines.slice(1) : lines, draw, at, now)
-}
-
-/** A till without a network takes the money for the table as it last saw it; what came since is for the next bill. */
-const collectSeen = onTable((till, ticket, draw, at) => {
-  const { data, ...record } = collect(till, ticket, ticket.lines, draw, at, till.seen)
-  const expectedPaid = ticketDue(till.seen, ticket.id, at)?.paid
-  return { ...record, data: { ...data, expectedVersion: ticket.version, expectedPaid } }
+  return collect(till, ticket, lines.length > 1 && draw.chance(0.2) ? lines.slice(1) : lines, draw, at)
 })
+
+/** The kitchen ran out of something, or has it again. */
+export function switchWare(till: Till, draw: Dice, at: string): Command {
+  const id = draw.pick(['coffee', 'cake', 'break', 'milk', 'water'])
+  return { ...send(till, 'entity.upsert', { id, active: draw.chance(0.6) }, at), entity: 'items' }
+}
 
 const refund: Step = (till, draw, at) => {
   const sales = till.seen.sales.filter((row) => row.type === 'SALE')
@@ -157,6 +158,7 @@ export function openDrawer(till: Till, at: string): Command {
 }
 
 const moveCash: Step = (till, draw, at) => {
+  if (!till.drawer.shiftId) return null
   const data = { shiftId: till.drawer.shiftId, type: draw.pick(['in', 'out']), amount: 1 + draw.below(90_000) }
   return send(till, 'cash.move', data, at)
 }
@@ -172,17 +174,18 @@ export function closeDrawer(till: Till, at: string): Command {
 }
 
 const openShift: Step = (till, _draw, at) => openDrawer(till, at)
-const closeShift: Step = (till, _draw, at) => closeDrawer(till, at)
+/** Money that waits for the network is counted later. */
+const closeShift: Step = (till, _draw, at) => (till.drawer.shiftId && !till.offline ? closeDrawer(till, at) : null)
 
 /** Each as often as it stands here. */
 const STEPS: readonly Step[] = [
   ...[openTable, openTable, openTable, addLines, addLines, changeTable, changeTable, changeTable],
   ...[splitTable, splitTable, mergeTables, mergeTables, claimTable, deleteTable],
   ...[tellKitchen, tellKitchen, tellKitchen, payPart, payPart, payPart, returnPart],
-  ...[collectTable, collectTable, collectSeen, collectSeen, refund, moveCash],
+  ...[collectTable, collectTable, collectTable, collectTable, refund, moveCash],
   ...[openShift, openShift, closeShift],
 ]
 
-export function nextStep(till: Till, draw: Dice, at: string, now: State): Command {
-  return draw.pick(STEPS)(till, draw, at, now) ?? (openTable(till, draw, at, now) as Command)
+export function nextStep(till: Till, draw: Dice, at: string): Command {
+  return draw.pick(STEPS)(till, draw, at) ?? (openTable(till, draw, at) as Command)
 }

@@ -4,62 +4,49 @@ import { EngineError } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { ticketParts } from '../sale/held-parts.ts'
 import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
-import type { BasketLine, PaymentInput } from '../sale/rows.ts'
+import type { PaymentInput } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { createDishBook } from '../testing/dish-book.ts'
 import { busyShop, dice } from '../testing/random-day.ts'
 import { NOON, run } from '../testing/shop.ts'
-import { closeDrawer, collect, type Drawer, FLOAT, nextStep, openDrawer, type Till } from '../testing/table-day.ts'
-import { latestSlip } from './slips.ts'
+import { closeDrawer, collect, type Drawer, FLOAT, nextStep, switchWare, type Till } from '../testing/table-day.ts'
 
 /**
- * Days on which three tills share their tables. Whatever they do, and whatever is refused, every dish is on a table, sold
- * or voided, and every drawer holds what was put into it.
+ * Days on which three tills share their tables, each with a network that fails for a while. Whatever they do, and whatever
+ * is refused, every dish is on a table, sold once or voided, and every drawer holds what was put into it.
  */
 
-const STEPS = 200
+const STEPS = 400
 const CARD_FEE = 2.3
 const minute = (step: number) => new Date(Date.parse(NOON) + step * 60_000).toISOString()
 
 const COMMANDS = [
-  ...['cash.move', 'kitchen.send', 'sale.complete', 'sale.refund', 'shift.close', 'shift.open', 'ticket.claim'],
+  ...[
+    'cash.move',
+    'entity.upsert',
+    'kitchen.send',
+    'sale.complete',
+    'sale.refund',
+    'shift.close',
+    'shift.open',
+    'ticket.claim',
+  ],
   ...['ticket.delete', 'ticket.lines.add', 'ticket.merge', 'ticket.pay', 'ticket.refundPayment', 'ticket.save'],
   'ticket.split',
 ]
+
+/** What was switched off is ordered no more, and asked of no station; all that is on a table goes on. */
+const OFF = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE', 'KITCHEN_ITEM_UNAVAILABLE']
+const ORDERS = ['ticket.save', 'ticket.lines.add', 'kitchen.send']
 
 /** The others are often ahead of a till, or it has no open drawer; anything else refused here is a fault. */
 const REFUSALS: readonly string[] = [
   ...['INVALID_SPLIT', 'KITCHEN_NO_CHANGES', 'PAYMENT_ALREADY_REFUNDED', 'REFUND_EXCEEDS_SOLD', 'SHIFT_ALREADY_OPEN'],
   ...['SHIFT_CLOSED', 'TICKET_CLAIMED', 'TICKET_CLOSED', 'TICKET_HAS_PAYMENTS', 'TICKET_OVERPAID'],
-  ...['TICKET_REVISION_CONFLICT', 'TICKET_REVISION_REQUIRED', 'TICKET_TOTAL_BELOW_PAID', 'UNKNOWN_SHIFT'],
-  'UNKNOWN_TICKET',
+  ...['TICKET_REVISION_CONFLICT', 'TICKET_TOTAL_BELOW_PAID', 'UNKNOWN_SHIFT'],
+  ...['UNKNOWN_PAYMENT', 'UNKNOWN_SALE', 'UNKNOWN_TICKET'],
 ]
-
-type Dishes = Map<string, number>
-type Served = ReadonlyArray<Pick<BasketLine, 'itemId' | 'quantity'> & { variantId?: string | null }>
-
-function add(dishes: Dishes, lines: Served, sign = 1): Dishes {
-  for (const { itemId, variantId, quantity } of lines) {
-    const dish = `${itemId} ${variantId ?? ''}`
-    dishes.set(dish, (dishes.get(dish) ?? 0) + sign * quantity)
-  }
-  return dishes
-}
-
-const dishesOf = (rows: ReadonlyArray<{ lines: Served }>): Dishes =>
-  rows.reduce((dishes, { lines }) => add(dishes, lines), new Map())
-const counted = (dishes: Dishes) => [...dishes].filter(([, quantity]) => quantity !== 0).sort()
-
-/** What happened, kept apart from the engine's own books. */
-interface Books {
-  drawers: Drawer[]
-  /** What the guests asked for and did not take back in time. */
-  ordered: Dishes
-  /** Tickets that a sale paid, wholly or in part: the stations no longer hold what was eaten. */
-  paid: Set<string>
-  /** The last change of each ticket that a station knows of: it holds the ticket as it stood then. */
-  told: Map<string, string | undefined>
-}
 
 interface Money {
   amount: number
@@ -68,8 +55,11 @@ interface Money {
 }
 const handed = ({ amount, surcharge = 0, rounding = 0 }: Money) => amount + surcharge + rounding
 
-/** The money that changed hands, as the people at the till saw it. */
-function moveMoney({ drawer }: Till, { type, data }: Command, after: State): void {
+const emptyDrawer = (shiftId: string | null): Drawer => ({ shiftId, cash: 0, card: 0, bank: 0 })
+const content = ({ cash, card, bank }: Drawer) => cash + card + bank
+
+/** The money that changed hands, as the people at the till saw it: in the drawer that was open there. */
+function moveMoney(drawer: Drawer, { type, data }: Command, after: State): void {
   const put = (methodId: string, amount: number) => {
     drawer[methodId as 'cash' | 'card' | 'bank'] += amount
   }
@@ -80,6 +70,7 @@ function moveMoney({ drawer }: Till, { type, data }: Command, after: State): voi
   const { amount, tendered } = data as { amount: number; tendered?: number }
   const part = after.ticketPayments?.at(-1)
   const receipt = after.sales.at(-1)
+  if (type === 'shift.open') put('cash', FLOAT)
   if (type === 'cash.move') put('cash', data.type === 'in' ? amount : -amount)
   if (type === 'ticket.pay' && part?.kind === 'payment') {
     if (tendered) put('cash', tendered - (part.change ?? 0))
@@ -93,43 +84,8 @@ function moveMoney({ drawer }: Till, { type, data }: Command, after: State): voi
   if (type === 'sale.refund') for (const row of receipt?.payments ?? []) giveBack(row)
 }
 
-/** What the guests changed. A dish they take off is theirs to cancel, unless a station already had it: then it is void. */
-function moveDishes(
-  { ordered, told, paid }: Books,
-  till: Till,
-  { type, data }: Command,
-  before: State,
-  after: State,
-): void {
-  const id = String(data.ticketId ?? data.id)
-  const find = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
-  if (type === 'kitchen.send') told.set(id, find(after)?.updatedAt)
-  if (type === 'ticket.lines.add') add(ordered, data.lines as BasketLine[])
-  if (type !== 'ticket.save' && type !== 'sale.complete') return
-
-  const stood = find(type === 'ticket.save' ? till.seen : before)
-  // What a sale leaves open was neither sold nor taken off.
-  const rest = type === 'sale.complete' ? (find(after)?.lines ?? []) : []
-  if (type === 'sale.complete') paid.add(id)
-  const voided = dishesOf(after.voids.slice(before.voids.length))
-  for (const [dish, change] of add(
-    add(new Map(), [...(data.lines as BasketLine[]), ...rest]),
-    stood?.lines ?? [],
-    -1,
-  )) {
-    const lost = voided.get(dish) ?? 0
-    const takenOff = Math.max(0, -change)
-    if (told.get(id) === stood?.updatedAt) expect([dish, lost]).toEqual([dish, takenOff])
-    expect(lost).toBeLessThanOrEqual(takenOff)
-    ordered.set(dish, (ordered.get(dish) ?? 0) + change + lost)
-  }
-}
-
-function checkBooks({ drawers, ordered }: Books, state: State): void {
-  const { tickets, voids, sales, shifts, cashMovements } = state
-  const sold = sales.filter((row) => row.type === 'SALE')
-  expect(counted(dishesOf([...tickets, ...voids, ...sold]))).toEqual(counted(ordered))
-
+function checkMoney(drawers: readonly Drawer[], purse: Drawer, state: State): void {
+  const { tickets, sales, shifts, cashMovements } = state
   const expected = shifts.map((shift) => ({
     shiftId: shift.id,
     cash: shiftExpected(state, shift),
@@ -138,12 +94,13 @@ function checkBooks({ drawers, ordered }: Books, state: State): void {
   }))
   expect(expected).toEqual(drawers)
 
-  // All that lies in the drawers is on a receipt, or held on a table that is still open.
-  const receipts = (rows: readonly ReceiptRow[]) => sum(rows, (row) => handed({ ...row, amount: row.total }))
-  const taken = receipts(sold) - receipts(sales.filter((row) => row.type === 'REFUND'))
+  // All that was taken is on a receipt, or held on a table that is still open.
+  const receipts = (type: ReceiptRow['type']) =>
+    sum(sales, (row) => (row.type === type ? handed({ ...row, amount: row.total }) : 0))
   const held = sum(tickets, (ticket) => sum(ticketParts(state, ticket.id), handed))
   const moved = sum(cashMovements, ({ type, amount }) => (type === 'in' ? amount : -amount))
-  expect(sum(drawers, ({ cash, card, bank }) => cash + card + bank)).toBe(drawers.length * FLOAT + moved + taken + held)
+  const taken = receipts('SALE') - receipts('REFUND') + held
+  expect(sum([...drawers, purse], content)).toBe(drawers.length * FLOAT + moved + taken)
 }
 
 /** Every part paid on a table ended on one receipt, or went back to the guest. */
@@ -155,63 +112,94 @@ function checkParts({ ticketPayments = [], sales }: State): void {
   expect(settled.sort()).toEqual(ticketPayments.flatMap((row) => (row.kind === 'payment' ? row.id : [])).sort())
 }
 
-/** What a station was told, slip after slip, adds up to what it holds, until it is paid. */
-function checkSlips(state: State, paid: ReadonlySet<string>): void {
-  for (const { ticketId, stationId } of state.kitchenOrders) {
-    if (!ticketId || paid.has(ticketId)) continue
-    const slips = state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
-    const held = latestSlip(state, ticketId, stationId)?.snapshot ?? []
-    expect(counted(dishesOf(slips))).toEqual(counted(add(new Map(), held)))
-  }
-}
+/** A till whose changes reach the shop at its next turn, or once its network is back. */
+type DayTill = Till & { queue: Array<{ record: Command; seen: State }> }
 
-/** Between them, these days meet stale saves and sales, tables closed meanwhile and dishes cancelled at a station. */
-it.each([5, 15, 45])('a day of shared tables adds up (seed %i)', (seed) => {
+/** Each of these days has a paid table that opens again, dishes switched off, and sales that leave open what came since. */
+it.each([111, 408, 712])('a day of shared tables adds up (seed %i)', (seed) => {
   const draw = dice(seed)
   const staff = ['ana', 'ben', 'cici'].map((id) => ({ id, name: id, role: 'cashier', active: true }))
-  let state: State = { ...busyShop('average'), shifts: [], staff }
-  const books: Books = { drawers: [], ordered: new Map(), paid: new Set(), told: new Map() }
-  const tills = staff.map(({ id }): Till => {
-    const drawer = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
-    return { deviceId: `till-${id}`, actor: id, drawer, seen: state }
+  const start = busyShop('average')
+  let state: State = { ...start, shifts: [], staff, settings: { ...start.settings, requireShift: false } }
+  const dishes = createDishBook()
+  const drawers: Drawer[] = []
+  const purse = emptyDrawer(null)
+  const tills = staff.map(({ id }): DayTill => {
+    return { deviceId: `till-${id}`, actor: id, drawer: purse, seen: state, queue: [] }
   })
   const accepted = new Set<string>()
 
-  const apply = (till: Till, record: Command) => {
-    const after = run(state, record)
-    if (record.type === 'shift.open') {
-      till.drawer = { shiftId: String(record.data.id), cash: FLOAT, card: 0, bank: 0 }
-      books.drawers.push(till.drawer)
+  /** The state after a command; nothing where it is refused, as a till that is behind may be. */
+  function accept(before: State, record: Command): State | null {
+    try {
+      return run(before, record)
+    } catch (error) {
+      const { code = '' } = error instanceof EngineError ? error : {}
+      if (REFUSALS.includes(code) || (OFF.includes(code) && ORDERS.includes(record.type))) return null
+      // The dishes of a table that others have moved are no longer on it: it is refused for that too.
+      const items = before.items.map((item) => ({ ...item, active: true }))
+      if (OFF.includes(code) && !accept({ ...before, items }, record)) return null
+      throw error
     }
-    moveMoney(till, record, after)
-    moveDishes(books, till, record, state, after)
-    checkBooks(books, after)
-    accepted.add(record.type)
+  }
+
+  function arrive(record: Command, seen: State): void {
+    const after = accept(state, record)
+    if (!after) return
+    const { type, data } = record
+    if (type === 'shift.open') drawers.push(emptyDrawer(String(data.id)))
+    const shiftId = type.startsWith('shift.') ? data.id : data.shiftId
+    moveMoney(drawers.find((drawer) => drawer.shiftId === shiftId) ?? purse, record, after)
+    dishes.note(seen, record, state, after)
+    dishes.check(after)
+    checkMoney(drawers, purse, after)
+    accepted.add(type)
     state = after
+  }
+
+  function synchronize(till: DayTill): void {
+    for (const { record, seen } of till.queue.splice(0)) arrive(record, seen)
+    till.seen = state
+    const isOpen = state.shifts.some((row) => row.id === till.drawer.shiftId && row.status === 'open')
+    till.drawer = (isOpen && drawers.find((drawer) => drawer.shiftId === till.drawer.shiftId)) || purse
+  }
+
+  function work(till: DayTill, record: Command): void {
+    const { seen } = till
+    const after = accept(seen, record)
+    if (!after) return
+    till.seen = after
+    till.queue.push({ record, seen })
+    if (record.type === 'shift.open') till.drawer = emptyDrawer(String(record.data.id))
+    if (record.type === 'shift.close') till.drawer = purse
   }
 
   for (let step = 0; step < STEPS; step++) {
     const till = draw.pick(tills)
-    try {
-      apply(till, nextStep(till, draw, minute(step), state))
-    } catch (error) {
-      if (!(error instanceof EngineError) || !REFUSALS.includes(error.code)) throw error
-    }
-    till.seen = state
+    if (draw.chance(0.1)) till.offline = !till.offline
+    if (!till.offline) synchronize(till)
+    work(till, (draw.chance(0.04) ? switchWare : nextStep)(till, draw, minute(step)))
   }
+  for (const till of tills) synchronize(till)
   expect([...accepted].sort()).toEqual(COMMANDS)
 
-  const isOpen = ({ drawer }: Till) => state.shifts.some((row) => row.id === drawer.shiftId && row.status === 'open')
+  // Whatever the kitchen ran out of, the last guests pay what they had.
   const closing = minute(STEPS)
-  const last = tills.find(isOpen) ?? draw.pick(tills)
-  if (!isOpen(last)) apply(last, openDrawer(last, closing))
-  for (const ticket of state.tickets) apply(last, collect(last, ticket, ticket.lines, draw, closing, state))
-  for (const till of tills.filter(isOpen)) apply(till, closeDrawer(till, closing))
+  const [last] = tills as [DayTill]
+  for (const ticket of state.tickets) {
+    synchronize(last)
+    work(last, collect(last, ticket, ticket.lines, draw, closing))
+  }
+  for (const till of tills) {
+    synchronize(till)
+    if (till.drawer.shiftId) work(till, closeDrawer(till, closing))
+    synchronize(till)
+  }
 
   expect(state.tickets).toEqual([])
   for (const { status, difference, methodCounts = [] } of state.shifts) {
     expect([status, difference, methodCounts.filter((row) => row.difference !== 0)]).toEqual(['closed', 0, []])
   }
   checkParts(state)
-  checkSlips(state, books.paid)
+  dishes.checkSlips(state)
 })

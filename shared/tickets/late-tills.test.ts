@@ -79,6 +79,14 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   expect(refusal(() => run(now, moved, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
   const share = command('ticket.pay', { ticketId: 't', methodId: 'cash', amount: 5_000 })
   expect(refusal(() => run(seen, share, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
+
+  // A share that the till knew of is on its receipt, and pays nothing of the rest.
+  const shared = run(seen, share)
+  const rest = run(shared, add(line('cake')), pay(shared, 15_000))
+  expect([rest.sales[0]?.total, ticketPaid(rest, 't')]).toEqual([20_000, 0])
+  const back = command('ticket.refundPayment', { paymentId: rest.ticketPayments?.[0]?.id, reason: 'Pays for all' })
+  expect(refusal(() => run(rest, back))).toContain('TICKET_CLOSED')
+  expect(run(rest, pay(rest, 30_000)).sales[1]?.payments).toHaveLength(1)
 })
 
 test('what was ordered stays payable once its item is switched off, and no more of it is sold', () => {

@@ -186,7 +186,7 @@ function returnedPart(state: State, value: unknown): TicketPart {
   if (rows.some((row) => row.kind === 'refund' && row.refundOf === id)) {
     fail('PAYMENT_ALREADY_REFUNDED', `part "${id}" was already given back`)
   }
-  if (!findById(state.tickets, part.ticketId)) {
+  if (!findById(state.tickets, part.ticketId) || !ticketParts(state, part.ticketId).includes(part)) {
     fail('TICKET_CLOSED', `Ticket "${part.ticketId}" is closed: refund its receipt instead`)
   }
   return part

@@ -40,6 +40,8 @@ export interface Ticket {
   createdBy?: string
   lineAuthors?: Record<string, string | null>
   claim?: TicketClaim
+  /** The last share that is on a receipt already: a sale paid for what the ticket held then. */
+  settledPart?: string
 }
 
 interface PartBase {

@@ -143,7 +143,7 @@ export function splitTicket(state: State, command: Command): void {
   }
   const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
 
-  const { claim: _claim, externalRef: _externalRef, lineAuthors: _authors, ...shared } = source
+  const { claim: _claim, externalRef: _ref, lineAuthors: _authors, settledPart: _settled, ...shared } = source
   const ticket: Ticket = {
     ...clone(shared),
     id: newId,

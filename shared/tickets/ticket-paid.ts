@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { findById, isPlainObject, roundQuantity } from '../core/validate.ts'
-import { ticketPaid } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -88,13 +88,14 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     state.tickets = state.tickets.filter((row) => row !== ticket)
     return
   }
-  if (ticketPaid(state, ticket.id) > 0) refuseStale(ticket, 'dishes were added to what its guests pay in parts')
   forgetPaid(state, ticket.id, (slip) => lessPaid(state, slip.snapshot, lines))
   const { redeemedPoints: _spent, ...open } = ticket
+  const settledPart = rowsWith(state.ticketPayments, 'ticketId', ticket.id).at(-1)?.id
   storeTicket(state, {
     ...lessFixedDiscount(state, open),
     lines: left,
     ...(ticket.lineAuthors && { lineAuthors: lineAuthors(left, (key) => lineAuthor(ticket, key)) }),
+    ...(settledPart && { settledPart }),
     ...ticketStamp(ticket, command),
   })
 }

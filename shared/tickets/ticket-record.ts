@@ -36,6 +36,7 @@ export const TICKET_STATE_KEYS = [
   'createdBy',
   'lineAuthors',
   'claim',
+  'settledPart',
 ] as const
 
 const UNPRICED_KEYS: readonly string[] = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt']

@@ -84,5 +84,6 @@ export function saveTicket(state: State, command: Command): void {
     ...(ticket?.createdBy !== undefined && { createdBy: ticket.createdBy }),
     ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
     ...(ticket?.claim && { claim: ticket.claim }),
+    ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
   })
 }
