@@ -152,7 +152,11 @@ test('a sale is measured on the catalogue its basket is priced with', () => {
     { action: 'comp', amount: 10_000 },
     { action: 'void', amount: 10_000 },
   ])
-  expect(needs('cashier', 'sale.complete', paid, changed)).toEqual([{ action: 'void', amount: 99_000 }])
+  expect(needs('cashier', 'sale.complete', paid, changed)).toEqual([
+    { action: 'comp', amount: 99_000 },
+    { action: 'discount', percent: 30, limit: 5 },
+    { action: 'void', amount: 99_000 },
+  ])
 })
 
 test('a discount is measured on the prices of the moment of its sale', () => {

@@ -126,8 +126,8 @@ function heldDishes(ticket: Ticket | null): (line: BasketLine) => boolean {
   const held = new Map<string, number>()
   for (const line of ticket?.lines ?? []) held.set(dishOf(line), (held.get(dishOf(line)) ?? 0) + line.quantity)
   return (line) => {
-    const left = roundQuantity((held.get(dishOf(line)) ?? 0) - line.quantity)
-    if (left < 0) return false
+    const left = Number.isFinite(line.quantity) ? (held.get(dishOf(line)) ?? 0) - line.quantity : -1
+    if (roundQuantity(left) < 0) return false
     held.set(dishOf(line), left)
     return true
   }
