@@ -32,8 +32,6 @@ export const LATER_COMMANDS = {
   'ticket.unbill': { run: later, cashier: 'shift', waiter: 'self' },
   'account.settle': soldAsValue,
   'stock.rules.set': { run: later, needs: 'stock.write', shops: ofData },
-  'document.save': { run: later, needs: 'stock.write', reviewed: true },
-  'document.update': { run: later, needs: 'stock.write', reviewed: true },
   'task.save': { run: later, needs: 'task.manage' },
   'task.complete': { run: later, needs: 'task.complete' },
   'staff.count.submit': submitted,

@@ -16,6 +16,7 @@ import type { Settings } from '../schemas/settings.ts'
 import type { Station } from '../schemas/stations.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { StaffConfig } from '../staff/config.ts'
+import type { SerialUnit, StockDocument } from '../stock/document-rows.ts'
 import type { StockMovement } from '../stock/rows.ts'
 import type { KitchenOrder, Ticket, TicketPayment, VoidRow } from '../tickets/rows.ts'
 import type { ApprovalRecord } from './command.ts'
@@ -97,7 +98,7 @@ export type State = {
   shifts: Rows<Shift>
   cashMovements: Rows<CashMovement>
   stockMovements: Rows<StockMovement>
-  documents: Rows<OpaqueRow>
+  documents: Rows<StockDocument>
   tasks: Rows<OpaqueRow>
   audit: Rows<AuditRow>
   kitchenOrders: Rows<KitchenOrder>
@@ -124,6 +125,8 @@ export type State = {
   drawerOpenings?: Rows<DrawerOpening>
   /** Average unit costs by item, store and slot. */
   stockCosts?: Record<string, Record<string, Record<string, number>>>
+  /** Units that have a number of their own. */
+  serials?: Rows<SerialUnit>
   valueReceipts?: Rows<OpaqueRow>
   accounts?: Rows<OpaqueRow>
   engagements?: Rows<OpaqueRow>

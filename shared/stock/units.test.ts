@@ -4,6 +4,7 @@ import { findUnit, type ItemUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'
+import type { PurchaseOrder } from './document-rows.ts'
 import { baseQuantity, documentUnit, unitCodes, unitInUse, unitSalePrice } from './units.ts'
 
 const unit = (id: string, more: Partial<ItemUnit> = {}): ItemUnit => ({
@@ -64,7 +65,10 @@ test.each<[string, Partial<State>]>([
   ['receipts older than the window', { history: { units: { Cola: ['carton'] } } }],
   ['a sale', { sales: [{ id: 's', lines: [line] } as unknown as SaleRow] }],
   ['an open ticket', { tickets: [{ id: 't', lines: [line] } as Ticket] }],
-  ['a document', { documents: [{ id: 'd', lines: [{ itemId: 'Cola', unitName: 'carton', unitFactor: 12 }] }] }],
+  [
+    'a document',
+    { documents: [{ id: 'd', lines: [{ itemId: 'Cola', unitName: 'carton', unitFactor: 12 }] } as PurchaseOrder] },
+  ],
   ['a staff count', { staffDocuments: [{ id: 'd', lines: [{ itemId: 'Cola', entries: [{ unitId: 'carton' }] }] }] }],
   ['a recipe', { items: [item('Mix', 1, { components: [line] })] }],
   [

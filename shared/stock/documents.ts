@@ -1,0 +1,172 @@
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { rowById } from '../core/row-index.ts'
+import {
+  allowKeys,
+  assertEnum,
+  assertId,
+  assertString,
+  findById,
+  MAX_PHOTO_LENGTH,
+  type PlainObject,
+} from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { receptionLineCost } from './costing.ts'
+import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
+import { checkedLines } from './document-lines.ts'
+import {
+  type DocumentType,
+  documentStatuses,
+  documentTypes,
+  type ProductionOrder,
+  type Shipment,
+  type SimpleDocument,
+  type SimpleType,
+  type StockDocument,
+} from './document-rows.ts'
+import { applyStockChanges } from './ledger.ts'
+import { productionOrderCommand } from './production-orders.ts'
+import { PURCHASE_CYCLE_TYPES, purchaseCycleCommand } from './purchases.ts'
+import type { StockChange } from './rows.ts'
+import { serialLinkCommand } from './serial-links.ts'
+import { shipmentCommand } from './shipments.ts'
+
+/** The keys of a document's data; the engine keeps the times itself, whatever is sent. */
+export const documentKeys = [
+  'id',
+  'type',
+  'status',
+  'lines',
+  'storeId',
+  'fromStoreId',
+  'toStoreId',
+  'supplierId',
+  'note',
+  'photo',
+  'reference',
+  'taskId',
+  'staffId',
+  'createdAt',
+  'updatedAt',
+]
+
+/** What purchases and production orders take besides. */
+export const PURCHASE_CYCLE_KEYS = [
+  'purchaseId',
+  'invoiceId',
+  'receiptIds',
+  'charges',
+  'allocation',
+  'amount',
+  'method',
+  'dueDate',
+  'invoiceNumber',
+  'invoiceDate',
+  'closeReason',
+  'inputs',
+]
+
+const TEXTS = { note: 1000, photo: MAX_PHOTO_LENGTH, reference: 120 }
+const APPLYING: readonly SimpleType[] = ['inventory_count', 'reception', 'stock_op', 'purchase']
+
+const hasPurchaseLines = (type: unknown): boolean =>
+  type === 'production_order' || PURCHASE_CYCLE_TYPES.includes(type as DocumentType)
+
+export function isFinal(document: StockDocument): boolean {
+  return document.stockApplied || document.final === true || ['cancelled', 'rejected'].includes(document.status)
+}
+
+function assertStore(state: State, value: unknown, path: string, sent: boolean): string {
+  const store = findById(state.stores, assertId(value, path))
+  // Goods that are on their way arrive even where a store was closed since.
+  if (sent) return store?.id ?? fail('UNKNOWN_STORE', 'Unknown shipment store')
+  return store && store.active !== false ? store.id : fail('UNKNOWN_STORE', 'Unknown or inactive store')
+}
+
+/** Judges what all documents share: stores, supplier, texts and lines. */
+function draftOf(
+  state: State,
+  id: string,
+  type: DocumentType,
+  stored: StockDocument | undefined,
+  merged: PlainObject,
+): DocumentDraft {
+  const sent = stored?.type === 'transfer_shipment' && stored.shipped
+  const storeId = assertStore(state, merged.storeId ?? merged.fromStoreId ?? 'main', 'data.storeId', sent)
+  for (const key of ['fromStoreId', 'toStoreId']) {
+    if (merged[key] != null) assertStore(state, merged[key], `data.${key}`, sent)
+  }
+  if (merged.supplierId != null && !findById(state.suppliers, merged.supplierId)) {
+    fail('UNKNOWN_SUPPLIER', 'Unknown supplier')
+  }
+  for (const [key, max] of Object.entries(TEXTS)) {
+    if (merged[key] != null) assertString(merged[key], `data.${key}`, { max })
+  }
+  const lines = checkedLines(state, type, merged.lines, hasPurchaseLines(type))
+  return { id, type, stored, merged, status: String(merged.status), storeId, lines }
+}
+
+function simpleDocument(state: State, command: Command, draft: DocumentDraft<SimpleDocument>): SimpleDocument {
+  const { id, type, status, storeId, lines } = draft
+  const applies = (status === 'applied' || status === 'received') && APPLYING.includes(type)
+  if (type === 'purchase' && status === 'applied') {
+    fail('PURCHASE_NOT_RECEIVED', 'A purchase affects stock only when received')
+  }
+  if (applies) {
+    const changes = lines.map(({ item, variantId, quantity, cost }): StockChange => {
+      const change = { itemId: item.id, variantId, storeId, type, reason: movementReason(draft, type) }
+      if (type === 'inventory_count') return { ...change, absolute: true, quantity }
+      return { ...change, delta: quantity, ...receptionLineCost(state, type, { cost }) }
+    })
+    applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
+  }
+  return {
+    ...draft.merged,
+    id,
+    type,
+    status: status as SimpleDocument['status'],
+    storeId,
+    lines: lines.map((line) => ({ ...line.data, itemId: line.item.id, quantity: line.quantity })),
+    stockApplied: applies,
+    appliedAt: applies ? command.at : null,
+    ...authorship(command, draft.stored),
+  }
+}
+
+/** The record to store, after what it does to the stock. */
+function recordOf(state: State, command: Command, draft: DocumentDraft): StockDocument {
+  if (draft.type === 'transfer_shipment') return shipmentCommand(state, command, draft as DocumentDraft<Shipment>)
+  if (draft.type === 'production_order') {
+    return productionOrderCommand(state, command, draft as DocumentDraft<ProductionOrder>)
+  }
+  if (hasPurchaseLines(draft.type)) return purchaseCycleCommand(state, command, draft)
+  return simpleDocument(state, command, draft as DocumentDraft<SimpleDocument>)
+}
+
+/** Saves one stock document, and does to the stock what it says as soon as it says so. */
+export function documentCommand(state: State, command: Command): void {
+  const { data } = command
+  const id = assertId(data.id ?? command.id, 'data.id')
+  const stored = rowById(state.documents, id)
+  if (data.type === 'serial_link' || stored?.type === 'serial_link') {
+    serialLinkCommand(state, command, stored, data, id)
+    return
+  }
+  const purchase = hasPurchaseLines(stored?.type ?? data.type)
+  allowKeys(data, purchase ? [...documentKeys, ...PURCHASE_CYCLE_KEYS] : documentKeys, 'data')
+  if (!stored && command.type === 'document.update') fail('UNKNOWN_DOCUMENT', 'Unknown document')
+  if (stored && isFinal(stored)) fail('DOCUMENT_FINAL', 'A final document cannot be edited or applied again')
+
+  const merged: PlainObject = { ...clone(stored), ...clone(data) }
+  if (stored && merged.type !== stored.type) fail('DOCUMENT_TYPE_LOCKED', 'Document type cannot change')
+  const type = assertEnum(merged.type, documentTypes, 'data.type')
+  // An order that is partly received keeps a status that no command may send.
+  if (data.status != null) assertEnum(data.status, documentStatuses, 'data.status')
+  merged.status = data.status ?? stored?.status ?? 'draft'
+
+  const record = recordOf(state, command, draftOf(state, id, type, stored, merged))
+  const place = state.documents.findIndex((row) => row.id === id)
+  if (place < 0) state.documents.push(record)
+  else state.documents[place] = record
+}

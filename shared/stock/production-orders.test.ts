@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import type { ProductionOrder } from './document-rows.ts'
+
+const tracked = { trackStock: true, stockByStore: { main: 100 } }
+const start: State = {
+  ...shop({
+    items: [
+      item('flour', 0, { ...tracked, soldByWeight: true }),
+      item('eggs', 0, { ...tracked, cost: 2000 }),
+      item('salt', 0, { ...tracked, soldByWeight: true }),
+      item('bread', 0, { trackStock: true }),
+      item('cake', 0, { trackStock: true }),
+      item('menu', 0, { components: [{ itemId: 'eggs', quantity: 1 }] }),
+      item('gift', 0),
+    ],
+  }),
+  stockCosts: { flour: { main: { _: 12_000 } } },
+}
+
+const make = (data: object) => command('document.save', { id: 'p', type: 'production_order', ...data })
+const of = (itemId: string, quantity: number) => ({ itemId, quantity })
+const result = (state: State) => state.documents[0] as ProductionOrder
+
+test('what is made costs what was used for it', () => {
+  const draft = run(start, make({ inputs: [of('flour', 2), of('eggs', 10)], lines: [of('bread', 12), of('cake', 8)] }))
+  expect(draft.stockMovements).toEqual([])
+  // The draft holds all that is needed: its status alone applies it.
+  const made = run(draft, command('document.update', { id: 'p', status: 'applied' }))
+  expect(result(made)).toMatchObject({ consumedValue: 44_000, outputUnitCost: 2200, costComplete: true })
+  expect(made.stockMovements.map((row) => [row.type, row.itemId, row.quantity, row.value])).toEqual([
+    ['production_consumed', 'flour', -2, -24_000],
+    ['production_consumed', 'eggs', -10, undefined],
+    ['production_output', 'bread', 12, 26_400],
+    ['production_output', 'cake', 8, 17_600],
+  ])
+  expect(made.stockCosts).toMatchObject({ bread: { main: { _: 2200 } }, cake: { main: { _: 2200 } } })
+
+  const salted = run(start, make({ status: 'applied', inputs: [of('salt', 1)], lines: [of('bread', 3)] }))
+  expect(result(salted)).toMatchObject({ costComplete: false, inputs: [{ costSource: 'none', value: 0 }] })
+})
+
+test.each<[string, object]>([
+  ['INVALID_TYPE', { lines: [of('bread', 1)] }],
+  ['DUPLICATE', { inputs: [of('eggs', 1), of('eggs', 2)], lines: [of('bread', 1)] }],
+  ['PRODUCTION_INPUT_IS_RECIPE', { inputs: [of('menu', 1)], lines: [of('bread', 1)] }],
+  ['PRODUCTION_OUTPUT_IS_RECIPE', { inputs: [of('eggs', 1)], lines: [of('menu', 1)] }],
+  ['STOCK_NOT_TRACKED', { inputs: [of('eggs', 1)], lines: [of('gift', 1)] }],
+  ['PRODUCTION_CYCLE', { inputs: [of('eggs', 1)], lines: [of('eggs', 1)] }],
+  ['INSUFFICIENT_STOCK', { status: 'applied', inputs: [of('eggs', 101)], lines: [of('bread', 1)] }],
+  ['INVALID_ENUM', { status: 'received', inputs: [of('eggs', 1)], lines: [of('bread', 1)] }],
+])('refuses with %s', (code, data) => {
+  expect(refusal(() => run(start, make(data))).split(':')[0]).toBe(code)
+})

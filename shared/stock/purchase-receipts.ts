@@ -1,0 +1,189 @@
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { editRow, rowById } from '../core/row-index.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertEnum,
+  assertMoney,
+  assertQuantity,
+  assertString,
+  roundQuantity,
+} from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { roundUnitCost } from './average-cost.ts'
+import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
+import { type CheckedLine, lineKey } from './document-lines.ts'
+import type { Charge, OrderLine, PurchaseOrder, PurchaseReceipt, ReceiptLine } from './document-rows.ts'
+import { allocateLandedCosts } from './landed-costs.ts'
+import { applyStockChanges } from './ledger.ts'
+import { awaitsGoods, orderRemaining, purchaseUnit } from './purchase-orders.ts'
+import type { StockChange } from './rows.ts'
+import { lineSerials, serialsIn } from './serials.ts'
+import { baseQuantity } from './units.ts'
+
+/** A line may bring half as much again as was ordered; more is taken for a typing error. */
+export const RECEIPT_TOLERANCE = 1.5
+const MAX_CHARGES = 20
+
+export function findOrder(state: State, purchaseId: unknown): PurchaseOrder {
+  const order = rowById(state.documents, purchaseId)
+  return order?.type === 'purchase_order' ? order : fail('UNKNOWN_PURCHASE', 'Unknown purchase order')
+}
+
+function orderOf(state: State, { merged, status, storeId }: DocumentDraft<PurchaseReceipt>): PurchaseOrder | null {
+  if (merged.purchaseId == null) return null
+  const order = findOrder(state, merged.purchaseId)
+  if (status === 'cancelled') return order
+  if (!awaitsGoods(order)) {
+    if (order.status === 'quote' || order.status === 'draft') {
+      fail('PURCHASE_NOT_ORDERED', 'This purchase is not ordered yet')
+    }
+    fail('PURCHASE_FINAL', 'This purchase is already received, closed or cancelled')
+  }
+  if (storeId !== order.storeId) {
+    fail('PURCHASE_STORE_MISMATCH', 'A delivery is received in the store of its purchase')
+  }
+  if (merged.supplierId != null && merged.supplierId !== order.supplierId) {
+    fail('PURCHASE_SUPPLIER_MISMATCH', 'A delivery comes from the supplier of its purchase')
+  }
+  return order
+}
+
+function chargesOf(value: unknown): Charge[] {
+  return assertArray(value ?? [], 'data.charges', { max: MAX_CHARGES }).map((entry, index) => {
+    const path = `data.charges[${index}]`
+    const { label, amount } = allowKeys(entry, ['label', 'amount'], path)
+    return {
+      label: assertString(label, `${path}.label`, { min: 1, max: 80 }),
+      amount: assertMoney(amount, `${path}.amount`, { min: 1 }),
+    }
+  })
+}
+
+function assertWithinOrder(order: PurchaseOrder, ordered: OrderLine, { path }: CheckedLine, arrived: number): void {
+  const { received = 0, damaged = 0 } = order.progress[lineKey(ordered)] ?? {}
+  if (roundQuantity(received + damaged + arrived) > roundQuantity(ordered.quantity * RECEIPT_TOLERANCE)) {
+    fail('RECEIPT_EXCEEDS_ORDER', `${path}: more than 150 % of the ordered quantity`)
+  }
+}
+
+function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: boolean): ReceiptLine {
+  const { item, variantId, quantity, note, data, path, key } = line
+  const ordered = order?.lines.find((row) => lineKey(row) === key)
+  if (order && !ordered) fail('UNKNOWN_PURCHASE_LINE', `${path}: "${item.name}" is not on the purchase order`)
+  const unit = purchaseUnit(line)
+  if (ordered && unit.unitFactor !== undefined && unit.unitFactor !== (ordered.unitFactor ?? 1)) {
+    fail('PURCHASE_UNIT_MISMATCH', `${path}: received in another unit than ordered`)
+  }
+  const factor = unit.unitFactor ?? ordered?.unitFactor ?? 1
+  const damaged = assertQuantity(data.damaged ?? 0, `${path}.damaged`, {
+    allowZero: true,
+    integer: !item.soldByWeight && factor === 1,
+  })
+  if (quantity + damaged <= 0) fail('INVALID_QUANTITY', `${path}: the line receives nothing`)
+  if (order && ordered && !cancelled) assertWithinOrder(order, ordered, line, quantity + damaged)
+  const cost = line.cost ?? ordered?.cost
+  const unitName = unit.unitName ?? ordered?.unitName
+  return {
+    itemId: item.id,
+    ...(variantId && { variantId }),
+    quantity,
+    damaged,
+    ...(cost !== undefined && { cost }),
+    ...((factor !== 1 || unit.unitFactor !== undefined) && { unitFactor: factor }),
+    ...(unitName && { unitName }),
+    baseQuantity: baseQuantity(item, quantity, factor, `${path}.quantity`),
+    ...(note && { note }),
+  }
+}
+
+/** Spreads freight and duties over the lines, so that each unit is valued at all that it cost to get here. */
+function landed(lines: readonly ReceiptLine[], charges: number, allocation: PurchaseReceipt['allocation']) {
+  const values = lines.map((line) => (line.cost ?? 0) * line.quantity)
+  const weights = lines.map((line, index) => ({ value: values[index] ?? 0, quantity: line.baseQuantity }))
+  const shares = allocateLandedCosts(weights, charges, allocation)
+  return lines.map((line, index) => {
+    const value = values[index] ?? 0
+    const landedCost = shares[index] ?? 0
+    const unitCost = line.baseQuantity > 0 ? roundUnitCost((value + landedCost) / line.baseQuantity) : 0
+    return { ...line, value, landedCost, unitCost }
+  })
+}
+
+/** What came is taken off what the order still awaits. */
+function addDelivery(state: State, order: PurchaseOrder, id: string, lines: readonly ReceiptLine[], at: string): void {
+  const next = editRow(state.documents, order) as PurchaseOrder
+  for (const line of lines) {
+    const { received = 0, damaged = 0 } = next.progress[lineKey(line)] ?? {}
+    next.progress[lineKey(line)] = {
+      received: roundQuantity(received + line.quantity),
+      damaged: roundQuantity(damaged + line.damaged),
+    }
+  }
+  next.deliveries.push(id)
+  next.updatedAt = at
+  next.status = 'partial'
+  if (next.lines.some((line) => orderRemaining(next, line) > 0)) return
+  Object.assign(next, { status: 'received', receivedAt: at, stockApplied: true, final: true })
+}
+
+/** One delivery, against an order or free; the only purchase document that moves stock. */
+export function purchaseReceipt(
+  state: State,
+  command: Command,
+  draft: DocumentDraft<PurchaseReceipt>,
+): PurchaseReceipt {
+  const { id, stored, merged, status, storeId } = draft
+  if (status !== 'draft' && status !== 'received' && status !== 'cancelled') {
+    return fail('INVALID_ENUM', 'data.status must be draft, received or cancelled')
+  }
+  const order = orderOf(state, draft)
+  const charges = chargesOf(merged.charges)
+  const allocation = assertEnum(merged.allocation ?? 'value', ['value', 'quantity'], 'data.allocation')
+  const lines = draft.lines.map((line) => receiptLine(line, order, status === 'cancelled'))
+  const receipt: PurchaseReceipt = {
+    ...merged,
+    id,
+    type: 'purchase_receipt',
+    status,
+    storeId,
+    purchaseId: order?.id ?? null,
+    supplierId: merged.supplierId ?? order?.supplierId ?? null,
+    lines,
+    charges,
+    allocation,
+    stockApplied: false,
+    final: status === 'cancelled',
+    ...authorship(command, stored),
+  }
+  if (status !== 'received') return receipt
+
+  const chargesTotal = sum(charges, (charge) => charge.amount)
+  const valued = landed(lines, chargesTotal, allocation)
+  const changes = valued
+    .filter((line) => line.baseQuantity > 0)
+    .map(({ itemId, variantId = null, baseQuantity: delta, unitCost }): StockChange => {
+      const reason = movementReason(draft, 'receipt')
+      return { itemId, variantId, storeId, delta, type: 'purchase_receipt', reason, unitCost, valued: unitCost > 0 }
+    })
+  applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
+  for (const [index, { item, variantId, data, path }] of draft.lines.entries()) {
+    const line = valued[index] as ReceiptLine
+    const serials = lineSerials(state, item, data.serials, line.baseQuantity, path)
+    serialsIn(state, { item, variantId, storeId, serials, ref: id, kind: 'received', at: command.at })
+    if (serials.length) line.serials = serials
+  }
+  if (order) addDelivery(state, order, id, lines, command.at)
+  return {
+    ...receipt,
+    lines: valued,
+    chargesTotal,
+    payable: Math.round(sum(valued, (line) => line.value)) + chargesTotal,
+    receivedAt: command.at,
+    appliedAt: command.at,
+    stockApplied: true,
+    final: true,
+  }
+}

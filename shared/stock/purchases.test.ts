@@ -1,0 +1,168 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import type { PurchaseOrder, PurchaseReceipt, SupplierInvoice } from './document-rows.ts'
+import { stockOf } from './ledger.ts'
+import { purchaseRemaining } from './purchase-orders.ts'
+
+const start = shop({
+  stores: [
+    { id: 'main', name: 'Main' },
+    { id: 'annex', name: 'Annex' },
+  ],
+  suppliers: ['agung', 'beras'].map((id) => ({ id, name: id })),
+  items: ['A', 'B', 'rice'].map((id) => item(id, 1000, { trackStock: true, soldByWeight: id === 'rice' })),
+})
+
+const save = (id: string, data: object) => command('document.save', { id, ...data })
+const order = (data: object = {}, lines: object[] = [{ itemId: 'A', quantity: 10, cost: 10_000 }]) =>
+  save('po', { type: 'purchase_order', status: 'ordered', supplierId: 'agung', lines, ...data })
+const receive = (id: string, lines: object[], data: object = {}) =>
+  save(id, { type: 'purchase_receipt', status: 'received', purchaseId: 'po', lines, ...data })
+const line = (quantity: number, damaged = 0, more: object = {}) => ({ itemId: 'A', quantity, damaged, ...more })
+const row = <Row>(state: State, id: string) => state.documents.find((document) => document.id === id) as Row
+const code = (...records: object[]) => refusal(() => run(start, ...records)).split(':')[0]
+
+test('an order is received in parts, damaged units included, until nothing is awaited', () => {
+  const partly = run(start, order(), receive('r1', [line(6, 1)]))
+  expect(row(partly, 'po')).toMatchObject({ status: 'partial', deliveries: ['r1'], final: false })
+  expect(purchaseRemaining(row(partly, 'po'))).toMatchObject([{ ordered: 10, received: 6, damaged: 1, remaining: 3 }])
+  expect(partly.items[0]?.stockByStore).toEqual({ main: 6 })
+  expect(partly.stockMovements).toMatchObject([{ type: 'purchase_receipt', unitCost: 10_000, value: 60_000 }])
+
+  // A note is no new status: what deliveries made of the order stays.
+  const noted = run(partly, save('po', { note: 'call first' }), save('po', { status: 'ordered', reference: 'PO-1' }))
+  expect(row(noted, 'po')).toMatchObject({ status: 'partial', note: 'call first', reference: 'PO-1' })
+
+  const whole = run(noted, receive('r2', [line(3)]))
+  expect(row(whole, 'po')).toMatchObject({ status: 'received', final: true, deliveries: ['r1', 'r2'] })
+  expect(refusal(() => run(whole, receive('r3', [line(1)])))).toMatch(/^PURCHASE_FINAL/)
+
+  const closed = run(noted, save('po', { status: 'closed', closeReason: 'sold out' }))
+  expect(row<PurchaseOrder>(closed, 'po').notDelivered).toEqual({ 'A:': 3 })
+  expect(purchaseRemaining(row(closed, 'po'))).toMatchObject([{ notDelivered: 3, remaining: 0 }])
+})
+
+test('a live order is closed by sending back what it holds', () => {
+  const state = run(start, order({ note: 'x' }), receive('r1', [line(1)]))
+  const engineKeys = 'deliveries progress notDelivered stockApplied final createdAt updatedAt actor deviceId orderedAt'
+  const held = Object.entries(row<PurchaseOrder>(state, 'po')).filter(([key]) => !engineKeys.split(' ').includes(key))
+  const closed = run(state, save('po', { ...Object.fromEntries(held), status: 'closed', closeReason: 'late' }))
+  expect(row(closed, 'po')).toMatchObject({ status: 'closed', closeReason: 'late', stockApplied: true })
+})
+
+test('what the supplier agreed to stays, and nobody receives half as much again', () => {
+  const live = [order(), receive('r1', [line(6, 1)])] as const
+  const cases: ReadonlyArray<readonly [string, ...object[]]> = [
+    ['PURCHASE_SUPPLIER_REQUIRED', order({ supplierId: null })],
+    ['PURCHASE_NOT_ORDERED', order({ status: 'closed' })],
+    ['INVALID_ENUM', order({ status: 'received' })],
+    [
+      'PURCHASE_LINES_LOCKED',
+      order(),
+      order(
+        {},
+        [line(9)].map(({ damaged, ...rest }) => rest),
+      ),
+    ],
+    ['PURCHASE_LINES_LOCKED', order(), save('po', { supplierId: 'beras' })],
+    ['PURCHASE_ALREADY_ORDERED', order(), save('po', { status: 'draft' })],
+    ['INVALID_ENUM', ...live, save('po', { status: 'partial' })],
+    ['PURCHASE_HAS_DELIVERIES', ...live, save('po', { status: 'cancelled' })],
+    ['UNKNOWN_FIELD', order({}, [line(1, 1)])],
+    ['UNKNOWN_PURCHASE', receive('r', [line(1)])],
+    ['PURCHASE_NOT_ORDERED', order({ status: 'quote' }), receive('r', [line(1)])],
+    ['PURCHASE_STORE_MISMATCH', order(), receive('r', [line(1)], { storeId: 'annex' })],
+    ['PURCHASE_SUPPLIER_MISMATCH', order(), receive('r', [line(1)], { supplierId: 'beras' })],
+    ['UNKNOWN_PURCHASE_LINE', order(), receive('r', [{ itemId: 'B', quantity: 1 }])],
+    ['INVALID_QUANTITY', order(), receive('r', [line(0)])],
+    ['RECEIPT_EXCEEDS_ORDER', order(), receive('r', [line(16)])],
+    ['RECEIPT_EXCEEDS_ORDER', ...live, receive('r', [line(9)])],
+    ['passed', ...live, receive('r', [line(8)])],
+    ['passed', order(), receive('r', [line(15)])],
+  ]
+  for (const [expected, ...records] of cases) expect(code(...records), JSON.stringify(records.at(-1))).toBe(expected)
+})
+
+test('cartons enter stock as what they hold, at what one of it cost', () => {
+  const carton = { itemId: 'A', quantity: 2, cost: 120_000, unitFactor: 24, unitName: 'Carton' }
+  const state = run(start, order({}, [carton]), receive('r', [{ itemId: 'A', quantity: 2 }]))
+  expect(state.stockMovements).toMatchObject([{ quantity: 48, unitCost: 5000 }])
+  expect(row<PurchaseReceipt>(state, 'r').lines).toMatchObject([
+    { unitFactor: 24, unitName: 'Carton', baseQuantity: 48 },
+  ])
+  const other = receive('r', [{ itemId: 'A', quantity: 2, unitFactor: 12 }])
+  expect(code(order({}, [carton]), other)).toBe('PURCHASE_UNIT_MISMATCH')
+})
+
+test('freight is spread to the last rupiah, and what is to pay is a whole amount', () => {
+  const free = (lines: object[], data: object) => receive('r', lines, { purchaseId: null, ...data })
+  const charges = [{ label: 'Freight', amount: 10_001 }]
+  const two = [
+    { itemId: 'A', quantity: 10, cost: 10_000 },
+    { itemId: 'B', quantity: 5, cost: 10_000 },
+  ]
+  const receipt = row<PurchaseReceipt>(run(start, free(two, { charges })), 'r')
+  expect(receipt.lines.map((entry) => [entry.landedCost, entry.unitCost])).toEqual([
+    [6667, 10_666.7],
+    [3334, 10_666.8],
+  ])
+  expect(receipt.payable).toBe(160_001)
+
+  const unpriced = two.map(({ cost, ...entry }) => entry)
+  expect(code(free(unpriced, { charges }))).toBe('LANDED_COST_NO_BASIS')
+  expect(code(free(unpriced, { charges, allocation: 'quantity' }))).toBe('passed')
+  const weighed = run(start, free([{ itemId: 'rice', quantity: 0.333, cost: 10_001 }], {}))
+  expect(row<PurchaseReceipt>(weighed, 'r').payable).toBe(3330)
+  expect(stockOf(weighed.items[2]!, 'main')).toBe(0.333)
+})
+
+const delivered = [order(), receive('r1', [line(10)])]
+const invoice = (id: string, data: object = {}) =>
+  save(id, {
+    type: 'supplier_invoice',
+    status: 'approved',
+    supplierId: 'agung',
+    invoiceNumber: 'F1',
+    amount: 100_000,
+    ...data,
+  })
+const pay = (id: string, amount: number, data: object = {}) =>
+  save(id, { type: 'supplier_payment', status: 'applied', invoiceId: 'i', amount, method: 'bank', ...data })
+
+test('an invoice is paid down to nothing, and its deliveries are billed once', () => {
+  const billed = run(start, ...delivered, invoice('i', { receiptIds: ['r1'], amount: 110_000, purchaseId: 'po' }))
+  expect(row(billed, 'i')).toMatchObject({ receivedValue: 100_000, difference: 10_000, balance: 110_000 })
+  const partly = run(billed, pay('p1', 60_000))
+  expect(refusal(() => run(partly, pay('p2', 60_000)))).toBe('PAYMENT_EXCEEDS_PAYABLE: The invoice balance is 50000')
+  const paid = run(partly, pay('p2', 50_000))
+  expect(row(paid, 'i')).toMatchObject({ paid: 110_000, balance: 0, paymentIds: ['p1', 'p2'], stockApplied: true })
+  expect(refusal(() => run(paid, save('i', { status: 'cancelled' })))).toMatch(/^DOCUMENT_FINAL/)
+
+  const again = run(billed, save('i', { status: 'cancelled', amount: 1 }), invoice('j', { receiptIds: ['r1'] }))
+  expect(row<SupplierInvoice>(again, 'i').amount).toBe(110_000)
+})
+
+test('refuses an invoice or a payment that names the wrong thing', () => {
+  const cases: ReadonlyArray<readonly [string, ...object[]]> = [
+    ['PURCHASE_SUPPLIER_REQUIRED', invoice('i', { supplierId: null })],
+    ['INVALID_DATE', invoice('i', { dueDate: '2026-02-30' })],
+    ['INVOICE_DUPLICATE', invoice('i', { status: 'draft' }), invoice('j')],
+    ['passed', invoice('i'), invoice('j', { supplierId: 'beras' })],
+    ['PAYABLE_SUPPLIER_MISMATCH', order(), invoice('i', { supplierId: 'beras', purchaseId: 'po' })],
+    ['UNKNOWN_RECEIPT', order(), invoice('i', { receiptIds: ['po'] })],
+    ['PAYABLE_SUPPLIER_MISMATCH', ...delivered, invoice('i', { supplierId: 'beras', receiptIds: ['r1'] })],
+    [
+      'RECEIPT_ALREADY_INVOICED',
+      ...delivered,
+      invoice('i', { receiptIds: ['r1'] }),
+      invoice('j', { invoiceNumber: 'F2', receiptIds: ['r1'] }),
+    ],
+    ['INVOICE_LOCKED', invoice('i'), invoice('i', { amount: 5 })],
+    ['INVOICE_HAS_PAYMENTS', invoice('i'), pay('p', 1), save('i', { status: 'cancelled' })],
+    ['UNKNOWN_INVOICE', order(), pay('p', 1, { invoiceId: 'po' })],
+    ['INVOICE_NOT_APPROVED', invoice('i', { status: 'draft' }), pay('p', 1)],
+    ['INVALID_ENUM', invoice('i'), pay('p', 1, { method: 'cash' })],
+  ]
+  for (const [expected, ...records] of cases) expect(code(...records), JSON.stringify(records.at(-1))).toBe(expected)
+})
