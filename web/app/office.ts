@@ -24,16 +24,40 @@ async function settings(client: Client): Promise<Screen> {
   return { pages, actions, change: editor.change }
 }
 
+async function reports({ client, platform }: Core, till: Till): Promise<Screen> {
+  const [served, reports, digest, overview] = await Promise.all([
+    import('../reports/served-reports.ts'),
+    import('../reports/reports.ts'),
+    import('../reports/digest-panel.ts'),
+    import('../reports/overview.ts'),
+  ])
+  const { page, bridge } = platform
+  const deps = { document: page, reports: served.createServedReports(client, till.older) }
+  const figures = reports.createReportsUI(client, {
+    ...deps,
+    reasonLabel: till.reasons.reasonLabel,
+    digest: digest.createDigestPanel(client, { document: page, bridge }),
+  })
+  const home = overview.createDashboardUI(client, { ...deps, saleTable: till.sales.saleTable })
+  return { pages: { ...home.pages, ...figures.pages }, actions: { ...home.actions, ...figures.actions } }
+}
+
 /**
  * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
  * `{ pages: ['catalog'], load: async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client) }`
  */
-export function officeScreens({ client }: Core, _till: Till): readonly LazyScreen[] {
+export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
   return [
     {
       pages: ['settings'],
       actions: ['account-security'],
-      load: () => settings(client),
+      load: () => settings(core.client),
+    },
+    {
+      pages: ['dashboard', 'reports'],
+      // The list of receipts has its button too.
+      actions: ['export-sales'],
+      load: () => reports(core, till),
     },
   ]
 }

@@ -92,6 +92,7 @@ export const reports = {
   'reports.allStores': { en: 'All stores', id: 'Semua toko', fr: 'Toutes les boutiques' },
   'reports.quickRange': { en: 'Quick range', id: 'Rentang cepat', fr: 'Période rapide' },
   'reports.range.1': { en: 'Today', id: 'Hari ini', fr: 'Aujourd’hui' },
+  'reports.range.yesterday': { en: 'Yesterday', id: 'Kemarin', fr: 'Hier' },
   'reports.range.7': { en: '7 days', id: '7 hari', fr: '7 jours' },
   'reports.range.30': { en: '30 days', id: '30 hari', fr: '30 jours' },
   'reports.datesRequired': {

@@ -3,6 +3,7 @@ import { type SalesBreakdown, salesBreakdown } from '../../shared/reports/breakd
 import type { ReportFilters } from '../../shared/reports/filters.ts'
 import { type CellRow, salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { DAY_MS, dayOf } from '../app/page-memory.ts'
 import { withParams } from '../device/transport.ts'
@@ -40,6 +41,19 @@ const USUAL_DAYS = 7
 
 export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
   const answers = new Map<string, Answer>()
+  let known: { state: State; receipts: number; reports: Map<string, unknown> } | undefined
+
+  /** By this device alone; once for each state, however often a page is drawn. */
+  function counted<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Reports[Kind] {
+    const { state } = client
+    const receipts = state.sales.length
+    if (known?.state !== state || known.receipts !== receipts) known = { state, receipts, reports: new Map() }
+    const key = JSON.stringify([kind, filters])
+    const build = kind === 'breakdown' ? salesBreakdown : report
+    const value = known.reports.get(key) ?? build(state, filters)
+    known.reports.set(key, value)
+    return value as Reports[Kind]
+  }
 
   /** Whether this device holds every receipt since a day: the first one of its window may have lost its morning. */
   function covers(from: string | null | undefined): boolean {
@@ -75,8 +89,7 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
   }
 
   function served<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Served<Reports[Kind]> {
-    const build = kind === 'breakdown' ? salesBreakdown : report
-    const local = () => build(client.state, filters) as Reports[Kind]
+    const local = () => counted(kind, filters)
     if (covers(filters.from)) return { value: local() }
     const notice = hindrance()
     if (notice) return { value: local(), notice }
@@ -107,7 +120,7 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     })
   }
 
-  return { covers, report: served, salesRows }
+  return { covers, report: served, counted, salesRows }
 }
 
 export type ServedReports = ReturnType<typeof createServedReports>

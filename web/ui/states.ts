@@ -47,6 +47,10 @@ export const tag = (text: Content, colour?: 'orange' | 'red' | 'green'): Markup 
 export const skeleton = (kind: 'rows' | 'tiles' | 'text' = 'rows', count = 4): Markup =>
   html`<div class="skeleton skeleton-${kind}" aria-hidden="true">${Array.from({ length: count }, () => html`<i></i>`)}</div>`
 
+/** A line that a phone shows in the place of what follows it, and a wider screen leaves out. */
+export const phoneFold = (summary: Content, open = false): Markup =>
+  html`<details class="phone-fold" ${open && html`open`}><summary>${summary}${uiIcon('expand')}</summary></details>`
+
 export function searchBox(value: string, placeholder = t('common.search'), id = 'search'): Markup {
   const own = attributes({ id, value, placeholder, 'aria-label': placeholder })
   return html`<label class="search">${uiIcon('search')}<input type="search" ${own} autocomplete="off" enterkeyhint="search"></label>`

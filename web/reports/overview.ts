@@ -1,0 +1,251 @@
+import { businessDay, shiftDay } from '../../shared/core/business-day.ts'
+import { csv } from '../../shared/core/csv.ts'
+import { DEFAULT_TIME_ZONE } from '../../shared/core/time.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { compare } from '../../shared/reports/compare.ts'
+import type { SummaryReport } from '../../shared/reports/summary.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import { stockOf } from '../../shared/stock/ledger.ts'
+import { alerting, stockStatus } from '../../shared/stock/thresholds.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { DAY_MS, dayOf } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import { formatDate, formatNumber, localeOf, signedMoney, TIME_ZONE, t } from '../i18n.ts'
+import { findSales } from '../sales/sale-search.ts'
+import { download } from '../shell/files.ts'
+import { type Figure, figures } from '../ui/column-table.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow, stat, textButton } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { notice, tag } from '../ui/states.ts'
+import { dayText, periodForm, periodOf, typedPeriod } from './periods.ts'
+import type { Served, ServedReports } from './served-reports.ts'
+
+/** How the shop does, for whoever opens the office in the morning. */
+
+type OverviewClient = Pick<
+  Client,
+  'state' | 'page' | 'money' | 'now' | 'render' | 'toast' | 'can' | 'canView' | 'roleId' | 'actor'
+>
+
+export interface OverviewDeps {
+  document: Document
+  reports: Pick<ServedReports, 'report' | 'counted' | 'salesRows'>
+  saleTable(sales: readonly ReceiptRow[]): Markup
+}
+
+const WATCHED = 6
+const LATEST = 5
+/** Those in sight; the others of a long list wait behind a line. */
+const BEST = 8
+const WEEK = [6, 5, 4, 3, 2, 1, 0]
+
+export function createDashboardUI(client: OverviewClient, { document, reports, saleTable }: OverviewDeps) {
+  const money = (amount: number) => client.money(amount)
+  const today = () => dayOf(client.now())
+  const activeStore = () => findById(client.state.stores, client.page.activeStore)
+
+  function summary(from: string, to: string, timeZone: string): Served<SummaryReport> {
+    return reports.report('summary', { storeId: client.page.activeStore, from, to, timeZone })
+  }
+
+  const panel = (title: string, content: Content, more?: Content): Markup =>
+    html`<section class="panel"><header class="panel-head"><h3>${title}</h3>${more}</header>${content}</section>`
+
+  // ---------- the period ----------
+
+  function tiles(value: SummaryReport): Markup {
+    const tile = (label: string, amount: number, foot: string) =>
+      stat(label, money(amount), html`<small>${foot}</small>`)
+    const average = tile(t('dashboard.average'), value.averageTicket, t('dashboard.averageFoot'))
+    return html`<div class="stats">
+      ${tile(t('dashboard.netSales'), value.totalSales, t('dashboard.receipts', { count: value.transactions }))}${average}
+      ${tile(t('dashboard.margin'), value.margin, t('dashboard.marginFoot'))}
+      ${tile(t('dashboard.taxCollected'), value.tax, t('dashboard.refunded', { amount: money(value.refunds) }))}
+    </div>`
+  }
+
+  function charges({ serviceCharge, pb1, otherTax }: SummaryReport): Markup | false {
+    if (!serviceCharge && !pb1) return false
+    const rows: Figure[] = [
+      { label: t('charges.serviceCollected'), value: money(serviceCharge) },
+      { label: t('charges.pb1Collected'), value: money(pb1) },
+      { label: t('charges.otherTaxes'), value: money(otherTax) },
+    ]
+    return html`<section class="figure-line"><h3>${t('charges.reportTitle')}</h3>${figures(rows)}</section>`
+  }
+
+  /** Rows by size, each with its part of the largest. */
+  function ranked(rows: ReadonlyArray<{ title: string; subtitle?: string; amount: number }>): Markup[] {
+    const highest = Math.max(1, ...rows.map(({ amount }) => Math.abs(amount)))
+    return rows.map(({ title, subtitle, amount }) => {
+      const share = Math.round((Math.max(0, amount) / highest) * 100) / 100
+      const line = html`${subtitle}<i class="share-line" style="--share:${share}"></i>`
+      return listRow({ title, subtitle: line, trailing: money(amount) })
+    })
+  }
+
+  function bestSellers({ topItems }: SummaryReport): Markup {
+    const rows = ranked(
+      topItems.map(({ name, quantity, total }) => ({
+        title: name,
+        subtitle: `${t('common.quantity')} ${formatNumber(quantity)}`,
+        amount: total,
+      })),
+    )
+    const others = rows.slice(BEST)
+    const fold =
+      others.length > 0 &&
+      html`<details class="fold"><summary>${t('list.showMore', { count: others.length })}</summary>${listGroup(others, 'ranked')}</details>`
+    const content = rows.length
+      ? html`${listGroup(rows.slice(0, BEST), 'ranked')}${fold}`
+      : html`<p class="muted">${t('reports.empty')}</p>`
+    return panel(t('dashboard.topItems'), content)
+  }
+
+  function payments({ payments: methods, surcharges }: SummaryReport): Markup {
+    const { paymentMethods } = client.state
+    const rows = ranked(
+      methods.map(({ methodId, amount, surcharge }) => ({
+        title: findById(paymentMethods, methodId)?.name || methodId || '—',
+        amount: amount + surcharge,
+      })),
+    )
+    if (surcharges) rows.push(listRow({ title: t('dashboard.surcharges'), trailing: money(surcharges) }))
+    const none = html`<p class="muted">${t('dashboard.noPayments')}</p>`
+    return panel(t('dashboard.payments'), rows.length ? listGroup(rows, 'ranked') : none)
+  }
+
+  // ---------- today ----------
+
+  /** The day so far beside the whole same day a week ago: less is no bad news before the evening. */
+  function againstLastWeek(): Markup {
+    const timeZone = client.state.settings.timeZone || DEFAULT_TIME_ZONE
+    const day = businessDay(Date.parse(client.now()), activeStore()?.dayStartsAt || '00:00', timeZone)
+    const before = shiftDay(day, -7)
+    const [now, then] = [summary(day, day, timeZone), summary(before, before, timeZone)]
+    const compared = compare(now.value, then.value).totalSales
+    const words = then.notice ?? now.notice
+    const { current = 0, previous = 0, delta = 0, percent = 0 } = compared ?? {}
+    const rows = ranked([
+      { title: t('reports.range.1'), amount: current },
+      { title: dayText(before, { weekday: 'short' }), amount: previous },
+    ])
+    const share = percent === null ? t('reports.noBaseline') : `${formatNumber(Math.round(percent * 10) / 10)} %`
+    return panel(
+      t('dashboard.vsWeek'),
+      html`${listGroup(rows, 'ranked')}<p class="${classes('change', delta > 0 && 'up')}">${signedMoney(delta, money)} · ${share}</p>
+      <p class="muted">${t('dashboard.vsWeekDates', { today: dayText(day), previous: dayText(before) })}</p>${words && html`<p class="muted">${words}</p>`}`,
+    )
+  }
+
+  function week(): Markup {
+    const now = Date.parse(client.now())
+    const instants = WEEK.map((days) => new Date(now - days * DAY_MS).toISOString())
+    const [from = '', to = ''] = [instants[0], instants.at(-1)].map((instant) => dayOf(instant ?? ''))
+    const { salesByDay } = reports.counted('summary', {
+      storeId: client.page.activeStore,
+      from,
+      to,
+      timeZone: TIME_ZONE,
+    })
+    const days = instants.map((instant) => ({
+      label: formatDate(instant, { weekday: 'short' }),
+      amount: salesByDay.find(({ date }) => date === dayOf(instant))?.total ?? 0,
+    }))
+    const highest = Math.max(...days.map(({ amount }) => Math.abs(amount))) || 1
+    const short = new Intl.NumberFormat(localeOf(), { notation: 'compact', maximumFractionDigits: 1 })
+    const bars = days.map(({ label, amount }, at) => {
+      const share = Math.max(0.02, Math.round((Math.abs(amount) / highest) * 100) / 100)
+      const own = attributes({
+        class: classes('bar', at === days.length - 1 && 'now'),
+        title: `${label} · ${money(amount)}`,
+      })
+      return html`<div ${own}><div class="bar-track"><span class="amount">${amount !== 0 && short.format(amount)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
+    })
+    const sum = days.reduce((total, { amount }) => total + amount, 0)
+    const said = days.map(({ label, amount }) => `${label} ${money(amount)}`).join(', ')
+    return panel(
+      t('dashboard.last7'),
+      html`<div class="bars" role="img" aria-label="${said}">${bars}</div>`,
+      html`<span class="muted">${activeStore()?.name ?? ''} · ${money(sum)}</span>`,
+    )
+  }
+
+  // ---------- what wants a look ----------
+
+  function watched(): Markup {
+    const { state, page } = client
+    const low = state.items
+      .filter(
+        (item) => !item.deleted && item.trackStock !== false && alerting(stockStatus(state, item, page.activeStore)),
+      )
+      .slice(0, WATCHED)
+    const rows = low.map((item) => {
+      const count = formatNumber(stockOf(item, page.activeStore))
+      return listRow({ title: item.name, trailing: tag(t('dashboard.left', { count }), 'orange') })
+    })
+    const link = client.canView('inventory') && textButton(t('dashboard.seeStock'), 'navigate', { id: 'inventory' })
+    const fine = html`<p class="muted">${t('dashboard.stockOk')}</p>`
+    return panel(t('dashboard.watch'), rows.length ? listGroup(rows) : fine, link)
+  }
+
+  function latest(): Markup {
+    const { state, page } = client
+    const query = { storeId: page.activeStore, role: client.roleId(), actorId: client.actor(), text: '' }
+    // The list is a page of the till: from the office a link leads there.
+    const all = client.canView('sales')
+      ? textButton(t('dashboard.allReceipts'), 'navigate', { id: 'sales' })
+      : html`<a class="text-button" href="/?view=sales">${t('dashboard.allReceipts')}</a>`
+    return panel(t('dashboard.lastSales'), saleTable(findSales(state, query).slice(0, LATEST)), all)
+  }
+
+  function renderDashboard(): Markup {
+    const { filters } = client.page
+    const { value, notice: words } = summary(filters.from, filters.to, TIME_ZONE)
+    const tools =
+      client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download', small: true })
+    const form = periodForm({
+      name: 'report',
+      period: filters,
+      today: today(),
+      range: 'dashboard-range',
+      apply: 'apply-filters',
+    })
+    return live(
+      'main',
+      { class: 'main overview' },
+      html`<div class="overview-head">${form}${tools}</div>`,
+      words && notice(words),
+      tiles(value),
+      charges(value),
+      html`<div class="columns">${week()}${againstLastWeek()}</div>`,
+      html`<div class="columns even">${bestSellers(value)}<div class="stack">${payments(value)}${watched()}</div></div>`,
+      latest(),
+    )
+  }
+
+  // ---------- what can be done ----------
+
+  async function exportSales(): Promise<void> {
+    if (!client.can('sales.viewAll')) throw new Error(t('auth.roleDenied'))
+    const { filters, activeStore: storeId } = client.page
+    const rows = await reports.salesRows({ ...filters, storeId })
+    const name = `tobrena-${t('export.file.sales')}-${today()}.csv`
+    download(document, name, csv(rows), 'text/csv;charset=utf-8')
+    client.toast(t('export.done'))
+  }
+
+  function setPeriod(period: { from: string; to: string }): void {
+    Object.assign(client.page.filters, period)
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    'export-sales': exportSales,
+    'apply-filters': () => setPeriod(typedPeriod(document, 'report')),
+    'dashboard-range': ({ dataset }) => setPeriod(periodOf(dataset.id ?? '', today())),
+  }
+
+  return { pages: { dashboard: renderDashboard }, actions } satisfies Screen
+}

@@ -1,0 +1,71 @@
+import { shiftDay } from '../../shared/core/business-day.ts'
+import { formatDate, type TextKey, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, segmented } from '../ui/kit.ts'
+import { phoneFold } from '../ui/states.ts'
+
+/** A stretch of days in one tap. */
+
+export interface Period {
+  from: string
+  to: string
+}
+
+const RANGES = ['1', 'yesterday', '7', '30'] as const
+type Range = (typeof RANGES)[number]
+
+export function periodOf(range: string, today: string): Period {
+  if (range === 'yesterday') return { from: shiftDay(today, -1), to: shiftDay(today, -1) }
+  return { from: shiftDay(today, 1 - (Number(range) || 1)), to: today }
+}
+
+/** The range that a period is, or none. */
+export function rangeOf({ from, to }: Period, today: string): Range | null {
+  const same = (range: Range) => {
+    const period = periodOf(range, today)
+    return period.from === from && period.to === to
+  }
+  return RANGES.find(same) ?? null
+}
+
+/** A day as the reader writes it. */
+export const dayText = (day: string, more: Intl.DateTimeFormatOptions = {}): string =>
+  formatDate(`${day}T12:00:00+08:00`, { day: '2-digit', month: 'short', ...more })
+
+export const periodText = ({ from, to }: Period): string =>
+  from === to ? dayText(to, { year: 'numeric' }) : `${dayText(from)} – ${dayText(to, { year: 'numeric' })}`
+
+export interface PeriodForm {
+  /** Begins the names of its fields. */
+  name: string
+  period: Period
+  today: string
+  range: string
+  apply: string
+  /** What else narrows the figures, in words and as a field. */
+  scope?: string
+  fields?: Content
+}
+
+/** Any stretch of days: the usual ones in a tap, the others typed. On a phone the fields wait behind what they say. */
+export function periodForm({ name, period, today, range, apply, scope, fields }: PeriodForm): Markup {
+  const usual = rangeOf(period, today)
+  const options = RANGES.map((id) => ({ id, label: t(`reports.range.${id}` as TextKey) }))
+  const said = html`<span>${periodText(period)}</span>${scope && html` · <span>${scope}</span>`}`
+  return html`<form class="report-filters" aria-label="${t('reports.filters')}">
+    ${segmented({ label: t('reports.quickRange'), action: range, value: usual, options })}${phoneFold(said, !usual)}
+    <div class="report-dates">
+      ${field(`${name}-from`, t('dashboard.from'), period.from, 'date')}${field(`${name}-to`, t('dashboard.to'), period.to, 'date')}${fields}
+      ${ghost(t('dashboard.apply'), apply)}
+    </div></form>`
+}
+
+/** The dates that somebody typed; both are needed, in their order. */
+export function typedPeriod(page: Document, prefix: string): Period {
+  const value = (name: string) => page.querySelector<HTMLInputElement>(`#field-${prefix}-${name}`)?.value ?? ''
+  const period = { from: value('from'), to: value('to') }
+  if (!period.from || !period.to) throw new Error(t('reports.datesRequired'))
+  if (period.from > period.to) throw new Error(t('action.dateOrder'))
+  return period
+}

@@ -1,0 +1,277 @@
+import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import { toCSV } from '../../shared/core/csv.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { receiptNumber } from '../../shared/documents/source.ts'
+import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
+import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
+import { stockValuation } from '../../shared/stock/valuation.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import { type TextKey, TIME_ZONE, t } from '../i18n.ts'
+import { download } from '../shell/files.ts'
+import { columnTable, type Figure, figures } from '../ui/column-table.ts'
+import { field } from '../ui/fields.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { empty, notice } from '../ui/states.ts'
+import { periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
+import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
+import { REPORT_TABS, type ReportTab, type TabId } from './report-tabs.ts'
+import type { Served, ServedReports } from './served-reports.ts'
+
+/** What sells, when and by whom: a kind of report at a time, over any days, each also as a file. */
+
+type ReportsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'toast' | 'errorText'>
+
+export interface ReportsDeps {
+  document: Document
+  reports: Pick<ServedReports, 'report'>
+  reasonLabel(id: string | null | undefined, text: string | undefined): string
+  digest: { scopeText(): string; panel(): Markup; actions: ActionTable }
+}
+
+type Tab = ReportTab & { id: TabId }
+
+const OWNERS = ['owner', 'deployment-owner']
+
+/** The hours with trade, and the quiet ones between them. */
+function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
+  const busy = ({ transactions, refunds }: HourRow) => transactions > 0 || refunds > 0
+  return rows.slice(Math.max(0, rows.findIndex(busy)), rows.findLastIndex(busy) + 1)
+}
+
+export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
+  const money = (amount: number) => client.money(amount)
+  const today = () => dayOf(client.now())
+  const filters = { ...periodOf('7', today()), storeId: client.page.activeStore }
+  let chosen: TabId = 'employees'
+
+  const label = (id: TabId | TableName) => t(`reports.tab.${id}` as TextKey)
+  const storeName = (id: string | null) => findById(client.state.stores, id)?.name ?? id ?? '—'
+
+  const shown = () => REPORT_TABS.filter(({ when }) => !when || when(client.state))
+
+  /** A phone shows the list of reports until one is opened; a wider screen always shows one beside it. */
+  function current(): Tab {
+    const tabs = shown()
+    const tab = findById(tabs, client.page.tab) ?? findById(tabs, chosen) ?? (tabs[0] as Tab)
+    chosen = tab.id
+    return tab
+  }
+
+  function served(): Served<SalesBreakdown> {
+    if (!findById(client.state.stores, filters.storeId)) filters.storeId = ''
+    const { from, to, storeId } = filters
+    return deps.reports.report('breakdown', { storeId: storeId || null, from, to, timeZone: TIME_ZONE })
+  }
+
+  const valuation = () => stockValuation(client.state, filters.storeId || null)
+
+  function labelsOf({ totals, categories }: SalesBreakdown): Labels {
+    const { staff, sales } = client.state
+    return {
+      allStores: !filters.storeId,
+      service: totals.serviceCharge !== 0,
+      viaMenu: categories.some((row) => row.viaMenu !== undefined),
+      staff: (id, name) =>
+        name || findById(staff, id)?.name || (OWNERS.includes(id ?? '') ? t('reports.ownerKey') : id) || '—',
+      store: storeName,
+      receipt: (id) => (id ? `#${receiptNumber(rowById(sales, id) ?? { id })}` : ''),
+      category: ({ categoryId, name }) => name || categoryId || t('reports.uncategorized'),
+      orderType: (row) => orderTypeLabel(row, t, t('reports.noOrderType')),
+      reason: (id, text) => deps.reasonLabel(id, text ?? ''),
+    }
+  }
+
+  // ---------- filters and figures ----------
+
+  const storeText = () => (filters.storeId ? storeName(filters.storeId) : t('reports.allStores'))
+
+  const scopeOf = (tab: Tab) => {
+    if (tab.id === 'digest') return deps.digest.scopeText()
+    return tab.id === 'stock' ? storeText() : `${storeText()} · ${periodText(filters)}`
+  }
+
+  function filterForm(): Markup {
+    const { storeId } = filters
+    const stores = client.state.stores.filter(({ id, active }) => active !== false || id === storeId)
+    const options = [{ id: '', name: t('reports.allStores') }, ...stores]
+    return periodForm({
+      name: 'reports',
+      period: filters,
+      today: today(),
+      range: 'reports-range',
+      apply: 'reports-apply',
+      scope: storeText(),
+      fields: field('reports-store', t('reports.store'), storeId, 'select', { options }),
+    })
+  }
+
+  function stats({ totals, employees }: SalesBreakdown): Markup {
+    const figure = (name: TextKey, value: Content, foot: string) => stat(t(name), value, html`<small>${foot}</small>`)
+    const { net, transactions, refunds, refundTransactions, discounts } = totals
+    return html`<div class="stats">
+      ${figure('reports.stat.net', money(net), t('reports.stat.receipts', { count: transactions }))}
+      ${figure('reports.stat.refunds', money(refunds), t('reports.stat.refundCount', { count: refundTransactions }))}
+      ${figure('reports.stat.discounts', money(discounts), t('reports.stat.discountFoot'))}
+      ${figure('reports.stat.employees', employees.length, t('reports.stat.employeesFoot'))}
+    </div>`
+  }
+
+  function charges({ totals, taxClasses = [] }: SalesBreakdown): Markup[] {
+    const { serviceCharge, pb1, tax, surcharges, rounding } = totals
+    const row = (name: TextKey, amount: number): Figure => ({ label: t(name), value: money(amount) })
+    const line = (title: string, rows: readonly Figure[]) =>
+      html`<section class="figure-line"><h3>${title}</h3>${figures(rows)}</section>`
+    const collected = [
+      row('charges.serviceCollected', serviceCharge),
+      row('charges.pb1Collected', pb1),
+      row('charges.otherTaxes', tax - pb1),
+      ...(surcharges ? [row('dashboard.surcharges', surcharges)] : []),
+      ...(rounding ? [row('reports.rounding', rounding)] : []),
+    ]
+    const classRows = taxClasses.map(({ taxClass, base, service, tax: amount }) => ({
+      label: taxClass === UNCLASSIFIED ? t('zreport.classUnclassified') : t(`tax.class.${taxClass}` as TextKey),
+      value: money(amount),
+      note: t('reports.taxClassRow', { base: money(base), service: money(service) }),
+    }))
+    const anyCharge = Boolean(serviceCharge || pb1 || surcharges || rounding)
+    const lines = [
+      ...(anyCharge ? [line(t('charges.reportTitle'), collected)] : []),
+      ...(classRows.length ? [line(t('reports.taxClasses'), classRows)] : []),
+    ]
+    return lines.length ? [html`<div class="report-charges">${lines}</div>`] : []
+  }
+
+  // ---------- a report ----------
+
+  function tableOf(name: TableName, data: ReportData, labels: Labels): Markup | '' {
+    const table = reportTable(name)
+    const all = table.rows(data)
+    const rows = name === 'hours' ? busyHours(all as readonly HourRow[]) : all
+    if (!rows.length) return ''
+    const action = name === 'refunds' && {
+      label: t('reports.col.receipt'),
+      cell: (row: object) => textButton(t('reports.open'), 'receipt', { id: (row as RefundReportRow).id, small: true }),
+    }
+    return columnTable({
+      caption: label(name),
+      columns: table.columns(labels),
+      rows,
+      money,
+      bar: table.bar,
+      ...(action && { action }),
+    })
+  }
+
+  function reportBody(tab: Tab, breakdown: SalesBreakdown): Content {
+    const stock = valuation()
+    const labels = labelsOf(breakdown)
+    const rows = tab.figures?.({ breakdown, stock, money }) ?? []
+    const titled = (name: TableName) => tab.tables.length > 1 && name !== tab.id
+    const tables = tab.tables.flatMap((name) => {
+      const table = tableOf(name, { breakdown, stock: stock.rows }, labels)
+      return table ? [html`${titled(name) && html`<h3>${label(name)}</h3>`}${table}`] : []
+    })
+    return html`${rows.length > 0 && figures(rows)}${tab.hint && html`<p class="muted">${t(tab.hint)}</p>`}${
+      tab.id === 'voids' && ghost(t('reasons.manage'), 'manage-reasons', { small: true })
+    }${tables.length ? tables : empty(t('reports.empty'), t('reports.emptyHint'), { icon: tab.icon })}`
+  }
+
+  function kinds(tab: Tab): Markup {
+    const rows = shown().map(({ id, icon }) =>
+      listRow({
+        title: label(id),
+        leading: uiIcon(icon),
+        action: 'reports-tab',
+        id,
+        className: id === tab.id ? 'active' : '',
+        attrs: { 'aria-current': id === tab.id && 'true' },
+      }),
+    )
+    const title = html`<h2>${t('office.reportTypes')}</h2>`
+    const list = live('div', { class: 'list-group report-tabs' }, rows)
+    return live('nav', { class: 'report-kinds', 'aria-label': t('reports.title') }, title, list)
+  }
+
+  /** What the server says about the figures stands under the days that it is about. */
+  const scope = (words?: Markup | false) => live('div', { class: 'report-scope' }, filterForm(), words)
+
+  /** Redrawn in pieces: a sync meanwhile takes no date away that somebody types. */
+  function pieces(tab: Tab): Markup[] {
+    const head = html`<header class="${classes('report-head', ['digest', 'stock'].includes(tab.id) && 'own-scope')}"><h2>${label(tab.id)}</h2><p class="muted">${scopeOf(tab)}</p></header>`
+    const report = { class: 'panel report' }
+    try {
+      const { value, notice: words } = served()
+      return [
+        scope(words !== undefined && notice(words)),
+        stats(value),
+        ...charges(value),
+        kinds(tab),
+        tab.id === 'digest'
+          ? live('section', report, head, deps.digest.panel())
+          : html`<section ${attributes(report)}>${head}${reportBody(tab, value)}</section>`,
+      ]
+    } catch (error) {
+      return [scope(notice(client.errorText(error), 'error')), kinds(tab)]
+    }
+  }
+
+  function renderReports(): Markup {
+    const tab = current()
+    const back = appBar({ title: label(tab.id), leading: { action: 'reports-home', label: t('office.reportTypes') } })
+    const file = ghost(t('reports.export'), 'reports-export', { id: tab.id, icon: 'download', small: true })
+    const tools = tab.id !== 'digest' && html`<div class="page-heading">${file}</div>`
+    const own = { class: classes('main reports', client.page.tab && 'has-detail', tab.id === 'digest' && 'one-day') }
+    return live('main', own, back, tools, pieces(tab))
+  }
+
+  // ---------- what can be done ----------
+
+  function exportReport(): void {
+    const tab = current()
+    const { value, notice: words, pending } = served()
+    if (pending && tab.id !== 'stock') throw new Error(words)
+    const table = reportTable((tab.file ?? tab.tables[0]) as TableName)
+    const columns = table.columns(labelsOf(value))
+    const rows = table.rows({ breakdown: value, stock: valuation().rows })
+    const text = toCSV([
+      columns.map((column) => column.label),
+      ...rows.map((row) => columns.map((column) => column.value(row))),
+    ])
+    const { from, to, storeId } = filters
+    const file = ['tobrena', t(`reports.file.${tab.id}` as TextKey), `${from}_${to}`, storeId].filter(Boolean).join('-')
+    download(deps.document, `${file}.csv`, text, 'text/csv;charset=utf-8')
+    client.toast(t('export.done'))
+  }
+
+  const typedStore = () =>
+    deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? filters.storeId
+
+  function show(tab: string): void {
+    client.page.tab = tab
+    client.render()
+    deps.document.querySelector('.workspace')?.scrollTo(0, 0)
+  }
+
+  const actions: ActionTable = {
+    'reports-tab': ({ dataset }) => show(dataset.id ?? ''),
+    'reports-home': () => show(''),
+    'reports-apply': () => {
+      Object.assign(filters, typedPeriod(deps.document, 'reports'), { storeId: typedStore() })
+      client.render()
+    },
+    'reports-range': ({ dataset }) => {
+      Object.assign(filters, periodOf(dataset.id ?? '', today()), { storeId: typedStore() })
+      client.render()
+    },
+    'reports-export': exportReport,
+    ...deps.digest.actions,
+  }
+
+  return { pages: { reports: renderReports }, actions } satisfies Screen
+}
