@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CartSnapshot, Envelope } from '../web/device/envelope.ts'
-import { useBrowser } from './browser.ts'
+import { kill, useBrowser } from './browser.ts'
 import type { StoredTill } from './storage.page.ts'
 
 /** The store of the browser itself: only there does a transaction end too early, or two windows meet. */
@@ -33,6 +33,14 @@ test('two windows of one till lose no sale, also when they sell at the same mome
   const other = await openWindow(await context.newPage())
   await Promise.all([one.evaluate(() => till.sell('a', 20)), other.evaluate(() => till.sell('b', 20))])
 
+  // A window that dies while it sells leaves each sale whole, or nothing of it.
+  const dying = await openWindow(await context.newPage())
+  const sold = dying.evaluate(() => till.sell('c', 500)).catch(() => undefined)
+  await dying.waitForFunction(() => (till.held()?.outbox.length ?? 0) > 60)
+  await kill(dying)
+  await sold
+  await one.evaluate(() => till.engine.refresh())
+
   // The basket alone is written without the state and its frozen catalogue, and all are there after a reload.
   const same = await one.evaluate(async () => {
     const catalogues = [{ version: 'a' }, { version: 'b' }, null] as unknown as CartSnapshot['basketCatalog'][]
@@ -57,8 +65,11 @@ test('two windows of one till lose no sale, also when they sell at the same mome
   })
   expect(stored).toEqual(held)
   expect(held.currentStaff).toBe('ana')
-  expect(new Set(held.outbox.map((sale) => sale.data.number)).size).toBe(40)
-  expect(held.state.audit).toHaveLength(40)
+  const sales = held.outbox.length
+  expect(sales).toBeGreaterThan(60)
+  expect(sales).toBeLessThan(540)
+  expect(new Set(held.outbox.map((sale) => sale.data.number)).size).toBe(sales)
+  expect(held.state.audit.map(({ id }) => id)).toEqual(held.outbox.map(({ id }) => id))
 
   await one.evaluate(() => till.engine.persist(null))
   const comesBack = await other.evaluate(async () => {

@@ -149,7 +149,8 @@ function restoreCatalog(live: State, sold: State, itemIds: readonly unknown[]): 
   const items = live.items.map((item) => {
     const row = rows.get(item.id)
     rows.delete(item.id)
-    return carryStock(item, row)
+    const moved = stockKeys.some((key) => item[key] !== row?.[key])
+    return moved ? carryStock(item, row) : item
   })
   // An item deleted since the basket began comes back switched off, so that its movements keep their item.
   const moved = movedItems(sold, itemIds)
@@ -159,7 +160,7 @@ function restoreCatalog(live: State, sold: State, itemIds: readonly unknown[]): 
   for (const name of [...CATALOG, 'settings']) {
     const current = (live as PlainObject)[name]
     if (current === undefined) delete next[name]
-    else next[name] = clone(current)
+    else next[name] = current
   }
   return next as State
 }

@@ -53,7 +53,12 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
 /** A stored copy as this version reads it: every list that an older version didn't have starts as a new shop's does. */
 export function wholeState(stored: PlainObject): State {
   const fresh = createState()
-  const missing = Object.entries(fresh).filter(([name, rows]) => Array.isArray(rows) && !Array.isArray(stored[name]))
+  const isList = (name: string) => {
+    // A device reads its long lists when they are asked for, and this is no reason to.
+    const { get, value } = Object.getOwnPropertyDescriptor(stored, name) ?? {}
+    return get !== undefined || Array.isArray(value)
+  }
+  const missing = Object.entries(fresh).filter(([name, rows]) => Array.isArray(rows) && !isList(name))
   if (!missing.length && Object.keys(fresh).every((name) => name in stored)) return stored as State
   return { ...fresh, ...stored, ...Object.fromEntries(missing) } as State
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { shop } from '../../shared/testing/shop.ts'
+import { deepFreeze, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createPageMemory, resetBasket } from './page-memory.ts'
 import { createCartSaver, restoreCart } from './saved-basket.ts'
@@ -43,13 +43,15 @@ test('a burst of taps is written once, and a page that opens again has the baske
   expect(writes).toEqual(['coffee'])
 
   const reopened = createPageMemory('2026-03-02')
-  restoreCart(reopened, envelope())
+  restoreCart(reopened, deepFreeze(envelope()))
   expect(reopened).toMatchObject({
     basket: page.basket,
     ticketRevision: 4,
     ticketVersion: 'v4',
     ticketLines: page.ticketLines,
   })
+  // A tap on the line edits it, and must find it changed from what is stored.
+  expect(() => Object.assign(reopened.basket[0] ?? {}, { quantity: 2 })).not.toThrow()
 })
 
 test('a save that was due when the sale was queued does not bring the basket back', async () => {

@@ -7,7 +7,7 @@ import { t } from '../i18n.ts'
 import type { PageMemory } from './client.ts'
 import { resetBasket } from './page-memory.ts'
 
-/** Each write stores the whole workspace, so a burst of taps is written once. */
+/** The Android app takes the whole workspace at each write, so a burst of taps is written once. */
 const PAUSE = 100
 
 function cartOf(page: PageMemory): CartSnapshot {
@@ -32,9 +32,10 @@ function cartOf(page: PageMemory): CartSnapshot {
 export function restoreCart(page: PageMemory, envelope: Envelope): void {
   const { cart, catalogVersion = null, state } = envelope
   if (!cart) return
-  page.basket = cart.basket ?? []
+  // A tap edits the line in the basket; the stored one must stay as it is, or the change would never be stored.
+  page.basket = clone(cart.basket ?? [])
   page.customerId = cart.customerId ?? ''
-  page.basketDiscount = cart.basketDiscount ?? 0
+  page.basketDiscount = clone(cart.basketDiscount ?? 0)
   page.diningOption = cart.diningOption || 'takeaway'
   page.basketNote = cart.basketNote ?? ''
   page.currentTicket = cart.currentTicket ?? null

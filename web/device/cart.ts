@@ -18,7 +18,7 @@ function isBlank(cart: Cart): boolean {
 const content = (cart: Cart) => JSON.stringify({ ...cart, basketCatalog: null })
 
 /**
- * Whether the saved basket must be written again: each write stores the whole workspace. The frozen catalogue is
+ * Whether the saved basket must be written again: the Android app takes the whole workspace. The frozen catalogue is
  * compared as an object, for comparing its thousands of rows would cost more than the write.
  */
 export function cartChanged(stored: Cart, next: Cart): boolean {

@@ -3,7 +3,7 @@ import type { Envelope } from './envelope.ts'
 
 /** One basket may be open in several windows of a device; it is sold, or saved as a ticket, once. */
 
-/** More than a window can miss while it sleeps for a weekend. */
+/** More than a window can miss while it sleeps for a weekend; twice as many are cut back to them. */
 const KEPT = 5_000
 
 export interface OpenBasket {
@@ -20,5 +20,6 @@ export function endedIn({ endedLines = [] }: Envelope, { basket, ticketLines }: 
 }
 
 export function withEnded({ endedLines = [] }: Envelope, { basket }: OpenBasket): string[] {
-  return [...endedLines, ...basket.flatMap((line) => line.id ?? [])].slice(-KEPT)
+  const known = endedLines.length > 2 * KEPT ? endedLines.slice(-KEPT) : endedLines
+  return [...known, ...basket.flatMap((line) => line.id ?? [])]
 }

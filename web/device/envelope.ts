@@ -89,7 +89,7 @@ export interface CartSnapshot {
   ticketLines?: BasketLine[] | null
 }
 
-/** The device's whole workspace, stored as one record and changed only through the sync engine's `persist`. */
+/** The device's whole workspace, changed only through the sync engine's `persist`. */
 export interface Envelope {
   version: number
   state: State
@@ -125,3 +125,6 @@ export interface Envelope {
   /** Of the write that stored this copy: another window's write shows by it. */
   writeId?: string
 }
+
+/** What was stored: `null` after a sign-out, `undefined` when nothing is there or the caller's copy is the latest. */
+export type Stored = Envelope | null | undefined

@@ -1,9 +1,10 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type EngineRules, withSnapshot } from './enqueue.ts'
+import { changesCatalog, type EngineRules, withSnapshot } from './enqueue.ts'
 import type { Envelope, Principal, RejectedRow } from './envelope.ts'
 import { lastReceiptNumber, receiptPrefix as prefixOf, RECEIPT_PREFIX } from './numbering.ts'
 import { rebase } from './rebase.ts'
+import { sharing } from './sharing.ts'
 
 /** The server's answer to a pull: unchanged, or the whole state that this device may see. */
 export interface PullAnswer {
@@ -58,9 +59,11 @@ export function rebuilt(
   rules: PullRules,
 ): Envelope {
   const { principal = envelope.principal, receiptPrefix = envelope.receiptPrefix } = answer
-  const pulled = rules.keepFetched(answer.state, envelope.state)
+  const pulled = rules.keepFetched(sharing(envelope.state, answer.state), envelope.state)
   const started = answer.catalogVersion ?? envelope.catalogVersion
   const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)
+  // The server's name for a catalogue says all of it, unless a change of this device's own stands on top.
+  const known = !envelope.outbox.some(changesCatalog) && envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
   const rejected = stillRefused(envelope, pulled)
   const prefix = prefixOf({ ...envelope, ...(receiptPrefix && { receiptPrefix }) })
   return {
@@ -75,6 +78,6 @@ export function rebuilt(
     ...(principal && { principal }),
     ...(receiptPrefix && { receiptPrefix }),
     ...(catalogVersion && { catalogVersion }),
-    catalogSnapshots: withSnapshot(envelope.catalogSnapshots, catalogVersion, rules.buildSnapshot(state)),
+    catalogSnapshots: withSnapshot(envelope.catalogSnapshots, catalogVersion, known || rules.buildSnapshot(state)),
   }
 }

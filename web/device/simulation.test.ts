@@ -10,10 +10,12 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
+import { createBridge } from './bridge.ts'
 import type { Envelope } from './envelope.ts'
-import { createMemoryStorage } from './memory-storage.ts'
+import { createMemoryDatabases } from './memory-storage.ts'
 import { receiptPrefix } from './numbering.ts'
-import type { EnvelopeStorage, Transform } from './storage.ts'
+import { createStorage, type EnvelopeStorage, type Transform } from './storage.ts'
+import { writeWorkspace } from './stored-workspace.ts'
 import { createSync, type SyncEngine } from './sync.ts'
 import { createTransport } from './transport.ts'
 
@@ -92,9 +94,11 @@ function createNetwork(world: World) {
 
 interface Till {
   id: string
-  storage: ReturnType<typeof createMemoryStorage>
+  databases: IDBFactory
   fetch: typeof globalThis.fetch
   grant: string
+  /** The line in the basket that it saved last: every window opens with it. */
+  line: string
   /** Its windows, which tell each other what they stored. */
   windows: Set<(event: MessageEvent) => void>
 }
@@ -102,6 +106,7 @@ interface Till {
 interface Page {
   till: Till
   alive: boolean
+  line: string
   envelope: Envelope | null
   engine: SyncEngine
 }
@@ -119,19 +124,24 @@ async function enrol(id: string, storeId: string, ownerKey: string, fetch: typeo
   const { grant } = await ask('POST', '/api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: id })
   const { state, principal, catalogVersion } = await ask('GET', '/api/bootstrap')
   const workspace = { version: 1, state, outbox: [], deviceId: id, principal, catalogVersion } as Envelope
-  return { id, storage: createMemoryStorage(workspace), fetch, grant: String(grant), windows: new Set() }
+  const databases = createMemoryDatabases((entries) => writeWorkspace(entries, workspace, null))
+  return { id, databases, fetch, grant: String(grant), line: `${id} first`, windows: new Set() }
 }
 
-/** The till's disk as one page sees it: full at times, and silent once the page was killed. */
-function diskOf(page: Page, world: World): EnvelopeStorage {
-  const { storage } = page.till
+/** The till's disk as one page sees it: full at times, and silent once the page was killed, also while it writes. */
+function diskOf(page: Page, storage: Required<EnvelopeStorage>, world: World): EnvelopeStorage {
   const whileOpen = <T>(work: Promise<T>) => (page.alive ? work : never)
   return {
     load: () => whileOpen(storage.load()),
     save: (next) => (page.alive ? storage.save(next) : never),
-    update: (writeId, transform, options) => {
+    update: async (writeId, transform, options) => {
       if (!page.alive) return never
       const full = world.broken && world.draw.below(12) === 0
+      if (world.broken && world.draw.below(60) === 0) {
+        page.alive = false
+        if (world.draw.chance(0.5)) await storage.update(writeId, transform, options).catch(() => undefined)
+        return never
+      }
       const change: Transform = (stored) => {
         const next = transform(stored)
         if (full) throw new Error('The disk is full')
@@ -145,9 +155,10 @@ function diskOf(page: Page, world: World): EnvelopeStorage {
 
 async function openPage(till: Till, world: World, fetch: typeof globalThis.fetch): Promise<Page> {
   const { request } = createTransport({ fetch })
-  const page = { till, alive: true, envelope: await till.storage.load() } as Page
+  const storage = createStorage({ bridge: createBridge({}), databases: till.databases })
+  const page = { till, alive: true, line: till.line, envelope: await storage.load() } as Page
   page.engine = createSync({
-    storage: diskOf(page, world),
+    storage: diskOf(page, storage, world),
     request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
     getEnvelope: () => page.envelope,
     setEnvelope: (next) => {
@@ -167,6 +178,9 @@ async function openPage(till: Till, world: World, fetch: typeof globalThis.fetch
   return page
 }
 
+/** Each command with the basket line that it sold, and whether the cashier heard that it is safe. */
+type Sent = Map<string, { line: string; told: boolean }>
+
 const approval = { staffId: 'owner', actions: ['comp', 'discount', 'refund', 'void'], self: true, offline: false }
 
 function newPrice(state: State, { draw, iso }: World): ClientCommand {
@@ -174,8 +188,9 @@ function newPrice(state: State, { draw, iso }: World): ClientCommand {
   return command('entity.upsert', { ...cake, price: 10_000 + draw.below(20_000) }, { entity: 'items', at: iso() })
 }
 
-/** The cashier does something; what the till took is noted in `sent`. */
-async function work({ engine, envelope, till }: Page, world: World, sent: Map<string, ClientCommand>): Promise<void> {
+/** The cashier does something; what the till took is noted in `sent`, and what it may have taken when it was killed. */
+async function work(page: Page, world: World, sent: Sent): Promise<void> {
+  const { engine, envelope, till, line } = page
   if (!envelope) return
   const { catalogVersion, state } = envelope
   const drawn = world.draw.chance(0.1) ? newPrice(state, world) : nextCommand(state, world.draw, world.iso())
@@ -190,11 +205,18 @@ async function work({ engine, envelope, till }: Page, world: World, sent: Map<st
     ...(sale && { catalogVersion, data: { ...drawn.data, storeId, number: 'A-1' } }),
   } as ClientCommand
   const snapshot = envelope.catalogSnapshots?.[catalogVersion ?? ''] ?? buildCatalogSnapshot(state)
-  const options = sale ? { snapshot, receiptPrefix: receiptPrefix(envelope) } : {}
-  await engine.enqueue(made, options).then(
-    () => sent.set(made.id, made),
-    () => undefined,
-  )
+  const basket = { basket: [{ id: line, itemId: 'tea', quantity: 1 }] }
+  const options = sale ? { snapshot, basket, receiptPrefix: receiptPrefix(envelope) } : {}
+  sent.set(made.id, { line: sale ? line : made.id, told: false })
+  try {
+    await engine.enqueue(made, options)
+    sent.set(made.id, { line: sale ? line : made.id, told: true })
+    if (sale) till.line = page.line = `${till.id} ${made.id}`
+  } catch (error) {
+    sent.delete(made.id)
+    // The window finds its basket gone, and goes on with the next customer.
+    if (/another window/.test(String(error))) page.line = `${till.id} ${made.id}`
+  }
 }
 
 async function sendAgain({ engine, envelope }: Page, { draw }: World): Promise<void> {
@@ -207,7 +229,7 @@ async function simulate(seed: number, steps: number) {
   const { draw } = world
   const server = createServer(world)
   const { waiting, through } = createNetwork(world)
-  const sent = new Map<string, ClientCommand>()
+  const sent: Sent = new Map()
   const open = (till: Till) => openPage(till, world, through(till.fetch))
 
   const ownerKey = server.current().newOwnerKey()
@@ -223,9 +245,10 @@ async function simulate(seed: number, steps: number) {
     const event = draw.below(100)
     const at = draw.below(pages.length)
     const page = pages[at]!
-    if (event < 35) await work(page, world, sent)
+    if (!page.alive) pages[at] = await open(page.till)
+    else if (event < 35) void work(page, world, sent)
     else if (event < 50) void page.engine.sync(false)
-    else if (event < 52) await sendAgain(page, world)
+    else if (event < 52) void sendAgain(page, world)
     else if (event < 94) waiting.splice(draw.below(waiting.length), 1)[0]?.()
     else if (event < 95) world.jump = (draw.below(5) - 2) * 3_600_000
     else if (event < 97) {
@@ -243,6 +266,7 @@ async function simulate(seed: number, steps: number) {
     waiting.shift()?.()
     await settle()
   }
+  for (const [at, { alive, till }] of pages.entries()) if (!alive) pages[at] = await open(till)
   for (let round = 0; round < 4; round++) {
     for (const page of pages) {
       await page.engine.refresh()
@@ -266,7 +290,11 @@ test.each([11, 12, 21])(
 
     expect(sent.size).toBeGreaterThan(60)
     expect(refused.length).toBeGreaterThan(0)
-    expect([...audit, ...refused].map((row) => row.id).sort()).toEqual([...sent.keys()].sort())
+    const taken = [...audit, ...refused].map((row) => row.id)
+    expect(taken.filter((id, index) => !sent.has(id) || taken.indexOf(id) !== index)).toEqual([])
+    expect([...sent].filter(([id, { told }]) => told && !taken.includes(id))).toEqual([])
+    const sold = taken.map((id) => sent.get(id)?.line)
+    expect(new Set(sold).size).toBe(sold.length)
     expect(refused.filter((row) => !row.code || FAULTS.includes(row.code))).toEqual([])
 
     const numbers = sales.flatMap((sale) => (sale.type === 'SALE' ? [sale.number] : []))

@@ -1,22 +1,12 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { type Bridge, createBridge } from './bridge.ts'
-import type { Envelope } from './envelope.ts'
+import type { Envelope, Stored } from './envelope.ts'
+import { readWorkspace, writeWorkspace } from './stored-workspace.ts'
+import { prepareText, workspaceText } from './workspace-text.ts'
 
 const DATABASE = 'tobrena-pos-v1'
 const WORKSPACE = 'workspace'
-
-/** Most of a workspace is its state and frozen catalogues, megabytes that a tap on the basket leaves as they are. */
-type Changes = Omit<Envelope, 'state' | 'catalogSnapshots'>
-
-function changesOf({ state: _state, catalogSnapshots: _catalogues, cart, ...changes }: Envelope): Changes {
-  return { ...changes, ...(cart && { cart: { ...cart, basketCatalog: null } }) }
-}
-
-const basketCatalog = (envelope: Envelope | null | undefined) => envelope?.cart?.basketCatalog ?? null
-
-/** What was stored: `null` after a sign-out, `undefined` when nothing is there or the caller's copy is the latest. */
-export type Stored = Envelope | null | undefined
 
 /** Runs inside the database's transaction, which ends at the first wait: it must return at once. */
 export type Transform = (stored?: Stored) => Envelope | null
@@ -41,7 +31,7 @@ const saveFailed = (cause: unknown) => new Error(t('storage.saveFailed'), { caus
 /** The device's durable store: one record, in the browser's database or in the Android app. */
 export function createStorage({ bridge = createBridge(), databases }: StorageDeps = {}): Required<EnvelopeStorage> {
   let connection: Promise<IDBDatabase> | null = null
-  /** The copy in memory of what this window stored or read last. */
+  /** What this window stored or read last; it tells which pieces a write has to change. */
   let held: Envelope | null = null
 
   function open(): Promise<IDBDatabase> {
@@ -71,23 +61,13 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     })
   }
 
-  /** The last whole copy, with what changed beside its state since. */
   function findStored(rows: IDBObjectStore, found: (stored: Stored) => void): void {
-    const envelope = rows.get('envelope')
-    const changes = rows.get('changes')
-    const catalog = rows.get('catalog')
-    catalog.onsuccess = () => {
-      const whole: Stored = envelope.result
-      if (!whole || !changes.result) return found(whole)
-      const { state, catalogSnapshots } = whole
-      const { cart, ...changed }: Changes = changes.result
-      const frozen = catalog.result === undefined ? basketCatalog(whole) : catalog.result
-      found({
-        ...changed,
-        ...(cart && { cart: { ...cart, basketCatalog: frozen } }),
-        state,
-        ...(catalogSnapshots && { catalogSnapshots }),
-      })
+    const keys = rows.getAllKeys()
+    const values = rows.getAll()
+    values.onsuccess = () => {
+      const { stored, current } = readWorkspace(keys.result.map((key, index) => [key, values.result[index]]))
+      held = current ? (stored ?? null) : null
+      found(stored)
     }
   }
 
@@ -120,16 +100,7 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
   }
 
   function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): void {
-    const known = writeId !== undefined && held?.writeId === writeId ? held : null
-    if (next && known?.state === next.state && known.catalogSnapshots === next.catalogSnapshots) {
-      rows.put(changesOf(next), 'changes')
-      if (basketCatalog(known) !== basketCatalog(next)) rows.put(basketCatalog(next), 'catalog')
-    } else {
-      rows.put(next, 'envelope')
-      rows.delete('changes')
-      rows.delete('catalog')
-    }
-    rows.put(next?.writeId ?? null, 'stamp')
+    writeWorkspace(rows, next, writeId !== undefined && held?.writeId === writeId ? held : null)
   }
 
   /** What can't be read is no empty device: a sign-in would write over the sales in it. */
@@ -137,13 +108,13 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     const stored = bridge.bridgeCall('load') || null
     const { state, error } = isPlainObject(stored) ? stored : {}
     if (stored !== null && !state) throw new Error(String(error || t('boot.storageTitle')))
+    if (state) prepareText(stored as Envelope)
     return stored as Envelope | null
   }
 
   async function load(): Promise<Envelope | null> {
     if (bridge.native()) return loadFromApp()
-    held = (await read(findStored)) ?? null
-    return held
+    return (await read(findStored)) ?? null
   }
 
   async function save(envelope: Envelope | null): Promise<void> {
@@ -151,7 +122,7 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
       held = null
       return write((rows) => put(rows, envelope))
     }
-    const answer = bridge.bridgeCall('save', JSON.stringify(envelope))
+    const answer = bridge.bridgeCall('save', workspaceText(envelope))
     if (isPlainObject(answer) && answer.ok === true) return
     throw new Error((isPlainObject(answer) && String(answer.error || '')) || t('storage.saveFailed'))
   }
@@ -173,7 +144,7 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
       const stamp = rows.get('stamp')
       stamp.onsuccess = () => {
         if (!fresh && (stamp.result ?? null) === (writeId ?? null)) return change(undefined, writeId)
-        findStored(rows, change)
+        findStored(rows, (stored) => change(stored, stored?.writeId))
       }
     })
     held = next

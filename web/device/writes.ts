@@ -1,8 +1,8 @@
 import { t } from '../i18n.ts'
-import type { Envelope } from './envelope.ts'
+import type { Envelope, Stored } from './envelope.ts'
 import { pendingForServer } from './quarantine.ts'
 import { randomId } from './random-id.ts'
-import type { EnvelopeStorage, Stored } from './storage.ts'
+import type { EnvelopeStorage } from './storage.ts'
 
 /** What a write gives: a whole workspace (`null` signs out), or the change to make to the latest one. */
 export type NextEnvelope = Envelope | null | ((envelope: Envelope) => Envelope | null)

@@ -81,5 +81,25 @@ function dictionary(language: keyof TextRow): Dictionary {
   return texts
 }
 
-/** Stays writable for plugins that add keys of their own while they load, before any text is shown. */
-export const DICTIONARIES = { id: dictionary('id'), en: dictionary('en'), fr: dictionary('fr') }
+const made: Partial<Record<keyof TextRow, Dictionary>> = {}
+
+function dictionaryOf(language: keyof TextRow): Dictionary {
+  made[language] ??= dictionary(language)
+  return made[language]
+}
+
+/**
+ * Each is made when it is first read: most devices show one language, and open sooner. They stay writable for plugins
+ * that add keys of their own while they load, before any text is shown.
+ */
+export const DICTIONARIES = {
+  get id() {
+    return dictionaryOf('id')
+  },
+  get en() {
+    return dictionaryOf('en')
+  },
+  get fr() {
+    return dictionaryOf('fr')
+  },
+}

@@ -76,8 +76,9 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
   /** Copying and weighing thousands of rows takes longer than a tap may: once for each state is enough. */
   function snapshotOf(state: State) {
     if (built?.state !== state) {
-      const snapshot = buildCatalogSnapshot(state)
-      built = { state, snapshot, version: client.envelope?.catalogVersion ?? localCatalogVersion(snapshot) }
+      const { catalogVersion = '', catalogSnapshots } = client.envelope ?? {}
+      const snapshot = catalogSnapshots?.[catalogVersion] ?? buildCatalogSnapshot(state)
+      built = { state, snapshot, version: catalogVersion || localCatalogVersion(snapshot) }
     }
     return built
   }

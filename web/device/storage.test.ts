@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { dice } from '../../shared/testing/random-day.ts'
+import { command, shop } from '../../shared/testing/shop.ts'
+import { createBridge } from './bridge.ts'
+import type { Envelope } from './envelope.ts'
+import { createMemoryDatabases } from './memory-storage.ts'
+import { type Path, type PieceStore, readPieces, writePieces } from './pieces.ts'
+import { createStorage } from './storage.ts'
+import { workspaceText } from './workspace-text.ts'
+
+const state = shop()
+const basketCatalog = buildCatalogSnapshot(state)
+const cart = { basket: [{ id: 'l1', itemId: 'tea', quantity: 1 }], basketCatalog } as Envelope['cart'] & object
+const whole: Envelope = { version: 1, state, outbox: [], deviceId: 'till-1', cart, writeId: 'w1' }
+const changes = { ...whole, state: undefined, outbox: [command('shift.open')], writeId: 'w2' }
+const changed = { ...whole, outbox: changes.outbox, writeId: 'w2' }
+
+test.each<[string, Record<string, unknown>, Envelope]>([
+  ['one record', { envelope: whole, stamp: 'w1' }, whole],
+  [
+    'one record with what changed beside it',
+    {
+      envelope: { ...whole, cart: null },
+      changes: { ...changes, cart: { ...cart, basketCatalog: null } },
+      catalog: basketCatalog,
+      stamp: 'w2',
+    },
+    changed,
+  ],
+])('a workspace that an older version stored as %s opens, and stays whole', async (_name, rows, expected) => {
+  const databases = createMemoryDatabases((entries) => {
+    for (const [key, value] of Object.entries(rows)) entries.put(value, key)
+  })
+  const window = () => createStorage({ bridge: createBridge({}), databases })
+  const storage = window()
+  expect(await storage.load()).toEqual(expected)
+  await storage.update(expected.writeId, () => ({ ...expected, currentStaff: 'ana', writeId: 'w3' }))
+  expect(await window().load()).toEqual({ ...expected, currentStaff: 'ana', writeId: 'w3' })
+})
+
+test('whatever changes, the pieces hold the latest, and a new row writes little', () => {
+  const { below, chance } = dice(5)
+  const stored = new Map<string, [Path, string]>()
+  let written = 0
+  const store: PieceStore = {
+    put: (text, path) => {
+      written += text.length
+      stored.set(path.map((part) => String(part).padStart(9, '0')).join(' '), [path, text])
+    },
+    delete: (path) => stored.delete(path.map((part) => String(part).padStart(9, '0')).join(' ')),
+  }
+  const row = () => ({ id: `row${below(1e9)}`, text: 'x'.repeat(100) })
+  let known: { state: Record<string, unknown>; note?: unknown } = { state: { sales: Array.from({ length: 700 }, row) } }
+  writePieces(store, known)
+  written = 0
+  for (let step = 0; step < 300; step++) {
+    const sales = [...(known.state.sales as unknown[])]
+    if (chance(0.1)) sales[below(sales.length)] = row()
+    if (chance(0.05)) sales.splice(0, below(40))
+    else sales.push(row())
+    const note = [undefined, [], [1], { on: true }, null][below(5)]
+    const next = { state: { ...known.state, sales, [`list${below(3)}`]: below(2) ? [row()] : 'text' }, note }
+    writePieces(store, next, known)
+    known = next
+    const pieces = [...stored].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, piece]) => piece)
+    expect(readPieces(pieces)).toEqual(known)
+  }
+  const one = { state: { ...known.state, sales: [...(known.state.sales as unknown[]), row()] }, note: known.note }
+  written = 0
+  writePieces(store, one, known)
+  expect(written).toBeLessThan(2_500)
+})
+
+test('the app gets the same text that it would get of the whole workspace at once', () => {
+  const catalogSnapshots = { v1: basketCatalog }
+  const first = { ...whole, catalogSnapshots, staffDrafts: undefined } as unknown as Envelope
+  const next = { ...first, state: { ...state, items: state.items.slice(1) }, outbox: changes.outbox, cart: null }
+  for (const envelope of [first, next, first, { ...next, cart }, null]) {
+    expect(workspaceText(envelope)).toBe(JSON.stringify(envelope))
+  }
+})

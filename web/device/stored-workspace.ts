@@ -1,0 +1,73 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { Envelope, Stored } from './envelope.ts'
+import { type Path, readPieces, writePieces } from './pieces.ts'
+
+/** How a workspace stands in the device's database. */
+
+export type Entry = readonly [key: unknown, value: unknown]
+
+export interface Entries {
+  put(value: unknown, key: Path | string): unknown
+  delete(key: Path | string): unknown
+  clear(): unknown
+}
+
+/** The catalogue of the open basket is kept among the others most of the time: it is named then, and stored once. */
+function named(envelope: Envelope | null): object | undefined {
+  const { cart, catalogSnapshots = {}, ...rest } = envelope ?? {}
+  if (!envelope) return undefined
+  const basketCatalog = cart?.basketCatalog
+  if (!basketCatalog) return envelope
+  const version = Object.keys(catalogSnapshots).find((name) => catalogSnapshots[name] === basketCatalog)
+  const saved = { ...rest, catalogSnapshots, cart: { ...cart, basketCatalog: version ?? '' } }
+  return version === undefined ? { ...saved, basketCatalog } : saved
+}
+
+function unnamed(stored: Record<string, unknown>): Envelope {
+  const { basketCatalog: own, ...envelope } = stored as unknown as Envelope & { basketCatalog?: unknown }
+  const version = envelope.cart?.basketCatalog as unknown
+  if (typeof version !== 'string') return envelope
+  const basketCatalog = own ?? envelope.catalogSnapshots?.[version] ?? null
+  return { ...envelope, cart: { ...envelope.cart, basketCatalog } } as Envelope
+}
+
+/** Writes what changed since `known`, which must be what is stored; without it, everything. */
+export function writeWorkspace(entries: Entries, next: Envelope | null, known: Envelope | null): void {
+  if (!known) entries.clear()
+  writePieces(entries, named(next), named(known))
+  // A window of an older version takes it for a sign-out, instead of writing its own copy over what it can't read.
+  entries.put(null, 'envelope')
+  entries.put(next?.writeId ?? null, 'stamp')
+}
+
+/** As older versions stored it: one record, and beside it what changed since. */
+function readOlder(entries: readonly Entry[]): Envelope | null {
+  const { envelope, changes, catalog } = Object.fromEntries(entries.filter(([key]) => typeof key === 'string'))
+  if (!isPlainObject(envelope)) return null
+  if (!changes) return envelope as unknown as Envelope
+  const { state, catalogSnapshots, cart: before } = envelope as unknown as Envelope
+  const { cart, ...changed } = changes as Envelope
+  return {
+    ...changed,
+    ...(cart && {
+      cart: { ...cart, basketCatalog: catalog === undefined ? (before?.basketCatalog ?? null) : catalog },
+    }),
+    state,
+    ...(catalogSnapshots && { catalogSnapshots }),
+  }
+}
+
+export interface Found {
+  stored: Stored
+  /** Stored as this version does it, so that a write may change single pieces. */
+  current: boolean
+}
+
+/** What the entries hold, in the order of their keys. */
+export function readWorkspace(entries: readonly Entry[]): Found {
+  const older = readOlder(entries)
+  if (older) return { stored: older, current: false }
+  const pieces = entries.filter((entry): entry is [Path, string] => Array.isArray(entry[0]))
+  if (pieces.length) return { stored: unnamed(readPieces(pieces)), current: true }
+  return { stored: entries.length ? null : undefined, current: false }
+}
