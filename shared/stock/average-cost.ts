@@ -60,7 +60,7 @@ export function recordCost(
   stores[storeId] = { ...own(stores, storeId), [costSlot(variantId)]: unitCost }
 }
 
-function referenceCost(item: Item, variantId: string | null): number {
+export function referenceCost(item: Item, variantId: string | null): number {
   const variant = variantId ? item.variants?.find((entry) => entry.id === variantId) : undefined
   return variant?.cost ?? item.cost ?? 0
 }

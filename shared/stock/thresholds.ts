@@ -55,8 +55,8 @@ export function alerting(status: StockStatus | null): boolean {
   return status === 'low' || status === 'out'
 }
 
-export function variantLabel(item: Item, variantId: string | null): string {
-  return findById(item.variants, variantId)?.name ?? ''
+export function variantLabel(item: Item | undefined, variantId: string | null): string {
+  return findById(item?.variants, variantId)?.name ?? ''
 }
 
 export function stockSlots(state: State, item: Item | null | undefined, storeId = 'main'): StockSlot[] {

@@ -1,11 +1,16 @@
 import { sum } from '../core/money.ts'
-import { findById, isPlainObject } from '../core/validate.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import { reportZone } from '../reports/filters.ts'
+import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import { costOf, stockValue } from './average-cost.ts'
-import { stockOf } from './ledger.ts'
-import type { CostSource } from './rows.ts'
+import { costOf, referenceCost, stockValue } from './average-cost.ts'
+import { periodOf } from './period.ts'
+import type { CostSource, StockMovement } from './rows.ts'
+import { type HeldSlot, heldSlots } from './slots.ts'
+import { variantLabel } from './thresholds.ts'
 
-/** What the stock on hand is worth now, slot by slot. */
+/** What the stock is worth at cost: now, and as it stood at a past date. */
+
 export interface ValuedSlot {
   itemId: string
   name: string
@@ -18,46 +23,158 @@ export interface ValuedSlot {
   value: number
 }
 
-export interface StockValuation {
-  rows: ValuedSlot[]
-  totals: { value: number; slots: number; withoutCost: number; estimated: number }
+interface ValuationTotals {
+  value: number
+  slots: number
+  withoutCost: number
+  estimated: number
 }
 
-export function stockValuation(state: State, storeId: string | null = null): StockValuation {
-  const rows: ValuedSlot[] = []
-  for (const item of state.items) {
-    if (item.trackStock === false || item.components?.length) continue
-    const stores = item.stockByStore ?? { main: item.stock ?? 0 }
-    for (const [store, entry] of Object.entries(stores)) {
-      if (storeId !== null && store !== storeId) continue
-      for (const variantId of isPlainObject(entry) ? Object.keys(entry) : [null]) {
-        const quantity = stockOf(item, store, variantId)
-        if (!quantity) continue
-        const { unitCost, source } = costOf(state, item, store, variantId)
-        const variantName = findById(item.variants, variantId)?.name ?? ''
-        const value = stockValue(quantity, unitCost)
-        rows.push({
-          itemId: item.id,
-          name: item.name,
-          variantId,
-          variantName,
-          storeId: store,
-          quantity,
-          unitCost,
-          source,
-          value,
-        })
-      }
-    }
+export interface StockValuation {
+  rows: ValuedSlot[]
+  totals: ValuationTotals
+}
+
+interface UnitValue {
+  unitCost: number
+  source: CostSource
+}
+
+function valuedSlot({ item, variantId, storeId }: HeldSlot, quantity: number, cost: UnitValue): ValuedSlot {
+  return {
+    itemId: item.id,
+    name: item.name,
+    variantId,
+    variantName: variantLabel(item, variantId),
+    storeId,
+    quantity,
+    ...cost,
+    value: stockValue(quantity, cost.unitCost),
   }
-  const from = (source: CostSource) => rows.filter((row) => row.source === source).length
+}
+
+const countOf = (rows: readonly ValuedSlot[], test: (source: CostSource) => boolean) =>
+  rows.filter((row) => test(row.source)).length
+
+export function stockValuation(state: State, storeId: string | null = null): StockValuation {
+  const rows = heldSlots(state, { storeId })
+    .filter((slot) => slot.quantity !== 0)
+    .map((slot) => valuedSlot(slot, slot.quantity, costOf(state, slot.item, slot.storeId, slot.variantId)))
   return {
     rows,
     totals: {
       value: sum(rows, (row) => row.value),
       slots: rows.length,
-      withoutCost: from('none'),
-      estimated: from('reference'),
+      withoutCost: countOf(rows, (source) => source === 'none'),
+      estimated: countOf(rows, (source) => source === 'reference'),
+    },
+  }
+}
+
+export interface PastValuationRow extends ValuedSlot {
+  categoryId: string | null
+  estimated: boolean
+  retailValue: number
+}
+
+export interface CategoryValue {
+  categoryId: string | null
+  name: string
+  value: number
+  retailValue: number
+  slots: number
+}
+
+export interface PastValuation {
+  asOf: string | null
+  storeId: string | null
+  rows: PastValuationRow[]
+  byCategory: CategoryValue[]
+  withoutCost: PastValuationRow[]
+  totals: ValuationTotals & { retailValue: number }
+}
+
+export interface ValuationFilter {
+  storeId?: string | null
+  /** A day, counted to its end, or an instant; now when absent. */
+  asOf?: string | null
+  timeZone?: string | null
+}
+
+const slotKey = (itemId: string, storeId: string, variantId: string | null) => `${itemId}|${storeId}|${variantId ?? ''}`
+
+function movementsBySlot(state: State): Map<string, StockMovement[]> {
+  const slots = new Map<string, StockMovement[]>()
+  for (const movement of state.stockMovements) {
+    const key = slotKey(movement.itemId, movement.storeId, movement.variantId)
+    const known = slots.get(key)
+    if (known) known.push(movement)
+    else slots.set(key, [movement])
+  }
+  return slots
+}
+
+/** What a unit cost at that time: history is never valued at a cost that came later. */
+function costThen(state: State, slot: HeldSlot, movements: readonly StockMovement[], to: number): UnitValue {
+  const { item, storeId, variantId } = slot
+  const later = (row: StockMovement) => Date.parse(row.at) > to
+  if (!movements.some((row) => row.costAfter !== undefined && later(row))) {
+    return costOf(state, item, storeId, variantId)
+  }
+  const last = movements.findLast((row) => row.costAfter !== undefined && !later(row))
+  if (last?.costAfter === undefined) {
+    const unitCost = referenceCost(item, variantId)
+    return { unitCost, source: unitCost > 0 ? 'reference' : 'none' }
+  }
+  // A correction names the source of the cost that it took the place of.
+  const source = last.type === 'cost_correction' ? 'average' : (last.costSource ?? 'average')
+  return { unitCost: last.costAfter, source }
+}
+
+const priceOf = (item: Item, variantId: string | null) => findById(item.variants, variantId)?.price ?? item.price ?? 0
+
+function byCategory(state: State, rows: readonly PastValuationRow[]): CategoryValue[] {
+  const categories = new Map<string | null, CategoryValue>()
+  for (const { categoryId, value, retailValue } of rows) {
+    const name = findById(state.categories, categoryId)?.name ?? ''
+    const known = categories.get(categoryId) ?? { categoryId, name, value: 0, retailValue: 0, slots: 0 }
+    categories.set(categoryId, {
+      ...known,
+      value: known.value + value,
+      retailValue: known.retailValue + retailValue,
+      slots: known.slots + 1,
+    })
+  }
+  return [...categories.values()]
+}
+
+export function valuationAt(state: State, filter: ValuationFilter = {}): PastValuation {
+  const { to } = periodOf(null, filter.asOf, filter.timeZone || reportZone(state))
+  const storeId = filter.storeId || null
+  const movements = movementsBySlot(state)
+  const rows = heldSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
+    const { item, variantId } = slot
+    const own = movements.get(slotKey(item.id, slot.storeId, variantId)) ?? []
+    const since = sum(own, (row) => (Date.parse(row.at) > to ? row.quantity : 0))
+    const quantity = roundQuantity(slot.quantity - since)
+    if (quantity === 0) return []
+    const row = valuedSlot(slot, quantity, costThen(state, slot, own, to))
+    const retailValue = stockValue(quantity, priceOf(item, variantId))
+    return [{ ...row, categoryId: item.categoryId || null, estimated: row.source !== 'average', retailValue }]
+  })
+  const withoutCost = rows.filter((row) => row.source === 'none')
+  return {
+    asOf: filter.asOf || null,
+    storeId,
+    rows,
+    byCategory: byCategory(state, rows),
+    withoutCost,
+    totals: {
+      value: sum(rows, (row) => row.value),
+      retailValue: sum(rows, (row) => row.retailValue),
+      slots: rows.length,
+      withoutCost: withoutCost.length,
+      estimated: countOf(rows, (source) => source !== 'average'),
     },
   }
 }

@@ -1,0 +1,37 @@
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+
+/** A quantity that the shop keeps: of an item at a store, or of one of its variants there. */
+export interface HeldSlot {
+  item: Item
+  storeId: string
+  variantId: string | null
+  quantity: number
+}
+
+/** Whether an item keeps stock of its own; a recipe's stock is that of its ingredients. */
+export function keepsStock(item: Item): boolean {
+  return item.trackStock !== false && !item.components?.length
+}
+
+/** What of the stock a card or a valuation is about. */
+export interface SlotFilter {
+  storeId?: string | null
+  itemId?: string | null
+  variantId?: string | null
+}
+
+/** Every slot of the shop, in the order in which its items and their stock are stored. */
+export function heldSlots(state: State, { storeId, itemId, variantId }: SlotFilter = {}): HeldSlot[] {
+  return state.items.flatMap((item) => {
+    if ((itemId && item.id !== itemId) || !keepsStock(item)) return []
+    const stores = item.stockByStore ?? (item.stock === undefined ? {} : { main: item.stock })
+    return Object.entries(stores).flatMap(([store, entry]): HeldSlot[] => {
+      if (storeId && store !== storeId) return []
+      const slots: Array<[string | null, number]> = typeof entry === 'number' ? [[null, entry]] : Object.entries(entry)
+      return slots
+        .filter(([variant]) => !variantId || variant === variantId)
+        .map(([variant, quantity]) => ({ item, storeId: store, variantId: variant, quantity }))
+    })
+  })
+}

@@ -1,0 +1,128 @@
+import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import { reportZone } from '../reports/filters.ts'
+import type { State } from '../state/model.ts'
+import { periodOf } from './period.ts'
+import type { StockMovement } from './rows.ts'
+import { heldSlots, type SlotFilter } from './slots.ts'
+import { variantLabel } from './thresholds.ts'
+
+/** The movements of a slot, an item or a store over a period, with what it held at both ends. */
+
+export interface StockCardFilter extends SlotFilter {
+  from?: string | null
+  to?: string | null
+  /** Kinds of movement, as a list or with commas between them. */
+  types?: readonly string[] | string | null
+  /** The id of an adjustment reason, or words of the reason. */
+  reason?: string | null
+  timeZone?: string | null
+  limit?: number | string | null
+  offset?: number | string | null
+}
+
+export interface StockCard {
+  rows: StockMovement[]
+  total: number
+  offset: number
+  limit: number
+  opening: number
+  closing: number
+  inValue: number
+  outValue: number
+}
+
+const PAGE = 100
+const MAX_PAGE = 500
+
+function kindsOf(types: StockCardFilter['types']): readonly string[] {
+  const kinds = typeof types === 'string' ? types.split(',') : (types ?? [])
+  return kinds.map((kind) => kind.trim()).filter(Boolean)
+}
+
+/** The whole part of a number that may have come as text; 0 for anything else. */
+const whole = (value: unknown) => Math.trunc(Number(value)) || 0
+
+function pageOf({ limit, offset }: StockCardFilter): { limit: number; offset: number } {
+  return { limit: Math.min(MAX_PAGE, Math.max(1, whole(limit) || PAGE)), offset: Math.max(0, whole(offset)) }
+}
+
+export function stockCard(
+  state: State,
+  filter: StockCardFilter = {},
+  { unbounded = false }: { unbounded?: boolean } = {},
+): StockCard {
+  const { storeId, itemId, variantId, reason } = filter
+  const period = periodOf(filter.from, filter.to, filter.timeZone || reportZone(state))
+  const ledger = itemId ? rowsWith(state.stockMovements, 'itemId', itemId) : state.stockMovements
+  const moved = ledger
+    .filter((row) => (!storeId || row.storeId === storeId) && (!variantId || row.variantId === variantId))
+    .map((row) => ({ row, at: Date.parse(row.at) }))
+
+  // Counted back from what is there now, so that both ends hold whatever the kinds and reasons asked for.
+  const now = sum(heldSlots(state, filter), (slot) => slot.quantity)
+  const before = (isLater: (at: number) => boolean) =>
+    roundQuantity(now - sum(moved, ({ row, at }) => (isLater(at) ? row.quantity : 0)))
+
+  const kinds = kindsOf(filter.types)
+  const words = reason?.toLowerCase() ?? ''
+  const matching = moved
+    .filter(({ row, at }) => {
+      if (at < period.from || at > period.to || (kinds.length && !kinds.includes(row.type))) return false
+      return !words || row.reasonId === reason || row.reason.toLowerCase().includes(words)
+    })
+    .sort((one, other) => one.at - other.at)
+    .map(({ row }) => row)
+  const worth = (sign: number) =>
+    Math.round(sum(matching, (row) => (row.quantity * sign > 0 ? sign * (row.value ?? 0) : 0))) || 0
+  const { limit, offset } = unbounded ? { limit: matching.length, offset: 0 } : pageOf(filter)
+  return {
+    rows: matching.slice(offset, offset + limit),
+    total: matching.length,
+    offset,
+    limit,
+    opening: before((at) => at >= period.from),
+    closing: before((at) => at > period.to),
+    inValue: worth(1),
+    outValue: worth(-1),
+  }
+}
+
+export const STOCK_CARD_CSV_HEADER = [
+  'Date',
+  'Type',
+  'Item',
+  'Variant',
+  'Store',
+  'Reference',
+  'Actor',
+  'In',
+  'Out',
+  'Balance',
+  'Unit cost',
+  'Value',
+  'Average cost after',
+  'Estimated',
+  'Reason',
+]
+
+export function stockCardCsvRows(state: State, card: StockCard): Array<Array<string | number>> {
+  return card.rows.map((row) => [
+    row.at,
+    row.type,
+    row.itemName || row.itemId,
+    variantLabel(findById(state.items, row.itemId), row.variantId) || (row.variantId ?? ''),
+    row.storeId,
+    row.refId,
+    row.actor,
+    row.quantity > 0 ? row.quantity : '',
+    row.quantity < 0 ? -row.quantity : '',
+    row.after,
+    row.unitCost ?? '',
+    row.value ?? '',
+    row.costAfter ?? '',
+    row.costSource && row.costSource !== 'average' ? 'yes' : '',
+    row.reason,
+  ])
+}
