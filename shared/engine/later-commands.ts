@@ -31,7 +31,6 @@ export const LATER_COMMANDS = {
   'ticket.bill': { run: later, cashier: 'shift', waiter: 'self' },
   'ticket.unbill': { run: later, cashier: 'shift', waiter: 'self' },
   'account.settle': soldAsValue,
-  'stock.rules.set': { run: later, needs: 'stock.write', shops: ofData },
   'task.save': { run: later, needs: 'task.manage' },
   'task.complete': { run: later, needs: 'task.complete' },
   'staff.count.submit': submitted,

@@ -1,5 +1,6 @@
 import type { StockoutSummary } from '../catalogue/stockouts.ts'
 import type { Favorite } from '../schemas/stores.ts'
+import type { ReplenishDigest } from '../stock/replenish-digest.ts'
 import type { ControlType } from './control.ts'
 
 /** What the owner of a shop reads first about one business day. Optional parts are absent where nothing is to say. */
@@ -153,6 +154,7 @@ export interface Digest {
   fiscal?: { month: string }
   incidents?: { print: number; payment: number }
   sections?: DigestSection[]
+  replenish?: ReplenishDigest
   week: { from: string; to: string; rows: WeekRow[] }
 }
 

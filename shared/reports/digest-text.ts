@@ -218,7 +218,7 @@ function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }
   ]
 }
 
-function stockLines(digest: Digest, { tr, time, number }: DigestFormatter, { section }: Writer): string[] {
+function stockLines(digest: Digest, { tr, time, number, money }: DigestFormatter, { section }: Writer): string[] {
   const { paused = [], soldOut = [], oversold = [], whilePaused = [] } = digest.stockouts ?? {}
   const stockouts = [
     ...paused.map(({ name, at }) => tr('digest.stockoutPaused', { name, time: time(at) })),
@@ -228,10 +228,22 @@ function stockLines(digest: Digest, { tr, time, number }: DigestFormatter, { sec
     ...oversold.map(({ name, at }) => tr('digest.stockoutOversold', { name, time: time(at) })),
     ...whilePaused.map(({ name, at }) => tr('digest.stockoutWhilePaused', { name, time: time(at) })),
   ]
+  const { replenish } = digest
+  const restocking = replenish
+    ? [
+        tr('digest.replenishStockouts', {
+          count: replenish.stockouts,
+          units: number(replenish.missedUnits),
+          amount: money(replenish.missedValue),
+        }),
+        tr('digest.replenishLate', { count: replenish.latePurchases }),
+      ]
+    : []
   const limit = DIGEST_LIMITS.lowStock
   return [
     ...section(tr('digest.stockouts'), stockouts, (line) => line),
     ...section(tr('digest.keyItemsUnsold'), digest.keyItemsUnsold, (row) => row.name, { limit }),
+    ...section(tr('digest.replenish'), restocking, (line) => line),
     ...section(
       tr('digest.lowStock'),
       digest.lowStock,

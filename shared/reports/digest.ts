@@ -6,6 +6,7 @@ import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
 import { salesBreakdown } from './breakdown.ts'
@@ -202,6 +203,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
     rows.map((row) => row.name || row.methodId)
   const unsold = unsoldFavorites(state, store, week)
   const stockouts = stockoutSummary(state, store.id, day)
+  const replenish = replenishActive(state, store.id) ? replenishDigest(state, { storeId: store.id, day }) : null
   const integrations = integrationsOf(options.integrations)
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentsOf(options.incidents)
@@ -270,6 +272,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
     ...(fiscal && { fiscal }),
     ...(incidents && { incidents }),
     ...(sections.length && { sections }),
+    ...(replenish && (replenish.stockouts || replenish.latePurchases) && { replenish }),
     week: {
       from: weekStart,
       to: day,

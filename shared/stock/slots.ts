@@ -1,3 +1,4 @@
+import { findById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
@@ -12,6 +13,11 @@ export interface HeldSlot {
 /** Whether an item keeps stock of its own; a recipe's stock is that of its ingredients. */
 export function keepsStock(item: Item): boolean {
   return item.trackStock !== false && !item.components?.length
+}
+
+/** What one unit of a slot sells for. */
+export function slotPrice(item: Item, variantId: string | null): number {
+  return findById(item.variants, variantId)?.price ?? item.price ?? 0
 }
 
 /** What of the stock a card or a valuation is about. */

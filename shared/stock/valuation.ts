@@ -1,12 +1,11 @@
 import { sum } from '../core/money.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
-import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { costOf, referenceCost, stockValue } from './average-cost.ts'
 import { periodOf } from './period.ts'
 import type { CostSource, StockMovement } from './rows.ts'
-import { type HeldSlot, heldSlots } from './slots.ts'
+import { type HeldSlot, heldSlots, slotPrice } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
 
 /** What the stock is worth at cost: now, and as it stood at a past date. */
@@ -103,25 +102,34 @@ export interface ValuationFilter {
 
 const slotKey = (itemId: string, storeId: string, variantId: string | null) => `${itemId}|${storeId}|${variantId ?? ''}`
 
-function movementsBySlot(state: State): Map<string, StockMovement[]> {
-  const slots = new Map<string, StockMovement[]>()
-  for (const movement of state.stockMovements) {
-    const key = slotKey(movement.itemId, movement.storeId, movement.variantId)
-    const known = slots.get(key)
-    if (known) known.push(movement)
-    else slots.set(key, [movement])
+/** What the ledger says of a slot on both sides of a moment. */
+interface SlotPast {
+  /** What moved since. */
+  moved: number
+  /** Whether a cost was written since. */
+  costed: boolean
+  /** The last row by then that wrote one. */
+  last?: StockMovement
+}
+
+function pastOf(state: State, to: number): Map<string, SlotPast> {
+  const slots = new Map<string, SlotPast>()
+  for (const row of state.stockMovements) {
+    const key = slotKey(row.itemId, row.storeId, row.variantId)
+    const past = slots.get(key) ?? { moved: 0, costed: false }
+    slots.set(key, past)
+    if (Date.parse(row.at) > to) {
+      past.moved += row.quantity
+      past.costed ||= row.costAfter !== undefined
+    } else if (row.costAfter !== undefined) past.last = row
   }
   return slots
 }
 
 /** What a unit cost at that time: history is never valued at a cost that came later. */
-function costThen(state: State, slot: HeldSlot, movements: readonly StockMovement[], to: number): UnitValue {
-  const { item, storeId, variantId } = slot
-  const later = (row: StockMovement) => Date.parse(row.at) > to
-  if (!movements.some((row) => row.costAfter !== undefined && later(row))) {
-    return costOf(state, item, storeId, variantId)
-  }
-  const last = movements.findLast((row) => row.costAfter !== undefined && !later(row))
+function costThen(state: State, { item, storeId, variantId }: HeldSlot, past: SlotPast | undefined): UnitValue {
+  if (!past?.costed) return costOf(state, item, storeId, variantId)
+  const { last } = past
   if (last?.costAfter === undefined) {
     const unitCost = referenceCost(item, variantId)
     return { unitCost, source: unitCost > 0 ? 'reference' : 'none' }
@@ -130,8 +138,6 @@ function costThen(state: State, slot: HeldSlot, movements: readonly StockMovemen
   const source = last.type === 'cost_correction' ? 'average' : (last.costSource ?? 'average')
   return { unitCost: last.costAfter, source }
 }
-
-const priceOf = (item: Item, variantId: string | null) => findById(item.variants, variantId)?.price ?? item.price ?? 0
 
 function byCategory(state: State, rows: readonly PastValuationRow[]): CategoryValue[] {
   const categories = new Map<string | null, CategoryValue>()
@@ -151,15 +157,14 @@ function byCategory(state: State, rows: readonly PastValuationRow[]): CategoryVa
 export function valuationAt(state: State, filter: ValuationFilter = {}): PastValuation {
   const { to } = periodOf(null, filter.asOf, filter.timeZone || reportZone(state))
   const storeId = filter.storeId || null
-  const movements = movementsBySlot(state)
+  const slots = pastOf(state, to)
   const rows = heldSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
     const { item, variantId } = slot
-    const own = movements.get(slotKey(item.id, slot.storeId, variantId)) ?? []
-    const since = sum(own, (row) => (Date.parse(row.at) > to ? row.quantity : 0))
-    const quantity = roundQuantity(slot.quantity - since)
+    const past = slots.get(slotKey(item.id, slot.storeId, variantId))
+    const quantity = roundQuantity(slot.quantity - (past?.moved ?? 0))
     if (quantity === 0) return []
-    const row = valuedSlot(slot, quantity, costThen(state, slot, own, to))
-    const retailValue = stockValue(quantity, priceOf(item, variantId))
+    const row = valuedSlot(slot, quantity, costThen(state, slot, past))
+    const retailValue = stockValue(quantity, slotPrice(item, variantId))
     return [{ ...row, categoryId: item.categoryId || null, estimated: row.source !== 'average', retailValue }]
   })
   const withoutCost = rows.filter((row) => row.source === 'none')

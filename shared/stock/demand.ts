@@ -1,0 +1,202 @@
+import { businessDay, shiftDay, zonedTime } from '../core/business-day.ts'
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import { reportZone } from '../reports/filters.ts'
+import { voidedSales } from '../reports/receipts.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { Item } from '../schemas/items.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
+import { stockValue } from './average-cost.ts'
+import { incomingAt } from './incoming.ts'
+import { pooledAt, stockOf } from './ledger.ts'
+import { type ReorderRule, reorderRule } from './reorder-rules.ts'
+import {
+  EXIT_TYPES,
+  instantOf,
+  isWarehouse,
+  knownStore,
+  REPLENISH_DEFAULTS,
+  SALE_TYPES,
+  type SlotName,
+  storeSlots,
+  wholeDays,
+} from './replenish.ts'
+import type { StockMovement } from './rows.ts'
+import { slotPrice } from './slots.ts'
+
+/** How fast goods leave a slot, days without stock left out: a shop that had none to sell says nothing of its demand. */
+
+/** Below this many days with stock, nothing is suggested from the sales of a slot. */
+export const MIN_USABLE_DAYS = 7
+
+export interface Demand {
+  storeId: string
+  itemId: string
+  variantId: string | null
+  sold: number
+  days: number
+  stockoutDays: number
+  usableDays: number
+  /** Units a day with stock. */
+  velocity: number
+  missed: number
+  missedValue: number
+  /** Days that the stock lasts; null for what doesn't sell. */
+  coverage: number | null
+  stock: number
+  insufficient: boolean
+  from: string
+  to: string
+}
+
+/** The first instants of so many whole business days before today, and of today. */
+export function dayStarts(state: State, store: Store, days: number, at: number): number[] {
+  const timeZone = reportZone(state)
+  const { dayStartsAt = '00:00' } = store
+  const today = businessDay(at, dayStartsAt, timeZone)
+  return Array.from({ length: days + 1 }, (_, index) => zonedTime(shiftDay(today, index - days), dayStartsAt, timeZone))
+}
+
+/** A movement with its instant, which is read many times. */
+interface Moved {
+  at: number
+  row: StockMovement
+}
+
+export function slotMovements(state: State, itemId: string, storeId: string, variantId: string | null): Moved[] {
+  return rowsWith(state.stockMovements, 'itemId', itemId)
+    .filter((row) => row.storeId === storeId && (row.variantId ?? null) === variantId)
+    .map((row) => ({ at: Date.parse(row.at), row }))
+}
+
+/** What a slot held at an instant, and where to read on for a later one. */
+export function stockAt(
+  movements: readonly Moved[],
+  instant: number,
+  now: number,
+  cursor = 0,
+): { stock: number; cursor: number } {
+  let next = cursor
+  while (next < movements.length && (movements[next] as Moved).at < instant) next++
+  const stock = next > cursor ? movements[next - 1]?.row.after : movements[next]?.row.before
+  return { stock: stock ?? movements.at(-1)?.row.after ?? now, cursor: next }
+}
+
+/** Units of a sale that were given away: no customer asked for them at a price. */
+function compedOn(sale: ReceiptRow | undefined, itemId: string, variantId: string | null): number {
+  if (sale?.type !== 'SALE') return 0
+  const whole = sale.ticketDiscountDetail?.comp === true
+  const isSlot = (part: { itemId: string; variantId?: string | null }) =>
+    part.itemId === itemId && (variantId === null || (part.variantId ?? null) === variantId)
+  return sum(sale.lines, (line) => {
+    if (!whole && !line.discountDetail?.comp) return 0
+    const own = !line.stockComponents?.length && isSlot(line) ? (line.baseQuantity ?? line.quantity) : 0
+    const parts = [...(line.stockComponents ?? []), ...(line.optionComponents ?? [])].filter(isSlot)
+    return own + sum(parts, (part) => part.totalQuantity)
+  })
+}
+
+/** Reads the demand of any slot of one store; made once for a whole report. */
+export function demandReader(state: State, store: Store) {
+  const types = isWarehouse(store) ? EXIT_TYPES : SALE_TYPES
+  const voided = voidedSales(state)
+  /** From the first instant on, up to and without the last. */
+  return (movements: readonly Moved[], from: number, to: number): number => {
+    const left = movements.filter(
+      ({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type),
+    )
+    if (isWarehouse(store)) return roundQuantity(-sum(left, ({ row }) => row.quantity))
+    const bySale = new Map<string, number>()
+    for (const { row } of left) {
+      if (!voided.has(row.refId)) bySale.set(row.refId, (bySale.get(row.refId) ?? 0) - row.quantity)
+    }
+    const [first] = left
+    if (!first) return 0
+    const { itemId, variantId } = first.row
+    return roundQuantity(
+      sum([...bySale], ([saleId, units]) =>
+        Math.max(0, units - compedOn(rowById(state.sales, saleId), itemId, variantId)),
+      ),
+    )
+  }
+}
+
+/** Reads the demand of any slot of a store over the business days before an instant. */
+export function demandWindow(state: State, store: Store, at: number, days: number = REPLENISH_DEFAULTS.days) {
+  const { minDays, maxDays } = REPLENISH_DEFAULTS
+  wholeDays(days, 'days', minDays, maxDays)
+  const starts = dayStarts(state, store, days, at)
+  const [from = 0, to = 0] = [starts[0], starts[days]]
+  const demandBetween = demandReader(state, store)
+
+  return (item: Item, variantId: string | null): Demand => {
+    const stock = stockOf(item, store.id, variantId)
+    const movements = slotMovements(state, item.id, store.id, variantId)
+    const createdAt = item.createdAt ? Date.parse(item.createdAt) : -Infinity
+    let stockoutDays = 0
+    let absentDays = 0
+    let cursor = 0
+    for (let day = 0; day < days; day++) {
+      if (createdAt >= (starts[day + 1] ?? 0)) {
+        absentDays += 1
+        continue
+      }
+      const morning = stockAt(movements, starts[day] ?? 0, stock, cursor)
+      cursor = morning.cursor
+      if (morning.stock <= 0) stockoutDays += 1
+    }
+    const sold = demandBetween(movements, from, to)
+    const usableDays = days - stockoutDays - absentDays
+    const velocity = usableDays > 0 ? sold / usableDays : 0
+    const missed = roundQuantity(velocity * stockoutDays)
+    return {
+      ...{ storeId: store.id, itemId: item.id, variantId, sold, days, stockoutDays, usableDays, velocity, missed },
+      missedValue: stockValue(missed, slotPrice(item, variantId)),
+      coverage: velocity > 0 ? Math.max(0, stock) / velocity : null,
+      stock,
+      insufficient: usableDays < MIN_USABLE_DAYS,
+      from: new Date(from).toISOString(),
+      to: new Date(to).toISOString(),
+    }
+  }
+}
+
+export interface DemandOptions {
+  storeId: string
+  days?: number
+  at: string | number
+}
+
+export function demandOf(
+  state: State,
+  { storeId, itemId, variantId = null, days, at }: DemandOptions & { itemId: string; variantId?: string | null },
+): Demand {
+  const store = knownStore(state, storeId)
+  const item = findById(state.items, itemId) ?? fail('UNKNOWN_ITEM', `unknown item "${itemId}"`)
+  return demandWindow(state, store, instantOf(at), days)(item, pooledAt(item, storeId) ? null : variantId)
+}
+
+export interface DemandRow extends Demand, SlotName {
+  incoming: number
+  rule: ReorderRule | null
+}
+
+/** The demand of every slot of a store, with what is on its way and the rule that the shop set. */
+export function demandReport(state: State, { storeId, days = REPLENISH_DEFAULTS.days, at }: DemandOptions) {
+  const store = knownStore(state, storeId)
+  const instant = instantOf(at)
+  const demand = demandWindow(state, store, instant, days)
+  const incoming = incomingAt(state, storeId)
+  const rows = storeSlots(state, storeId).map(
+    ({ item, variantId, names }): DemandRow => ({
+      ...demand(item, variantId),
+      ...names,
+      incoming: incoming(item.id, variantId),
+      rule: reorderRule(item, storeId, variantId),
+    }),
+  )
+  return { storeId, days, at: new Date(instant).toISOString(), warehouse: isWarehouse(store), rows }
+}

@@ -1,0 +1,87 @@
+import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { costOf, stockValue } from './average-cost.ts'
+import {
+  DAY_MS,
+  instantOf,
+  knownStore,
+  RECEIPT_TYPES,
+  REPLENISH_DEFAULTS,
+  SALE_TYPES,
+  type SlotName,
+  storeSlots,
+  wholeDays,
+} from './replenish.ts'
+import type { StockMovement } from './rows.ts'
+import { slotPrice } from './slots.ts'
+
+/** Stock that ties up money without selling, and the store where it would sell best. */
+
+export interface DormantRow extends SlotName {
+  quantity: number
+  unitCost: number
+  value: number
+  priceValue: number
+  lastSale: string | null
+  lastReceipt: string | null
+  bestStore: { storeId: string; sold: number } | null
+}
+
+export interface DormantStock {
+  storeId: string
+  days: number
+  at: string
+  rows: DormantRow[]
+  total: number
+}
+
+const MAX_DAYS = 730
+
+const isSale = (row: StockMovement) => row.quantity < 0 && SALE_TYPES.includes(row.type)
+const isReceipt = (row: StockMovement) => row.quantity > 0 && RECEIPT_TYPES.includes(row.type)
+
+/** The store that sold most of an item; of two that sold as much, the first by id. */
+function bestOf(sales: readonly StockMovement[]): DormantRow['bestStore'] {
+  const stores = new Map<string, number>()
+  for (const { storeId, quantity } of sales) {
+    stores.set(storeId, roundQuantity((stores.get(storeId) ?? 0) - quantity))
+  }
+  const [best] = [...stores].sort(([one, sold], [other, more]) => more - sold || (one < other ? -1 : 1))
+  return best ? { storeId: best[0], sold: best[1] } : null
+}
+
+export function dormant(
+  state: State,
+  { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: when }: { storeId: string; days?: number; at: string | number },
+): DormantStock {
+  const store = knownStore(state, storeId)
+  wholeDays(days, 'days', 1, MAX_DAYS)
+  const at = instantOf(when)
+  const limit = at - days * DAY_MS
+  const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }): DormantRow[] => {
+    if (stock <= 0) return []
+    const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => Date.parse(row.at) <= at)
+    const own = known.filter((row) => row.storeId === store.id && (row.variantId ?? null) === variantId)
+    const lastSale = own.findLast(isSale)?.at ?? null
+    const reference = lastSale ?? item.createdAt
+    if (reference && Date.parse(reference) > limit) return []
+    const { unitCost } = costOf(state, item, store.id, variantId)
+    const elsewhere = known.filter((row) => row.storeId !== store.id && isSale(row) && Date.parse(row.at) > limit)
+    return [
+      {
+        ...names,
+        quantity: stock,
+        unitCost,
+        value: stockValue(stock, unitCost),
+        priceValue: stockValue(stock, slotPrice(item, variantId)),
+        lastSale,
+        lastReceipt: own.findLast(isReceipt)?.at ?? null,
+        bestStore: bestOf(elsewhere),
+      },
+    ]
+  })
+  rows.sort((one, other) => other.value - one.value || one.name.localeCompare(other.name))
+  return { storeId, days, at: new Date(at).toISOString(), rows, total: sum(rows, (row) => row.value) }
+}

@@ -1,0 +1,108 @@
+import { dayWindow } from '../core/business-day.ts'
+import { sum } from '../core/money.ts'
+import { findById, hasOwn, roundQuantity } from '../core/validate.ts'
+import { reportZone } from '../reports/filters.ts'
+import type { State } from '../state/model.ts'
+import { stockValue } from './average-cost.ts'
+import { demandWindow, slotMovements, stockAt } from './demand.ts'
+import { leadTimeOf } from './order-suggestions.ts'
+import { awaitsGoods } from './purchase-orders.ts'
+import { reorderRule } from './reorder-rules.ts'
+import { DAY_MS, instantOf, knownStore, storeSlots } from './replenish.ts'
+import { slotPrice } from './slots.ts'
+
+/** What a day without stock cost a shop, and which suppliers keep it waiting. */
+
+export interface LatePurchase {
+  id: string
+  supplierId: string | null
+  supplierName: string
+  orderedAt: string
+  dueAt: string
+  daysLate: number
+}
+
+export function latePurchases(
+  state: State,
+  { storeId, at: when }: { storeId: string; at: string | number },
+): LatePurchase[] {
+  const at = instantOf(when)
+  return state.documents
+    .flatMap((order): LatePurchase[] => {
+      if (order.type !== 'purchase_order' || !awaitsGoods(order) || !order.orderedAt) return []
+      if ((order.storeId ?? 'main') !== storeId) return []
+      const supplierId = order.supplierId ?? null
+      const due = Date.parse(order.orderedAt) + leadTimeOf(state, supplierId) * DAY_MS
+      if (due >= at) return []
+      return [
+        {
+          id: order.id,
+          supplierId,
+          supplierName: findById(state.suppliers, supplierId)?.name ?? '',
+          orderedAt: order.orderedAt,
+          dueAt: new Date(due).toISOString(),
+          daysLate: Math.floor((at - due) / DAY_MS),
+        },
+      ]
+    })
+    .sort((one, other) => (one.dueAt < other.dueAt ? -1 : Number(one.dueAt > other.dueAt)))
+}
+
+export interface StockoutRow {
+  itemId: string
+  variantId: string | null
+  name: string
+  missed: number
+}
+
+export interface ReplenishDigest {
+  stockouts: number
+  missedUnits: number
+  missedValue: number
+  latePurchases: number
+  items: StockoutRow[]
+  late: LatePurchase[]
+}
+
+/** Whether a shop uses restocking at all: without, its owner hears nothing of it. */
+export function replenishActive(state: State, storeId: string): boolean {
+  const store = findById(state.stores, storeId)
+  if (!store) return false
+  return (
+    Boolean(store.kind || store.replenishFrom) ||
+    state.items.some((item) => item.reorder && hasOwn(item.reorder, storeId)) ||
+    state.suppliers.some((supplier) => typeof supplier.leadTimeDays === 'number')
+  )
+}
+
+/** What a shop had run out of when one business day began, and which orders were late when it ended. */
+export function replenishDigest(state: State, { storeId, day }: { storeId: string; day: string }): ReplenishDigest {
+  const store = knownStore(state, storeId)
+  const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', reportZone(state))
+  const demandOf = demandWindow(state, store, start)
+  const missing = storeSlots(state, storeId).flatMap(({ item, variantId, stock, names }) => {
+    if (item.createdAt && Date.parse(item.createdAt) >= end) return []
+    const movements = slotMovements(state, item.id, storeId, variantId)
+    // A line of the catalogue that this shop never carried is no stockout.
+    if (!movements.length && !reorderRule(item, storeId, variantId)) return []
+    if (stockAt(movements, start, stock).stock > 0) return []
+    const { insufficient, velocity } = demandOf(item, variantId)
+    const missed = insufficient ? 0 : roundQuantity(velocity)
+    const name = names.variantName ? `${item.name} · ${names.variantName}` : item.name
+    return [
+      { row: { itemId: item.id, variantId, name, missed }, value: stockValue(missed, slotPrice(item, variantId)) },
+    ]
+  })
+  const items = missing
+    .map(({ row }): StockoutRow => row)
+    .sort((one, other) => other.missed - one.missed || one.name.localeCompare(other.name))
+  const late = latePurchases(state, { storeId, at: end })
+  return {
+    stockouts: items.length,
+    missedUnits: roundQuantity(sum(items, (row) => row.missed)),
+    missedValue: sum(missing, ({ value }) => value),
+    latePurchases: late.length,
+    items,
+    late,
+  }
+}

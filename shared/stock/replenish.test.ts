@@ -1,0 +1,268 @@
+import { expect, test } from 'vitest'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { demandOf, demandReport } from './demand.ts'
+import type { StockDocument } from './document-rows.ts'
+import { dormant } from './dormant.ts'
+import { incomingOf, type Transfer } from './incoming.ts'
+import { orderSuggestions } from './order-suggestions.ts'
+import { replenishProposal } from './refill.ts'
+import { latePurchases, replenishActive, replenishDigest } from './replenish-digest.ts'
+import type { StockMovement } from './rows.ts'
+
+/** Noon of a Monday in Makassar. */
+const AT = '2026-06-01T04:00:00.000Z'
+const DAY = 86_400_000
+const ago = (days: number) => new Date(Date.parse(AT) - days * DAY).toISOString()
+
+const tea = (more: Partial<Item> = {}) => item('tea', 3000, { trackStock: true, cost: 1000, ...more })
+
+/** Rows of one slot, newest stock first told: what it holds now follows from them. */
+function moved(
+  ...rows: ReadonlyArray<[days: number, quantity: number, more?: Partial<StockMovement>]>
+): StockMovement[] {
+  let after = 0
+  return rows.map(([days, quantity, more], index) => {
+    const before = after
+    after += quantity
+    const type = quantity < 0 ? 'sale' : 'purchase_receipt'
+    return {
+      ...{ id: `m${index}`, type, itemId: 'tea', itemName: 'tea', variantId: null, storeId: 'main', quantity, before },
+      ...{
+        after,
+        reason: '',
+        refType: 'sale',
+        refId: `s${index}`,
+        actor: 'ana',
+        deviceId: 'd',
+        at: ago(days),
+        ...more,
+      },
+    }
+  })
+}
+
+function stocked(movements: StockMovement[], more: Partial<State> = {}): State {
+  const held = movements.filter((row) => row.storeId === 'main').at(-1)?.after ?? 0
+  return shop({
+    stores: [
+      { id: 'main', name: 'Main', replenishFrom: 'depot' },
+      { id: 'depot', name: 'Depot', kind: 'warehouse' },
+      { id: 'annex', name: 'Annex' },
+    ],
+    suppliers: [{ id: 'agung', name: 'Agung', leadTimeDays: 3 }],
+    items: [tea({ supplierId: 'agung', stockByStore: { main: held, depot: 100 } })],
+    stockMovements: movements,
+    ...more,
+  })
+}
+
+const sale = (id: string, more: object) =>
+  ({ id, type: 'SALE', lines: [{ itemId: 'tea', variantId: null, quantity: 2 }], ...more }) as unknown as ReceiptRow
+
+test('demand leaves out days without stock, voided sales and what was given away', () => {
+  const movements = moved([50, 20], [30, -4], [20, -6], [10, -10], [2, 30], [1, -2])
+  const comp = { comp: true, amount: 1, type: 'percent', value: 100 }
+  const state = stocked(movements, {
+    sales: [
+      sale('s1', { ticketDiscountDetail: comp }),
+      sale('s5', {}),
+      { id: 'r', type: 'REFUND', void: true, originalSaleId: 's5', lines: [] } as unknown as ReceiptRow,
+    ],
+  })
+  // Two of the four were on the house; out of stock from the tenth morning before to the second.
+  expect(demandOf(state, { storeId: 'main', itemId: 'tea', at: AT })).toMatchObject({
+    ...{ sold: 18, days: 42, stockoutDays: 8, usableDays: 34, velocity: 18 / 34, missed: 4.235, missedValue: 12_705 },
+    ...{ stock: 28, coverage: 28 / (18 / 34), insufficient: false, from: '2026-04-19T16:00:00.000Z' },
+  })
+  expect(demandReport(state, { storeId: 'depot', at: AT })).toMatchObject({ warehouse: true, rows: [{ sold: 0 }] })
+})
+
+test('a slot that is new, or never moved, says nothing of its demand', () => {
+  const read = (more: Partial<Item>, at = AT) =>
+    demandOf({ ...stocked([]), items: [tea(more)] }, { storeId: 'main', itemId: 'tea', at })
+  expect(read({})).toMatchObject({ stockoutDays: 42, usableDays: 0, velocity: 0, coverage: null, insufficient: true })
+  expect(read({ stockByStore: { main: 3 }, createdAt: ago(5) }).usableDays).toBe(5)
+  for (const days of [13, 91, 42.5]) {
+    expect(refusal(() => demandOf(stocked([]), { storeId: 'main', itemId: 'tea', days, at: AT }))).toMatch(
+      /^INVALID_FILTER/,
+    )
+  }
+})
+
+const order = (more: object) =>
+  ({
+    ...{ id: 'po', type: 'purchase_order', status: 'ordered', storeId: 'main', supplierId: 'agung', progress: {} },
+    ...{ lines: [{ itemId: 'tea', quantity: 3, unitFactor: 12 }], ...more },
+  }) as unknown as StockDocument
+const transfer = (
+  id: string,
+  status: Transfer['status'],
+  quantity: number,
+  days: number,
+  origin?: string,
+): Transfer => {
+  const lines = [{ itemId: 'tea', quantity }]
+  return {
+    ...{ id, status, storeId: 'main', sourceStoreId: 'depot', createdAt: ago(days), ...(origin && { origin }) },
+    ...{ requestedLines: lines, approvedLines: lines, shippedLines: status === 'shipped' ? lines : [] },
+  }
+}
+const transfers = (...rows: Transfer[]) => ({ staffTransfers: rows as unknown as State['staffTransfers'] })
+
+test('goods on their way count once, in stock units, and never below zero', () => {
+  const coming = (documents: StockDocument[], rows: Transfer[] = []) =>
+    incomingOf(stocked([], { documents, ...transfers(...rows) }), 'main', 'tea')
+  expect(coming([order({ status: 'partial', progress: { 'tea:': { received: 1, damaged: 0 } } })])).toBe(24)
+  expect(coming([order({ status: 'partial', progress: { 'tea:': { received: 4, damaged: 0 } } })])).toBe(0)
+  expect(coming([order({ status: 'quote' }), order({ storeId: 'annex' }), order({ status: 'closed' })])).toBe(0)
+  expect(coming([], [transfer('t1', 'shipped', 5, 1), transfer('t2', 'approved', 9, 1)])).toBe(5)
+})
+
+test('a refill by sales covers what was sold since the last one, less what was asked for since', () => {
+  const movements = moved([9, 50], [5, -3], [1, -4], [0, -2])
+  const propose = (...rows: Transfer[]) =>
+    replenishProposal(stocked(movements, transfers(...rows)), { storeId: 'main', at: AT })
+  expect(propose()).toMatchObject({ since: '2026-04-19T16:00:00.000Z', lines: [{ need: 9, quantity: 9, sold: 9 }] })
+  const refills = [transfer('old', 'received', 9, 2, 'replenish'), transfer('void', 'cancelled', 9, 0.5, 'replenish')]
+  expect(propose(...refills).lines).toMatchObject([{ quantity: 6 }])
+  expect(propose(...refills, transfer('asked', 'requested', 5, 1)).lines).toMatchObject([{ quantity: 1 }])
+})
+
+const ruled = (min: number | undefined, max: number, more: Partial<Item> = {}) =>
+  tea({ reorder: { main: { ...(min !== undefined && { min }), max } }, ...more })
+
+test.each<[string, Item, number, object]>([
+  ['at its minimum', ruled(5, 20, { stockByStore: { main: 2, depot: 99 } }), 3, { lines: [{ quantity: 15 }] }],
+  ['above its minimum', ruled(5, 20, { stockByStore: { main: 3, depot: 99 } }), 3, { lines: [], toOrder: [] }],
+  [
+    'without a minimum',
+    ruled(undefined, 20, { stockByStore: { main: 19, depot: 99 } }),
+    0,
+    { lines: [{ quantity: 1 }] },
+  ],
+  [
+    'that the source has too few of',
+    ruled(undefined, 3, { stockByStore: { main: 0, depot: 1.7 } }),
+    0,
+    { lines: [{ need: 3, quantity: 1 }], toOrder: [{ quantity: 2 }] },
+  ],
+  [
+    'that the source owes itself',
+    ruled(undefined, 3, { stockByStore: { main: 0, depot: -4 } }),
+    0,
+    { lines: [], toOrder: [{ quantity: 3 }] },
+  ],
+])('fills up a slot %s', (_name, row, coming, expected) => {
+  const state = stocked([], { items: [row], ...transfers(...(coming ? [transfer('t', 'shipped', coming, 1)] : [])) })
+  expect(replenishProposal(state, { storeId: 'main', method: 'max', at: AT })).toMatchObject(expected)
+})
+
+test('two colours from one pile are promised no shirt twice', () => {
+  const variants = ['red', 'blue'].map((id) => ({ id, name: id, price: 1 }))
+  const stockByStore = { main: { red: 0, blue: 0 }, depot: 3 }
+  const shirt = tea({ variants, stockByStore, reorder: { main: { red: { max: 3 }, blue: { max: 3 } } } })
+  const proposal = replenishProposal(stocked([], { items: [shirt] }), { storeId: 'main', method: 'max', at: AT })
+  expect(proposal).toMatchObject({
+    lines: [{ variantId: 'red', quantity: 3 }],
+    toOrder: [{ variantId: 'blue', quantity: 3 }],
+  })
+})
+
+test('refuses a refill from nowhere, from itself and from a closed store', () => {
+  const ask = (sourceId: string, from: Partial<State> = {}) =>
+    refusal(() => replenishProposal(stocked([], from), { storeId: 'main', sourceId, at: AT })).split(':')[0]
+  expect([ask(''), ask('main'), ask('nowhere')]).toEqual([
+    'REPLENISH_NO_SOURCE',
+    'REPLENISH_SAME_STORE',
+    'UNKNOWN_STORE',
+  ])
+  expect(ask('annex', { stores: ['main', 'annex'].map((id) => ({ id, name: id, active: id === 'main' })) })).toBe(
+    'UNKNOWN_STORE',
+  )
+})
+
+test('suggests whole packs for the lead time and the days after it, at what they last cost', () => {
+  const movements = moved([50, 100, { unitCost: 1234.5 }], [20, -42], [10, -42])
+  const suggest = (more: Partial<Item>) => {
+    const state = stocked(movements)
+    return orderSuggestions(
+      { ...state, items: state.items.map((row) => ({ ...row, ...more })) },
+      { storeId: 'main', at: AT },
+    )
+  }
+  // Two a day over 3 + 14 days are 34, of which 16 are there.
+  expect(suggest({ packSize: 12 }).suppliers).toMatchObject([
+    {
+      ...{ supplierName: 'Agung', leadTimeDays: 3, total: 29_628 },
+      lines: [{ need: 18, quantity: 24, pack: 12, velocity: 2, unitCost: 1234.5, basis: 'velocity' }],
+    },
+  ])
+  expect(suggest({ reorder: { main: { min: 16, max: 30 } } }).suppliers[0]?.lines).toMatchObject([
+    { quantity: 14, basis: 'max' },
+  ])
+  expect(suggest({ reorder: { main: { min: 15, max: 30 } } }).suppliers).toEqual([])
+  expect(suggest({ createdAt: ago(3) }).insufficient).toMatchObject([{ itemId: 'tea', sold: 84, usableDays: 3 }])
+})
+
+test('dormant stock is what nobody bought for so many days, with the store that sells it', () => {
+  const elsewhere = (storeId: string, quantity: number) => ({ storeId, type: 'sale', quantity })
+  const read = (days: number, more: Partial<Item> = {}) => {
+    const movements = [
+      ...moved([90, 10], [days, -4]),
+      ...moved([5, -5, elsewhere('depot', -5)], [4, -5, elsewhere('annex', -5)], [80, -9, elsewhere('annex', -9)]),
+    ]
+    const state = stocked(movements)
+    return dormant({ ...state, items: [tea({ stockByStore: { main: 6 }, ...more })] }, { storeId: 'main', at: AT })
+  }
+  expect(read(60)).toMatchObject({
+    total: 6000,
+    rows: [
+      {
+        quantity: 6,
+        priceValue: 18_000,
+        lastSale: ago(60),
+        lastReceipt: ago(90),
+        bestStore: { storeId: 'annex', sold: 5 },
+      },
+    ],
+  })
+  expect(read(59.9).rows).toEqual([])
+  expect(read(60, { stockByStore: { main: 0 } }).rows).toEqual([])
+})
+
+test('an order is late once its lead time is over; the day’s summary tells what ran out', () => {
+  const late = order({ orderedAt: ago(5.5) })
+  const state = stocked(moved([50, 34], [20, -34]), { documents: [late, order({ id: 'due', orderedAt: ago(3) })] })
+  expect(latePurchases(state, { storeId: 'main', at: AT })).toMatchObject([{ id: 'po', daysLate: 2, dueAt: ago(2.5) }])
+  expect(replenishDigest(state, { storeId: 'main', day: '2026-05-31' })).toMatchObject({
+    ...{ stockouts: 1, latePurchases: 1, missedUnits: 1.417, missedValue: 4251 },
+    items: [{ name: 'tea', missed: 1.417 }],
+  })
+  expect(replenishActive(shop(), 'main')).toBe(false)
+  expect(replenishActive(state, 'main')).toBe(true)
+})
+
+const variants = ['s', 'max'].map((id) => ({ id, name: id, price: 1 }))
+const set = (...rules: object[]) => command('stock.rules.set', { rules })
+
+test('rules are set and taken away slot by slot, and leave no empty map', () => {
+  const state = shop({ items: [tea({ stockByStore: { main: 0 } }), tea({ id: 'shirt', variants })] })
+  const ruled = run(state, set({ itemId: 'tea', min: 2, max: 5 }, { itemId: 'shirt', variantId: 'max', max: 3 }))
+  expect(ruled.items.map((row) => row.reorder)).toEqual([{ main: { min: 2, max: 5 } }, { main: { max: { max: 3 } } }])
+  const more = run(ruled, set({ itemId: 'shirt', variantId: 's', min: 1 }))
+  expect(more.items[1]?.reorder).toEqual({ main: { max: { max: 3 }, s: { min: 1 } } })
+  const none = run(ruled, set({ itemId: 'tea' }, { itemId: 'shirt', variantId: 'max' }))
+  expect(none.items.some((row) => 'reorder' in row)).toBe(false)
+
+  for (const [code, ...rules] of [
+    ['INVALID_REORDER_RULE', { itemId: 'tea', max: 1 }, { itemId: 'shirt', variantId: 's', min: 5, max: 3 }],
+    ['INVALID_REORDER_RULE', { itemId: 'tea', max: 2.5 }],
+    ['VARIANT_REQUIRED', { itemId: 'shirt', max: 2 }],
+    ['DUPLICATE', { itemId: 'tea', max: 2 }, { itemId: 'tea', min: 2 }],
+  ] as const) {
+    expect(refusal(() => run(state, set(...rules))).split(':')[0]).toBe(code)
+  }
+})

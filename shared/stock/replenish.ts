@@ -1,0 +1,99 @@
+import { fail } from '../core/errors.ts'
+import { findById } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { State } from '../state/model.ts'
+import { pooledAt, stockOf } from './ledger.ts'
+import { keepsStock } from './slots.ts'
+import { variantLabel } from './thresholds.ts'
+
+/** What every reading of restocking shares: its defaults, the kinds of movement that it tells apart, and its slots. */
+
+export const REPLENISH_DEFAULTS = Object.freeze({
+  /** Business days whose sales tell the demand. */
+  days: 42,
+  minDays: 14,
+  maxDays: 90,
+  /** Days of sales that an order covers beyond the supplier's lead time. */
+  horizon: 14,
+  leadTimeDays: 7,
+  dormantDays: 60,
+  method: 'sales',
+} as const)
+
+export const DAY_MS = 86_400_000
+
+export const SALE_TYPES: readonly string[] = ['sale', 'sale_component']
+/** What other shops take is what a warehouse sells. */
+export const EXIT_TYPES: readonly string[] = [
+  'transfer_out',
+  'transfer_shipped',
+  'transfer_shipment',
+  'staff_transfer_shipped',
+]
+export const PURCHASE_TYPES: readonly string[] = ['purchase_receipt', 'purchase', 'reception']
+export const RECEIPT_TYPES: readonly string[] = [
+  ...PURCHASE_TYPES,
+  'transfer_in',
+  'transfer_received',
+  'staff_transfer_received',
+]
+
+export function isWarehouse(store: Pick<Store, 'kind'>): boolean {
+  return store.kind === 'warehouse'
+}
+
+export function restocked(item: Item): boolean {
+  return keepsStock(item) && item.kind !== 'value'
+}
+
+/** The quantities that an item keeps at a store: one, or one for each variant on sale. */
+export function slotsOf(item: Item, storeId: string): Array<{ variantId: string | null }> {
+  if (!restocked(item)) return []
+  if (pooledAt(item, storeId)) return [{ variantId: null }]
+  return (item.variants ?? []).filter(({ active }) => active !== false).map(({ id }) => ({ variantId: id }))
+}
+
+/** What names a slot in every list. */
+export interface SlotName {
+  itemId: string
+  variantId: string | null
+  name: string
+  variantName: string
+}
+
+export interface StoreSlot {
+  item: Item
+  variantId: string | null
+  stock: number
+  names: SlotName
+}
+
+/** Every slot of a store's active items, in the order of the catalogue. */
+export function storeSlots(state: State, storeId: string): StoreSlot[] {
+  return state.items
+    .filter((item) => item.active !== false)
+    .flatMap((item) =>
+      slotsOf(item, storeId).map(({ variantId }) => ({
+        item,
+        variantId,
+        stock: stockOf(item, storeId, variantId),
+        names: { itemId: item.id, variantId, name: item.name, variantName: variantLabel(item, variantId) },
+      })),
+    )
+}
+
+export function knownStore(state: State, storeId: unknown): Store {
+  return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', `unknown store "${storeId}"`)
+}
+
+/** The instant that a caller reads at: nothing here looks at a clock. */
+export function instantOf(at: string | number): number {
+  const instant = typeof at === 'number' ? at : Date.parse(at)
+  return Number.isFinite(instant) ? instant : fail('INVALID_FILTER', 'at must be an instant')
+}
+
+export function wholeDays(value: number, name: string, min: number, max: number): number {
+  const valid = Number.isInteger(value) && value >= min && value <= max
+  return valid ? value : fail('INVALID_FILTER', `${name} must be an integer from ${min} to ${max}`)
+}
