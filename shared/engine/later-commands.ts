@@ -24,7 +24,6 @@ const reviews = { run: later, needs: 'stock.review', audit: 'staff' } as const
 const soldAsValue = { run: later, needs: 'account.settle', cashier: 'money', shops: ofData } as const
 
 export const LATER_COMMANDS = {
-  'items.barcodes': { run: later, needs: 'stock.write' },
   'receipt.whatsapp': { run: later, needs: 'receipt.send', cashier: 'shift', shops: ofSale },
   'receipt.issue': { run: later, cashier: 'shift' },
   'print.reprint': { run: later, needs: 'print.reprint', cashier: 'shift' },
