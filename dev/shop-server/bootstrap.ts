@@ -5,6 +5,7 @@ import type { Principal } from '../../web/device/envelope.ts'
 import { type Answer, answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
 import { recentState, windowStart } from './history.ts'
+import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
 import type { Shop } from './shop.ts'
 
@@ -19,15 +20,21 @@ function viewFor(shop: Shop, { kind, deviceId, storeId }: Principal): State {
 export function bootstrapRoutes(shop: Shop): Routes {
   /** The last answer of each party: most pulls find nothing new. */
   const answers = new Map<string, { tag: string; answer: Answer }>()
+  /** How many changes stood behind each tag that was given since the start. */
+  const given = new Map<string, number>()
 
-  function bootstrap({ principal, tag, query }: Call): unknown {
+  function bootstrap(call: Call): unknown {
+    const { principal, query } = call
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
-    const etag = [shop.id, shop.changes, shop.lastCommand, windowStart(shop.now(), shop.historyDays), party].join('.')
-    if (query.get('since') === etag) return { notModified: true }
-    if (tag === etag) return answer(304, null)
-    const known = answers.get(party)
-    if (known?.tag === etag) return known.answer
+    const view = [windowStart(shop.now(), shop.historyDays), party].join('.')
+    const etag = [shop.id, shop.changes, shop.lastCommand, view].join('.')
+    const tag = query.get('since') ?? call.tag
+    const known = given.get(tag)
+    const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)
+    if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
+    const last = answers.get(party)
+    if (last?.tag === etag) return last.answer
     const body = JSON.stringify({
       state: viewFor(shop, principal),
       principal,
@@ -37,6 +44,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     })
     const made: Answer = { status: 200, content: withReferences(shop.photos, body), headers: { etag: `"${etag}"` } }
     answers.set(party, { tag: etag, answer: made })
+    given.set(etag, shop.changes)
     return made
   }
 

@@ -11,6 +11,7 @@ import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.
 import { claimPrefix, prefixOf } from './devices.ts'
 import { confirmNewAddress } from './invitations.ts'
 import { assertAllowed } from './judge.ts'
+import { noteMaker } from './makers.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
 
 const MOST_COMMANDS = 100
@@ -102,10 +103,10 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
 }
 
 /** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
-function accept(shop: Shop, command: ClientCommand, principal: Principal): Refusal | null {
+function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null {
   // Its answer was lost, and the device sent it again.
   if (shop.accepted.get(command.id) === command.deviceId) return null
-  const verdict = judged(shop, command, principal)
+  const verdict = judged(shop, command, call.principal)
   if ('refusal' in verdict) {
     keepRefusal(shop, command, verdict.refusal)
     return verdict.refusal
@@ -114,6 +115,7 @@ function accept(shop: Shop, command: ClientCommand, principal: Principal): Refus
   const prefix = salePrefix(command)
   if (prefix) claimPrefix(shop, prefix, command.deviceId)
   keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+  noteMaker(shop, call, command)
   return null
 }
 
@@ -122,8 +124,7 @@ const isCommand = (value: unknown): value is ClientCommand =>
 
 export function commandRoutes(shop: Shop): Routes {
   function push(call: Call) {
-    const { body, principal } = call
-    const { commands, carried } = body
+    const { commands, carried } = call.body
     if (carried !== undefined) refuse(501, 'NOT_AVAILABLE', 'Commands of other tills are not taken in this version')
     if (!Array.isArray(commands) || commands.length > MOST_COMMANDS || !commands.every(isCommand)) {
       return refuse(400, 'INVALID_COMMANDS', 'commands must be a list of at most 100 commands')
@@ -132,7 +133,7 @@ export function commandRoutes(shop: Shop): Routes {
     const rejected: Refusal[] = []
     const addresses = new Map(shop.state.staff.map(({ id, email }) => [id, email]))
     for (const command of commands) {
-      const refusal = accept(shop, command, principal)
+      const refusal = accept(shop, command, call)
       if (refusal) rejected.push(refusal)
       else accepted.push(command.id)
     }

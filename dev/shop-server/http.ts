@@ -1,15 +1,20 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
 import type { Connect, Plugin } from 'vite'
 import { shortCut } from '../../web/device/short-cuts.ts'
 import { fileMail, mailsOf } from '../mail.ts'
-import { answer, Refused, refuse } from './call.ts'
+import { type Answer, answer, Refused, refuse } from './call.ts'
 import { fileJournal } from './journal.ts'
 import { createShopServer, type ShopServer } from './server.ts'
 
 const JOURNAL = process.env.SHOP_JOURNAL ?? '.data/shop.jsonl'
 const MOST_BYTES = 2_500_000
+const WORTH_COMPRESSING = 2_000
 const THIS_MACHINE: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
 const LOOPBACK = /^(::1|(::ffff:)?127\.)/
+
+const gzipped = promisify(gzip)
 
 const hostOf = (url: string) => (URL.canParse(url) ? new URL(url) : null)
 
@@ -48,10 +53,19 @@ async function respond(server: ShopServer, request: IncomingMessage, url: string
   }
 }
 
+/** A week of receipts is repetitive text: it shrinks to a fifteenth, in a tenth of a second. */
+async function compressed({ content, headers = {} }: Answer, { headers: asked }: IncomingMessage) {
+  const accepted = /\bgzip\b/.test(String(asked['accept-encoding']))
+  if (typeof content !== 'string' || content.length < WORTH_COMPRESSING || !accepted) return { content, headers }
+  return { content: await gzipped(content, { level: 1 }), headers: { ...headers, 'content-encoding': 'gzip' } }
+}
+
 async function serve(server: ShopServer, request: IncomingMessage, response: ServerResponse, url: string) {
-  const { status, content, headers } = await respond(server, request, url)
-  response.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store', ...headers })
-  response.end(status === 304 ? undefined : content)
+  const found = await respond(server, request, url)
+  const { content, headers } = await compressed(found, request)
+  const usual = { 'content-type': 'application/json', 'cache-control': 'no-store', vary: 'accept-encoding' }
+  response.writeHead(found.status, { ...usual, ...headers })
+  response.end(found.status === 304 ? undefined : content)
 }
 
 function middleware(server: ShopServer): Connect.NextHandleFunction {

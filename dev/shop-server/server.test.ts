@@ -144,3 +144,22 @@ test('a line that a crash cut short is dropped, and the next one stands on its o
   ).toEqual(rows)
   rmSync(folder, { recursive: true })
 })
+
+test('a till need not fetch what it sold itself, but all that anybody else did', async () => {
+  const { push, till, owner, grant, restart } = await openTill()
+  const [, first] = await till('GET /api/bootstrap')
+  const asked = async (etag: unknown) =>
+    (await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]
+  await push(coffee({ grant }), coffee({ grant }))
+  expect(await asked(first.etag)).toBe(304)
+  await owner('POST /api/commands', { commands: [command('entity.upsert', item('tea', 9_000), { entity: 'items' })] })
+  await push(coffee({ grant }))
+  expect(await asked(first.etag)).toBe(200)
+
+  const [, second] = await till('GET /api/bootstrap')
+  await push(coffee({ grant }))
+  expect(await asked(second.etag)).toBe(304)
+  // A journal may have been put back from a copy that lacks the sale.
+  restart()
+  expect(await asked(second.etag)).toBe(200)
+})

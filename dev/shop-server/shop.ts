@@ -55,6 +55,8 @@ export interface Shop {
   historyDays: number
   /** Rows that a device can see in the state it gets. */
   changes: number
+  /** The sign-in that sent a change, by its number, where that device shows it already. */
+  makers: Map<number, string>
   /** A journal put back from a copy counts the same changes again: this tells them from those it lost. */
   lastCommand: string
 }
@@ -174,6 +176,7 @@ export function openShop({
     photos: new Map(),
     historyDays,
     changes: 0,
+    makers: new Map(),
     lastCommand: '',
   }
   freezeCatalogue(shop, FIRST_CATALOGUE)

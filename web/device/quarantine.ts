@@ -28,10 +28,13 @@ const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string
 export function settled(envelope: Envelope, ids: Iterable<string>): Envelope {
   const gone = new Set(ids)
   if (!gone.size) return envelope
+  // What the server applied and this device could not show comes with the whole state only.
+  const unseen = [...(envelope.serverApplied ?? []), ...(envelope.conflicts ?? []).map(({ id }) => id)]
   const numbers = envelope.outbox.flatMap((command) => (gone.has(command.id) ? (saleNumber(command) ?? []) : []))
   return {
     ...envelope,
     outbox: envelope.outbox.filter((command) => !gone.has(command.id)),
+    ...(unseen.some((id) => gone.has(id)) && { pullTag: null }),
     ...(numbers.length && { sentNumbers: [...(envelope.sentNumbers ?? []), ...numbers] }),
     ...(envelope.serverApplied && { serverApplied: withoutIds(envelope.serverApplied, gone) }),
     ...(envelope.sentAgain && { sentAgain: envelope.sentAgain.filter((row) => !gone.has(row.id)) }),
@@ -86,11 +89,14 @@ export function requeued(
   if (!row) return envelope
   const command = { ...row.command, ...patch }
   const { sale, part, resolution } = row
+  const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
   return {
     ...envelope,
     ...((sale || part) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
-    state: apply(envelope.state, command),
+    state,
+    // It may do on the server what it can't do here.
+    ...(state === envelope.state && { pullTag: null }),
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
     rejected: (envelope.rejected ?? []).filter((entry) => entry.id !== id),
   }
