@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
 import { installed, kill, openBeside, useBrowser } from './browser.ts'
-import { hire, PIN, receiptNumbers, setupCode, upsert } from './shop.ts'
-import { confirm, goTo, openShift, payCash, tapItem } from './till.ts'
+import { hire, PIN, receiptNumbers, upsert } from './shop.ts'
+import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
 const open = useBrowser()
 
@@ -13,19 +13,10 @@ beforeAll(async () => {
   await hire('Citra')
 })
 
-async function unlock(page: Page, name: string): Promise<void> {
-  await page.getByRole('radio', { name }).click()
-  for (const digit of PIN) await page.getByRole('button', { name: digit, exact: true }).click()
-  await page.getByRole('button', { name: 'Open my workspace' }).click()
-}
-
-/** A device of its own that becomes a till with a code from the office. */
+/** A device of its own that becomes a till. */
 async function openTill() {
   const device = await open()
-  const { page } = device
-  await page.getByRole('button', { name: 'Enter the setup code' }).click()
-  await page.getByLabel('Setup code').fill(await setupCode())
-  await confirm(page, 'Set up the till')
+  await enrol(device.page)
   return device
 }
 

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { PIN, setupCode } from './shop.ts'
 
 /** What people do at the till, step by step, by what they see on it. */
 
@@ -7,6 +8,20 @@ const sheet = (page: Page) => page.getByRole('dialog')
 
 /** The large button that a sheet is there for. */
 export const confirm = (page: Page, name: string | RegExp) => sheet(page).getByRole('button', { name }).click()
+
+/** The device becomes a till with a code from the office. */
+export async function enrol(page: Page): Promise<void> {
+  await button(page, 'Enter the setup code').click()
+  await page.getByLabel('Setup code').fill(await setupCode())
+  await confirm(page, 'Set up the till')
+}
+
+export async function unlock(page: Page, name: string): Promise<void> {
+  const person = page.getByRole('radio').filter({ has: page.getByText(name, { exact: true }) })
+  await person.click()
+  for (const digit of PIN) await page.getByRole('button', { name: digit, exact: true }).click()
+  await button(page, 'Open my workspace').click()
+}
 
 export async function openShift(page: Page, cash: number): Promise<void> {
   await page.getByLabel('Opening cash').fill(String(cash))

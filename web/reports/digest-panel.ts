@@ -114,8 +114,9 @@ export function createDigestPanel(client: DigestClient, { document, bridge }: Di
     let entry = entries.get(key)
     if (client.networkDown() || entry?.status === FORBIDDEN) return here(t('digest.local'))
     if (!entry || (!entry.pending && nowMs() - entry.at >= FRESH_MS)) entry = ask(key, storeId, day, entry)
-    const { value, error, pending } = entry
-    if (value) return { ...value, ...(pending && { notice: t('digest.loading') }) }
+    const { value, error } = entry
+    // A newer text takes its place without a word.
+    if (value) return value
     return error === undefined ? { notice: t('digest.loading') } : here(t('digest.failed', { error }))
   }
 

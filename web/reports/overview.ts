@@ -17,8 +17,9 @@ import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { notice, tag } from '../ui/states.ts'
+import { tag } from '../ui/states.ts'
 import { dayText, periodForm, periodOf, typedPeriod } from './periods.ts'
+import { noticesOf } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
 /** How the shop does, for whoever opens the office in the morning. */
@@ -54,14 +55,14 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
 
   // ---------- the period ----------
 
-  function tiles(value: SummaryReport): Markup {
+  function tiles(value: SummaryReport, counting: Content): Markup {
     const tile = (label: string, amount: number, foot: string) =>
       stat(label, money(amount), html`<small>${foot}</small>`)
     const average = tile(t('dashboard.average'), value.averageTicket, t('dashboard.averageFoot'))
     return html`<div class="stats">
       ${tile(t('dashboard.netSales'), value.totalSales, t('dashboard.receipts', { count: value.transactions }))}${average}
       ${tile(t('dashboard.margin'), value.margin, t('dashboard.marginFoot'))}
-      ${tile(t('dashboard.taxCollected'), value.tax, t('dashboard.refunded', { amount: money(value.refunds) }))}
+      ${tile(t('dashboard.taxCollected'), value.tax, t('dashboard.refunded', { amount: money(value.refunds) }))}${counting}
     </div>`
   }
 
@@ -202,7 +203,9 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
 
   function renderDashboard(): Markup {
     const { filters } = client.page
-    const { value, notice: words } = summary(filters.from, filters.to, TIME_ZONE)
+    const answer = summary(filters.from, filters.to, TIME_ZONE)
+    const { value } = answer
+    const { lasting, counting } = noticesOf(answer)
     const tools =
       client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download', small: true })
     const form = periodForm({
@@ -216,8 +219,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       'main',
       { class: 'main overview' },
       html`<div class="overview-head">${form}${tools}</div>`,
-      words && notice(words),
-      tiles(value),
+      lasting,
+      tiles(value, counting),
       charges(value),
       html`<div class="columns">${week()}${againstLastWeek()}</div>`,
       html`<div class="columns even">${bestSellers(value)}<div class="stack">${payments(value)}${watched()}</div></div>`,

@@ -21,6 +21,7 @@ import { empty, notice } from '../ui/states.ts'
 import { periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS, type ReportTab, type TabId } from './report-tabs.ts'
+import { noticesOf } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
 /** What sells, when and by whom: a kind of report at a time, over any days, each also as a file. */
@@ -111,14 +112,14 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     })
   }
 
-  function stats({ totals, employees }: SalesBreakdown): Markup {
+  function stats({ totals, employees }: SalesBreakdown, counting: Content): Markup {
     const figure = (name: TextKey, value: Content, foot: string) => stat(t(name), value, html`<small>${foot}</small>`)
     const { net, transactions, refunds, refundTransactions, discounts } = totals
     return html`<div class="stats">
       ${figure('reports.stat.net', money(net), t('reports.stat.receipts', { count: transactions }))}
       ${figure('reports.stat.refunds', money(refunds), t('reports.stat.refundCount', { count: refundTransactions }))}
       ${figure('reports.stat.discounts', money(discounts), t('reports.stat.discountFoot'))}
-      ${figure('reports.stat.employees', employees.length, t('reports.stat.employeesFoot'))}
+      ${figure('reports.stat.employees', employees.length, t('reports.stat.employeesFoot'))}${counting}
     </div>`
   }
 
@@ -206,10 +207,12 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const head = html`<header class="${classes('report-head', ['digest', 'stock'].includes(tab.id) && 'own-scope')}"><h2>${label(tab.id)}</h2><p class="muted">${scopeOf(tab)}</p></header>`
     const report = { class: 'panel report' }
     try {
-      const { value, notice: words } = served()
+      const answer = served()
+      const { value } = answer
+      const { lasting, counting } = noticesOf(answer)
       return [
-        scope(words !== undefined && notice(words)),
-        stats(value),
+        scope(lasting),
+        stats(value, counting),
         ...charges(value),
         kinds(tab),
         tab.id === 'digest'

@@ -32,7 +32,8 @@ export interface Served<Report> {
 }
 
 interface Answer {
-  value?: unknown
+  sync: string
+  value: unknown
   error?: string
 }
 
@@ -69,11 +70,14 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     return client.networkDown() ? t('history.offlineReport', { days }) : ''
   }
 
+  /** Once for each sync; what the server said before stands until it has counted again. */
   function ask(key: string, path: string): Answer {
+    const sync = client.envelope?.lastSync ?? ''
     const known = answers.get(key)
-    if (known) return known
-    const answer: Answer = {}
+    if (known?.sync === sync) return known
     // There before the request leaves, so that the next render does not send another.
+    const answer: Answer = { sync, value: known?.value }
+    answers.delete(key)
     answers.set(key, answer)
     if (answers.size > MAX_ANSWERS) answers.delete(answers.keys().next().value as string)
     void client
@@ -93,11 +97,10 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     if (covers(filters.from)) return { value: local() }
     const notice = hindrance()
     if (notice) return { value: local(), notice }
-    const key = JSON.stringify([kind, filters, client.envelope?.lastSync ?? ''])
-    const answer = ask(key, withParams('/api/reports', { ...filters, kind }))
-    if (answer.value) return { value: answer.value as Reports[Kind] }
-    if (answer.error) return { value: local(), notice: t('history.serverFailed', { error: answer.error }) }
-    return { value: local(), notice: t('history.serverLoading'), pending: true }
+    const { value, error } = ask(JSON.stringify([kind, filters]), withParams('/api/reports', { ...filters, kind }))
+    const said = (value as Reports[Kind] | undefined) ?? local()
+    if (error) return { value: said, notice: t('history.serverFailed', { error }) }
+    return value ? { value: said } : { value: said, notice: t('history.serverLoading'), pending: true }
   }
 
   /** The receipts of some days for the accountant. */

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { busyMonth } from '../../shared/testing/month.ts'
+import type { Client } from '../app/client.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import { t } from '../i18n.ts'
+import { createDigestPanel } from './digest-panel.ts'
+
+const state = { ...busyMonth(3, 3), history: { partial: true } }
+const HERE = '— Tobrena POS'
+
+function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
+  const clock = { now: Date.parse('2026-03-04T04:00:00.000Z') }
+  const asked: string[] = []
+  const client = {
+    ...{ state, page: createPageMemory('2026-03-04'), envelope: {}, networkDown: () => false, render: () => {} },
+    now: () => new Date(clock.now).toISOString(),
+    errorText: (error: Error) => error.message,
+    request: (_: string, path: string) => {
+      asked.push(path)
+      return answer()
+    },
+    ...more,
+  } as unknown as Client
+  const { panel } = createDigestPanel(client, { document: {} as Document, bridge: { native: () => false } })
+  const shown = async () => {
+    panel()
+    await new Promise((resolve) => setTimeout(resolve))
+    return panel().text
+  }
+  return { shown, asked, clock }
+}
+
+test.each([
+  ['the server’s words', async () => ({ text: 'From the server' }), {}, 'From the server', null],
+  ['its own without a network', async () => ({}), { networkDown: () => true }, HERE, t('digest.local')],
+  ['its own after a failure', () => Promise.reject(new Error('Full')), {}, HERE, t('digest.failed', { error: 'Full' })],
+])('a device shows %s', async (_, answer, more, text, notice) => {
+  const words = await openPanel(answer, more).shown()
+  expect(words).toContain(text)
+  if (notice) expect(words).toContain(notice)
+})
+
+test('the day that ended last is asked for once a minute, however often the page is drawn', async () => {
+  const { shown, asked, clock } = openPanel(async () => ({ text: 'Words' }))
+  await shown()
+  await shown()
+  expect(asked).toEqual([expect.stringContaining('day=2026-03-03')])
+  clock.now += 60_000
+  expect(await shown()).toContain('Words')
+  expect(asked).toHaveLength(2)
+})

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { sum } from '../../shared/core/money.ts'
+import { salesBreakdown } from '../../shared/reports/breakdown.ts'
+import { stockValuation } from '../../shared/stock/valuation.ts'
+import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
+import type { Client } from '../app/client.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import { hasKey, t } from '../i18n.ts'
+import { type Labels, reportTable, type TableName } from './report-tables.ts'
+import { REPORT_TABS } from './report-tabs.ts'
+import { createReportsUI } from './reports.ts'
+import { createServedReports } from './served-reports.ts'
+
+const state = busyMonth(3, 4)
+const breakdown = salesBreakdown(state, {})
+const data = { breakdown, stock: stockValuation(state, null).rows }
+const name = (id: unknown) => String(id)
+const labels: Labels = {
+  ...{ allStores: true, service: true, viaMenu: true, staff: name, store: name, receipt: name, reason: name },
+  category: ({ categoryId }) => name(categoryId),
+  orderType: ({ id }) => id,
+}
+
+test.each([
+  ['employees', 'reports.col.net'],
+  ['hours', 'reports.col.net'],
+  ['categories', 'reports.col.net'],
+] as const)('the file of %s adds up to what was sold', (table, total) => {
+  const { columns, rows } = reportTable(table)
+  const column = columns(labels).find(({ label }) => label === t(total))
+  expect(sum([...rows(data)], (row) => Number(column?.value(row)))).toBe(breakdown.totals.net)
+})
+
+function openPage(more: Partial<Client> = {}) {
+  const page = { ...createPageMemory(FIRST_DAY), view: 'reports' as const, activeStore: 'main' }
+  const client = {
+    ...{ state, page, envelope: { demo: true }, money: String, errorText: String, render: () => {} },
+    now: () => '2026-03-04T04:00:00.000Z',
+    ...more,
+  } as unknown as Client
+  const older = { partial: () => false, windowFrom: () => '' }
+  const { pages } = createReportsUI(client, {
+    document: {} as Document,
+    reports: createServedReports(client, older),
+    reasonLabel: (id, text) => text ?? id ?? '',
+    digest: { scopeText: () => 'day', panel: () => ({ text: 'digest' }) as never, actions: {} },
+  })
+  return { page, draw: () => pages.reports().text }
+}
+
+test('each kind of report has its words, and draws whatever two busy shops did', () => {
+  const { page, draw } = openPage()
+  for (const { id, tables } of REPORT_TABS) {
+    page.tab = id
+    expect(draw()).not.toMatch(/undefined|NaN|\[object/)
+    const names: readonly TableName[] = tables.length > 1 ? tables : []
+    const keys = [id, ...names].map((key) => `reports.tab.${key}`)
+    if (id !== 'digest') keys.push(`reports.file.${id}`)
+    expect(keys.filter((key) => !hasKey(key))).toEqual([])
+  }
+})
