@@ -18,7 +18,7 @@ import { attributes, type Content, classes, html, type Markup } from '../ui/html
 import { ghost, listGroup, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { tag } from '../ui/states.ts'
-import { dayText, periodForm, periodOf, typedPeriod } from './periods.ts'
+import { dayText, periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
 import { noticesOf } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
@@ -236,7 +236,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const rows = await reports.salesRows({ ...filters, storeId })
     const name = `tobrena-${t('export.file.sales')}-${today()}.csv`
     download(document, name, csv(rows), 'text/csv;charset=utf-8')
-    client.toast(t('export.done'))
+    // The list of receipts exports too, and shows no period.
+    client.toast(`${t('export.done')} ${periodText(filters)}`)
   }
 
   function setPeriod(period: { from: string; to: string }): void {
