@@ -22,6 +22,8 @@ export interface RenderParts {
   deviceLock(): void
   /** Notes where lists stand before the page goes, and gives what puts them back. */
   keepScroll(): () => void
+  /** The page stands: what comes over it by itself may come now. */
+  drawn(): void
 }
 
 const CONSOLE = '/console?mode=console'
@@ -123,5 +125,6 @@ export function createRender(core: Core, parts: RenderParts) {
     draw(`${view}/${tab}`, parts.chrome(content(), crossLink()))
     restore()
     if (page.querySelector('.subnav-tabs')) revealTab()
+    parts.drawn()
   }
 }

@@ -1,4 +1,6 @@
+import { hashPin } from '../access/pin-crypto.ts'
 import { installPinPad } from '../access/pin-pad.ts'
+import { createFirstRunGate } from '../setup/first-run-gate.ts'
 import { createActionRegistry } from '../shell/actions.ts'
 import { createBackButton } from '../shell/back-button.ts'
 import { createBackup } from '../shell/backup.ts'
@@ -48,6 +50,15 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const screens = createScreens(client, registry)
   screens.add(language, shell, access, syncSheet, backup, ...till.screens)
   for (const screen of officeScreens(core, till)) screens.addLazy(screen)
+  const firstRun = createFirstRunGate(client, {
+    modalOpen: sheets.modalOpen,
+    async load() {
+      const { createFirstRun } = await import('../setup/first-run.ts')
+      const steps = createFirstRun(client, { ...language, page, hashPin, offers: registry.has })
+      screens.add(steps)
+      return steps
+    },
+  })
   const render = createRender(core, {
     screens,
     chrome: createChrome(client, identity),
@@ -56,6 +67,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     signInBlocked: access.signInBlocked,
     deviceLock: access.renderDeviceLock,
     keepScroll: createScrollKeeper(page, memory).keepScroll,
+    drawn: firstRun,
   })
 
   ignoreStrayTaps(page)

@@ -1,0 +1,96 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
+import { defaultSettings } from '../../shared/schemas/settings.ts'
+import type { Store } from '../../shared/schemas/stores.ts'
+import { type BusinessType, loadProfiles, PROFILE_IDS, type ProfileId } from '../../shared/setup/profile.ts'
+import type { State } from '../../shared/state/model.ts'
+
+/** What the first steps of a shop ask, and what follows from the answers. */
+
+export const BUSINESS_TYPES: readonly BusinessType[] = ['shop', 'cafe', 'villa_shop']
+export const CAFE_CHARGES = ['5', '10', 'none'] as const
+export type CafeCharge = (typeof CAFE_CHARGES)[number]
+
+/** The name that the shop server gives the first store. */
+export const SERVER_STORE_NAME = 'Main store'
+
+/** Nothing of it is stored before the last step. */
+export interface Draft {
+  type: BusinessType
+  profile: ProfileId | ''
+  businessName: string
+  storeName: string
+  staffId: string
+  staffName: string
+  role: string
+  pin: string
+  pinConfirm: string
+  sample: boolean
+  charges: CafeCharge
+  pricesInclude: boolean
+}
+
+export function emptyDraft(staffId: string, owner: Staff | undefined): Draft {
+  return {
+    type: 'shop',
+    profile: '',
+    businessName: '',
+    storeName: '',
+    staffId: owner?.id ?? staffId,
+    staffName: owner?.name ?? '',
+    role: 'owner',
+    pin: '',
+    pinConfirm: '',
+    sample: true,
+    charges: '5',
+    pricesInclude: false,
+  }
+}
+
+export const profileType = (id: string): BusinessType | undefined => findById(loadProfiles(), id)?.businessType
+
+/** The profile that the sign-up has applied already, told by the ids of its commands. */
+export function signupProfile({ audit }: Pick<State, 'audit'>): ProfileId | undefined {
+  for (const { id } of audit) {
+    const named = /^fleet-profile-([a-z]+)-\d+$/.exec(id)?.[1]
+    const profile = PROFILE_IDS.find((known) => known === named)
+    if (profile) return profile
+  }
+  return undefined
+}
+
+/** What is known of the shop already, and with it the step to start at. */
+export function signupStart(state: State): { known: Partial<Draft>; step: 1 | 2 } {
+  const profile = signupProfile(state)
+  const type = profile && profileType(profile)
+  const businessName = state.settings.businessName.trim()
+  // A shop that nobody named bears the name of this program.
+  const named = businessName === defaultSettings().businessName ? '' : businessName
+  return {
+    known: { ...(profile && type && { profile, type }), ...(named && { businessName: named }) },
+    step: profile && named ? 2 : 1,
+  }
+}
+
+const takesService = (type: BusinessType, choice: CafeCharge) => type === 'cafe' && choice !== 'none'
+
+/** The usual charges of the business, as `settings.chargesPreset` takes them. */
+export function chargesPresetFor(type: BusinessType, choice: CafeCharge) {
+  if (type !== 'cafe') return { mode: 'retail' as const }
+  return takesService(type, choice) ? { mode: 'cafe' as const, serviceChargeRate: Number(choice) } : null
+}
+
+/** A café stores its order types from the first day: only guests who sit down pay for service. */
+export function orderTypesPresetFor(type: BusinessType, choice: CafeCharge) {
+  if (!takesService(type, choice)) return []
+  return ['dine_in', 'takeaway', 'delivery'].map((id) => ({ id, serviceCharge: id === 'dine_in', active: true }))
+}
+
+export function pricesIncludeFor(type: BusinessType, choice: CafeCharge, ticked: boolean) {
+  return takesService(type, choice) && ticked ? { pricesInclude: 'all' as const } : null
+}
+
+export function storeRename(store: Store | undefined, name: string): { id: string; name: string } | null {
+  const wanted = name.trim()
+  return store && wanted && wanted !== store.name ? { id: store.id, name: wanted } : null
+}

@@ -1,0 +1,152 @@
+import type { Profile } from '../../shared/setup/profile.ts'
+import { getLanguage, languageOptions, type TextKey, t } from '../i18n.ts'
+import { field, switchRow } from '../ui/fields.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { ghost, textButton } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { BUSINESS_TYPES, CAFE_CHARGES, type CafeCharge, type Draft } from './first-run-rules.ts'
+import { SAMPLE_CATALOGUES } from './samples.ts'
+
+/** The three steps as they look: where one is stands on the green, what is asked on the paper. */
+
+export const STEPS = 3
+const TYPE_ICONS = { shop: '🛍️', cafe: '☕', villa_shop: '🏝️' } as const
+const ROLES = ['owner', 'manager', 'cashier'] as const
+/** As many as fit beside the words. */
+const MOST_PICTURES = 7
+
+export interface StepFacts {
+  profiles: readonly Profile[]
+  /** The sign-up made the owner already, who has a PIN to choose. */
+  hasOwner: boolean
+  /** Signed in with an account, whose session ends with a new PIN. */
+  byAccount: boolean
+  /** This device can print a test. */
+  prints: boolean
+}
+
+const radio = (name: string, value: string, checked: boolean): Markup =>
+  html`<input type="radio" ${attributes({ name, value, checked })}>`
+
+const choice = (name: string, value: string, checked: boolean, text: string): Markup =>
+  html`<label class="choice">${radio(name, value, checked)}<span class="choice-name">${text}</span></label>`
+
+function side(step: number, intro: string): Markup {
+  const marks = Array.from({ length: STEPS }, (_, at) => html`<i ${at < step && html`class="done"`}></i>`)
+  return html`<header class="welcome-side">
+    <div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>Point of Sale</small></span></div>
+    <p class="welcome-title" aria-hidden="true">${t('onboarding.title')}</p>
+    <p class="welcome-intro">${intro}</p>
+    <p class="welcome-step">${t('onboarding.step', { step, total: STEPS })}<span class="welcome-marks" aria-hidden="true">${marks}</span></p>
+  </header>`
+}
+
+const bar = (step: number): Markup =>
+  html`<footer class="welcome-bar">${textButton(t('onboarding.skip'), 'onboarding-skip')}${
+    step > 1 && ghost(t('onboarding.back'), 'onboarding-back')
+  }<button type="submit" class="primary">${t(step < STEPS ? 'onboarding.next' : 'onboarding.finish')}</button></footer>`
+
+function languagePicker(): Markup {
+  const options = languageOptions().map(
+    ({ id, name }) => html`<option ${attributes({ value: id, selected: id === getLanguage() })}>${name}</option>`,
+  )
+  return html`<label class="language-picker">${uiIcon('globe')}<select name="language" aria-label="${t('onboarding.language')}">${options}</select></label>`
+}
+
+function businessStep(draft: Draft, { profiles }: StepFacts): Markup {
+  const types = BUSINESS_TYPES.map(
+    (type) =>
+      html`<label class="choice kind">${radio('type', type, type === draft.type)}<span class="kind-picture" aria-hidden="true">${TYPE_ICONS[type]}</span><span class="kind-text"><b>${t(`onboarding.type.${type}`)}</b><small>${t(`onboarding.type.${type}.help`)}</small></span></label>`,
+  )
+  const profile = (id: Draft['profile'], name: string, help: string) =>
+    html`<label class="profile">${radio('profile', id, id === draft.profile)}<span class="chip">${name}</span><small>${help}</small></label>`
+  const ready = profiles.map(({ id }) => profile(id, t(`profiles.${id}.name`), t(`profiles.${id}.help`)))
+  return html`${field('businessName', t('onboarding.businessName'), draft.businessName, 'text', {
+    required: true,
+    placeholder: t('onboarding.businessNameHint'),
+    autocomplete: 'organization',
+    className: 'first-field',
+  })}
+    <fieldset class="choices"><legend><b>${t('onboarding.type')}</b></legend><div class="kinds">${types}</div></fieldset>
+    <fieldset class="choices"><legend><b>${t('profiles.label')}</b><span class="choice-rule">${t('profiles.help')}</span></legend><div class="profiles">${profile('', t('profiles.none'), t('profiles.none.help'))}${ready}</div></fieldset>
+    <div class="form-grid">${field('storeName', t('onboarding.storeName'), draft.storeName, 'text', {
+      placeholder: t('onboarding.storeNameHint'),
+      help: t('onboarding.storeNameHelp'),
+    })}${field('currency', t('onboarding.currency'), t('onboarding.currencyName'), 'text', {
+      help: t('onboarding.currencyFixed'),
+      attrs: { disabled: true },
+    })}</div>${languagePicker()}`
+}
+
+function pinFields(draft: Draft, required: boolean): Markup[] {
+  const options = { required, inputmode: 'numeric', autocomplete: 'new-password', className: 'pin-field' }
+  return [
+    field('pin', t('onboarding.pin'), draft.pin, 'password', options),
+    field('pinConfirm', t('onboarding.pinConfirm'), draft.pinConfirm, 'password', options),
+  ]
+}
+
+function ownerStep(draft: Draft, { byAccount }: StepFacts): Markup {
+  return html`${field('staffName', t('onboarding.ownerName'), draft.staffName, 'text', {
+    required: true,
+    autocomplete: 'name',
+    className: 'first-field',
+  })}
+    ${field('role', t('schema.role'), t('common.role.owner'), 'text', { attrs: { disabled: true } })}
+    <div class="form-grid">${pinFields(draft, false)}<p class="field-help full">${t('onboarding.ownerPinHelp')}</p></div>
+    ${byAccount && notice(t('onboarding.ownerSessionNote'))}`
+}
+
+function memberStep(draft: Draft, { profiles }: StepFacts): Markup {
+  const suggested = profiles.find(({ id }) => id === draft.profile)?.roles ?? []
+  const roles = ROLES.filter((role) => !suggested.length || suggested.includes(role))
+  const choices = roles.map((role) => choice('role', role, role === draft.role, t(`common.role.${role}` as TextKey)))
+  return html`${field('staffName', t('onboarding.staffName'), draft.staffName, 'text', {
+    required: true,
+    autocomplete: 'given-name',
+    className: 'first-field',
+  })}
+    <fieldset class="choices"><legend><b>${t('schema.role')}</b></legend><div class="roles">${choices}</div></fieldset>
+    <div class="form-grid">${pinFields(draft, true)}</div>
+    ${notice(t('onboarding.ownerKeyNote'))}`
+}
+
+function charges(draft: Draft): Markup {
+  if (draft.type !== 'cafe') {
+    return html`<fieldset class="choices"><legend><b>${t('onboarding.charges')}</b></legend><p>${t('charges.retailPreset')}</p></fieldset>`
+  }
+  const text = (id: CafeCharge) =>
+    id === 'none' ? t('onboarding.charges.none') : t('charges.cafePreset', { rate: Number(id) })
+  return html`<fieldset class="choices"><legend><b>${t('onboarding.charges')}</b><span class="choice-rule">${t('onboarding.chargesHelp')}</span></legend>
+    <div class="charges">${CAFE_CHARGES.map((id) => choice('charges', id, id === draft.charges, text(id)))}</div>
+    ${switchRow({
+      label: t('onboarding.pricesInclude'),
+      name: 'pricesInclude',
+      help: t('onboarding.pricesIncludeHelp'),
+      checked: draft.pricesInclude,
+    })}</fieldset>`
+}
+
+function lastStep(draft: Draft, { prints }: StepFacts): Markup {
+  const { items, categories } = SAMPLE_CATALOGUES[draft.type]
+  const pictures = [...new Set(items.map(([, , , , emoji]) => emoji))].slice(0, MOST_PICTURES)
+  return html`<label class="choice sample"><input type="checkbox" name="sample" ${draft.sample && 'checked'}><span class="kind-text"><b>${t('onboarding.sample', { type: t(`onboarding.type.${draft.type}`) })}</b><small>${t('onboarding.sampleHelp', { count: items.length, categories: categories.length })}</small></span><span class="samples" aria-hidden="true">${pictures.map((emoji) => html`<i>${emoji}</i>`)}</span></label>
+    ${charges(draft)}
+    ${
+      prints &&
+      html`<div class="printer-test">${uiIcon('print')}<span class="kind-text"><b>${t('onboarding.printer')}</b><small>${t('onboarding.printerHelp')}</small></span>${ghost(t('onboarding.printerTest'), 'test-print')}</div>`
+    }`
+}
+
+export function stepMarkup(step: number, draft: Draft, facts: StepFacts): Markup {
+  const [intro, fields]: readonly [TextKey, Content] =
+    step === 1
+      ? ['onboarding.intro', businessStep(draft, facts)]
+      : step === 2
+        ? facts.hasOwner
+          ? ['onboarding.ownerIntro', ownerStep(draft, facts)]
+          : ['onboarding.staffIntro', memberStep(draft, facts)]
+        : ['onboarding.finalIntro', lastStep(draft, facts)]
+  return html`<div class="welcome">${side(step, t(intro))}<div class="welcome-fields">${fields}</div>${bar(step)}</div>`
+}

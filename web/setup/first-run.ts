@@ -1,0 +1,192 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
+import { loadProfiles } from '../../shared/setup/profile.ts'
+import { profilePlan } from '../../shared/setup/profile-plan.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { getLanguage, t } from '../i18n.ts'
+import { formValues } from '../ui/forms.ts'
+import {
+  chargesPresetFor,
+  type Draft,
+  emptyDraft,
+  orderTypesPresetFor,
+  pricesIncludeFor,
+  profileType,
+  SERVER_STORE_NAME,
+  signupStart,
+  storeRename,
+} from './first-run-rules.ts'
+import { STEPS, stepMarkup } from './first-run-steps.ts'
+import { portalOwner } from './new-shop.ts'
+import { runPlan } from './run-plan.ts'
+import { sampleCatalogue } from './samples.ts'
+
+/** The first minutes of a new shop: three steps, after which its owner can sell. Nothing is written before the last. */
+
+const SHEET = 'first-run'
+const PIN = /^\d{4,8}$/
+
+export interface FirstRunDeps {
+  page: Document
+  hashPin(pin: string): Promise<Partial<Staff>>
+  chooseDeviceLanguage(language: string): Promise<void>
+  offers(action: string): boolean
+}
+
+type FirstRunClient = Pick<
+  Client,
+  'state' | 'envelope' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid'
+>
+
+export function createFirstRun(client: FirstRunClient, deps: FirstRunDeps) {
+  const profiles = loadProfiles()
+  let step = 1
+  let owner: Staff | undefined
+  let draft = emptyDraft('', undefined)
+
+  const firstStore = () => client.state.stores[0]
+  const storeId = () => firstStore()?.id ?? 'main'
+
+  function show(): void {
+    const facts = {
+      profiles,
+      hasOwner: owner !== undefined,
+      byAccount: client.envelope?.principal?.kind === 'staff',
+      prints: deps.offers('test-print'),
+    }
+    client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, { footer: false, name: SHEET })
+  }
+
+  /** Takes over what the form holds; what it doesn't show stays. */
+  function keep(form = deps.page.querySelector<HTMLFormElement>('#modal-form')): void {
+    if (form) draft = { ...draft, ...(formValues(form) as Partial<Draft>) }
+  }
+
+  function checkName(name: string, key: 'onboarding.nameRequired' | 'onboarding.staffRequired'): void {
+    if (!name.trim()) throw new Error(t(key))
+  }
+
+  function checkMember({ staffName, pin, pinConfirm }: Draft): void {
+    checkName(staffName, 'onboarding.staffRequired')
+    if (owner && !pin && !pinConfirm) return
+    if (!PIN.test(pin)) throw new Error(t('edit.pinFormat'))
+    if (pin !== pinConfirm) throw new Error(t('onboarding.pinMismatch'))
+  }
+
+  async function submit(form: HTMLFormElement): Promise<void> {
+    keep(form)
+    if (step === 1) checkName(draft.businessName, 'onboarding.nameRequired')
+    if (step === 2) checkMember(draft)
+    if (step === STEPS) return finish()
+    step += 1
+    show()
+  }
+
+  async function addSamples(): Promise<void> {
+    const { categories, items } = sampleCatalogue(draft.type, storeId(), t)
+    // Pressed again after a refusal, some of it is there and may have been sold.
+    const rows = items.map((item) => {
+      const { stockByStore, ...rest } = item
+      return findById(client.state.items, item.id) ? rest : item
+    })
+    await client.command('entity.import', { entity: 'categories', rows: categories }, { entity: 'categories' })
+    await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
+  }
+
+  /** After the samples, so that a café's tax is on them too. */
+  async function setCharges(): Promise<void> {
+    const { type, charges, pricesInclude } = draft
+    const preset = chargesPresetFor(type, charges)
+    if (preset) await client.command('settings.chargesPreset', { storeId: storeId(), ...preset })
+    for (const row of orderTypesPresetFor(type, charges)) {
+      await client.command('entity.upsert', row, { entity: 'orderTypes' })
+    }
+    const included = pricesIncludeFor(type, charges, pricesInclude)
+    if (included) await client.command('entity.upsert', { id: storeId(), ...included }, { entity: 'stores' })
+  }
+
+  async function nameStore(): Promise<void> {
+    const isUnnamed = firstStore()?.name === SERVER_STORE_NAME
+    const renamed = storeRename(firstStore(), draft.storeName.trim() || (isUnnamed ? draft.businessName : ''))
+    if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
+  }
+
+  async function hashedPin(): Promise<Partial<Staff>> {
+    return draft.pin ? deps.hashPin(draft.pin) : {}
+  }
+
+  async function finish(): Promise<void> {
+    const name = draft.staffName.trim()
+    if (!owner) {
+      const member = { id: draft.staffId, name, role: draft.role, active: true, language: null, ...(await hashedPin()) }
+      await client.command('entity.upsert', member, { entity: 'staff' })
+    }
+    if (draft.sample) await addSamples()
+    await setCharges()
+    await nameStore()
+    const profile = findById(profiles, draft.profile)
+    if (profile) {
+      await runPlan(client, profilePlan(client.state, profile, storeId(), { lang: getLanguage() }).commands)
+    }
+    await client.command('settings.update', {
+      businessName: draft.businessName.trim(),
+      businessType: draft.type,
+      currency: 'IDR',
+      onboarding: 'done',
+    })
+    // Last, since a new PIN ends the owner's session.
+    if (owner && (draft.pin || name !== owner.name)) {
+      await client.command('entity.upsert', { id: owner.id, name, ...(await hashedPin()) }, { entity: 'staff' })
+    }
+    close('onboarding.done')
+  }
+
+  async function skip(): Promise<void> {
+    const renamed = firstStore()?.name === SERVER_STORE_NAME && storeRename(firstStore(), t('store.defaultName'))
+    if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
+    await client.command('settings.update', { onboarding: 'skipped' })
+    close('onboarding.skipped')
+  }
+
+  function close(message: 'onboarding.done' | 'onboarding.skipped'): void {
+    client.closeModal()
+    client.render()
+    client.toast(t(message))
+  }
+
+  function back(): void {
+    keep()
+    step = Math.max(1, step - 1)
+    show()
+  }
+
+  function open(): void {
+    owner = portalOwner(client.state)
+    const start = signupStart(client.state)
+    draft = { ...emptyDraft(client.uid(), owner), ...start.known }
+    step = start.step
+    show()
+  }
+
+  /** The profile brings its kind of business, which may still be changed. */
+  function takeType(field: HTMLInputElement): void {
+    const box = field.form?.querySelector<HTMLInputElement>(`[name="type"][value="${profileType(field.value)}"]`)
+    if (box) box.checked = true
+  }
+
+  async function speak(field: HTMLInputElement): Promise<void> {
+    keep()
+    await deps.chooseDeviceLanguage(field.value)
+    show()
+  }
+
+  return {
+    open,
+    actions: { 'onboarding-back': back, 'onboarding-skip': skip },
+    change: [
+      { in: `sheet:${SHEET}`, on: '[name="profile"]', run: takeType },
+      { in: `sheet:${SHEET}`, on: '[name="language"]', run: speak },
+    ],
+  } satisfies Screen & { open(): void }
+}
