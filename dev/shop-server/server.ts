@@ -16,6 +16,7 @@ import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
 import { issue, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE, sessionRoutes } from './sessions.ts'
+import { setupRoutes } from './setup.ts'
 import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
 import { grantRoutes } from './staff-grants.ts'
 import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
@@ -36,7 +37,7 @@ export interface ServerCall {
 const NOBODY: Principal = { kind: 'device' }
 const OWNER: Principal = { kind: 'owner' }
 /** Paths of what this server does not do yet. They refuse, so that nothing seems done that was not. */
-const LATER = /^\/api\/(relay|export|stock|value|payments|p|config|import|staff)\//
+const LATER = /^\/api\/(relay|export|stock|value|payments|p|import|staff)\//
 
 function tokenOf({ headers }: ServerCall): string {
   const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]
@@ -73,6 +74,7 @@ export function createShopServer(options: ShopOptions) {
     ...reportRoutes(shop),
     ...deviceRoutes(shop),
     ...displayRoutes(shop),
+    ...setupRoutes(shop),
     'GET /api/media/': [['owner', 'device', 'staff'], photo],
   }
 

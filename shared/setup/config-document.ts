@@ -154,3 +154,14 @@ export function validateConfig(value: unknown): ConfigDocument {
   if (storeId !== undefined && typeof storeId !== 'string') refuse('storeId')
   return value as unknown as ConfigDocument
 }
+
+/** A file as somebody chose it. */
+export function parseConfigFile(text: string): ConfigDocument {
+  let value: unknown
+  try {
+    value = JSON.parse(text.replace(/^\uFEFF/, ''))
+  } catch {
+    refuse('not JSON')
+  }
+  return validateConfig(value)
+}

@@ -1,15 +1,17 @@
-import type { Client } from './client.ts'
 import type { Core } from './core.ts'
 import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
-async function settings(client: Client): Promise<Screen> {
-  const [settings, invites, security, staff, roles] = await Promise.all([
+async function settings({ client, platform }: Core): Promise<Screen> {
+  const [settings, invites, security, staff, roles, profile, transfer, { setupRows }] = await Promise.all([
     import('../settings/settings.ts'),
     import('../access/account-invites.ts'),
     import('../access/account-security.ts'),
     import('../access/staff-access.ts'),
     import('../access/roles-editor.ts'),
+    import('../setup/profile-sheet.ts'),
+    import('../setup/config-transfer.ts'),
+    import('../setup/setup-rows.ts'),
   ])
   const { inviteRow, ...invitations } = invites.createAccountInvites(client)
   const { securityRow, ...account } = security.createAccountSecurity(client)
@@ -19,9 +21,13 @@ async function settings(client: Client): Promise<Screen> {
     accountRows: [inviteRow, securityRow],
     members: access.members,
     roleList: editor.list,
+    setupRows,
   })
-  const actions = { ...invitations.actions, ...account.actions, ...access.actions, ...editor.actions }
-  return { pages, actions, change: editor.change }
+  const profiles = profile.createProfileSheet(client)
+  const { actions: transfers } = transfer.createConfigTransfer(client, platform)
+  const people = { ...invitations.actions, ...account.actions, ...access.actions, ...editor.actions }
+  const actions = { ...people, ...profiles.actions, ...transfers }
+  return { pages, actions, change: [...editor.change, ...profiles.change] }
 }
 
 async function reports({ client, platform }: Core, till: Till): Promise<Screen> {
@@ -51,7 +57,7 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
     {
       pages: ['settings'],
       actions: ['account-security'],
-      load: () => settings(core.client),
+      load: () => settings(core),
     },
     {
       pages: ['dashboard', 'reports'],

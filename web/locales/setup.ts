@@ -451,7 +451,7 @@ export const setup = {
   'configx.same': { en: 'Identical', id: 'Sama', fr: 'Identique' },
   'configx.ignored': { en: 'Skipped', id: 'Dilewati', fr: 'Ignoré' },
   'configx.sameCount': {
-    en: '{count} identical row',
+    en: { one: '{count} identical row', other: '{count} identical rows' },
     id: '{count} baris sama',
     fr: { one: '{count} ligne identique', other: '{count} lignes identiques' },
   },

@@ -14,6 +14,8 @@ export interface SettingsDeps {
   /** Members whose access can be set, a row each. */
   members(): readonly Markup[]
   roleList(): Markup
+  /** Ways to set up a store at once. */
+  setupRows(): readonly Markup[]
 }
 
 export function createSettings(client: Pick<Client, 'envelope'>, deps: SettingsDeps) {
@@ -33,6 +35,7 @@ export function createSettings(client: Pick<Client, 'envelope'>, deps: SettingsD
     return html`<main class="main"><div class="settings-list">
       ${fieldGroup(t('office.group.account'), listGroup(account))}
       ${members.length > 0 && fieldGroup(t('office.page.staff'), listGroup(members))}
+      ${fieldGroup(t('cus.group.shop'), listGroup(deps.setupRows()))}
       ${fieldGroup(t('tab.roles'), [deps.roleList(), newRole])}
     </div></main>`
   }

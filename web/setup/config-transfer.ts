@@ -1,0 +1,99 @@
+import { findById } from '../../shared/core/validate.ts'
+import { type ConfigDocument, parseConfigFile, validateConfig } from '../../shared/setup/config-document.ts'
+import { exportConfig } from '../../shared/setup/config-export.ts'
+import { type ConfigDiff, configDiff, configPlan, type DiffEntry, diffByArea } from '../../shared/setup/config-plan.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { type TextKey, t } from '../i18n.ts'
+import { download, pickFile } from '../shell/files.ts'
+import { switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { fieldName, transferLabel } from './plan-texts.ts'
+import { runPlan } from './run-plan.ts'
+
+/** Saves the setup of this shop as a file, and takes over that of another after showing what it changes here. */
+
+const SHEET = 'config-import'
+const OVERWRITE = 'overwrite:'
+/** New rows that one area lists: a catalogue may have thousands. */
+const MOST_ROWS = 50
+
+type TransferClient = Pick<
+  Client,
+  'state' | 'envelope' | 'request' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now'
+>
+
+export function createConfigTransfer(client: TransferClient, { page }: { page: Document }) {
+  async function exportFile(): Promise<void> {
+    const doc = client.envelope?.demo
+      ? exportConfig(client.state, { at: client.now() })
+      : validateConfig(await client.request('GET', '/api/config/export'))
+    const name = `tobrena-config-${doc.exportedAt?.slice(0, 10) || 'export'}.json`
+    download(page, name, `${JSON.stringify(doc, null, 2)}\n`, 'application/json')
+    client.toast(t('configx.exported'))
+  }
+
+  async function importFile(): Promise<void> {
+    const file = await pickFile(page, 'application/json,.json')
+    if (!file) return
+    const doc = parseConfigFile(await file.text())
+    const stores = client.state.stores.filter((store) => store.active !== false)
+    const target = doc.storeId === undefined ? undefined : (findById(stores, doc.storeId) ?? stores[0])
+    show(doc, target?.id ?? null)
+  }
+
+  /** What stays the same is a number beside the name of the area; a row each is for what doesn't. */
+  function areaMarkup(area: string, entries: ConfigDiff, doc: ConfigDocument): Markup {
+    const label = (entry: DiffEntry) => transferLabel(entry, doc, client.state)
+    const fields = (entry: DiffEntry) => t('configx.fields', { fields: (entry.fields ?? []).map(fieldName).join(', ') })
+    const row = (title: string, status: string) =>
+      html`<li><span class="transfer-name">${title}</span><span class="transfer-note">${status}</span></li>`
+    const added = entries.add.slice(0, MOST_ROWS).map((entry) => row(label(entry), t('configx.add')))
+    const more = entries.add.length - added.length
+    const changed = entries.change.filter((entry) => !entry.local).map((entry) => row(label(entry), fields(entry)))
+    const ignored = entries.ignored.map((entry) => {
+      const reason = t(`configx.reason.${entry.reason ?? 'field'}`, { field: fieldName(entry.field ?? '') })
+      return row(label(entry), `${t('configx.ignored')} · ${reason}`)
+    })
+    const rest = more > 0 && row(t('import.moreErrors', { count: more }), t('configx.add'))
+    const own = entries.change
+      .filter((entry) => entry.local)
+      .map((entry) =>
+        switchRow({
+          name: `${OVERWRITE}${area}:${entry.ref}`,
+          label: label(entry),
+          help: t('configx.local', { fields: (entry.fields ?? []).map(fieldName).join(', ') }),
+        }),
+      )
+    const same = entries.same.length
+    const rows = [...added, rest, ...changed, ...ignored]
+    return html`<section class="transfer-area"><h3>${t(`configx.area.${area}` as TextKey)}${
+      same > 0 && html`<span class="transfer-note">${t('configx.sameCount', { count: same })}</span>`
+    }</h3><ul class="plan">${rows}</ul>${own}</section>`
+  }
+
+  function show(doc: ConfigDocument, storeId: string | null): void {
+    const diff = configDiff(client.state, doc, storeId)
+    const { add, change, same } = diff
+    const store = findById(client.state.stores, storeId)
+    const summary = t('configx.summary', { add: add.length, change: change.length, same: same.length })
+    const body = html`<p class="muted">${t('configx.importHelp')}</p>
+      ${store && html`<p><b>${t('configx.onStore', { store: store.name || store.id })}</b></p>`}
+      ${notice(add.length || change.length ? summary : t('configx.nothing'))}
+      ${diffByArea(diff).map(([area, entries]) => areaMarkup(area, entries, doc))}`
+    const submit = async (form: HTMLFormElement) => {
+      const ticked = Object.entries(formValues(form)).filter(([name, on]) => name.startsWith(OVERWRITE) && on === true)
+      const overwrite = ticked.map(([name]) => name.slice(OVERWRITE.length))
+      const { commands } = configPlan(client.state, doc, storeId, { overwrite })
+      await runPlan(client, commands)
+      client.closeModal()
+      client.render()
+      client.toast(t('configx.applied', { count: commands.length }))
+    }
+    client.showModal(t('configx.importTitle'), body, submit, { submit: t('configx.apply'), name: SHEET })
+  }
+
+  return { actions: { 'config-export': exportFile, 'config-import': importFile } } satisfies Screen
+}
