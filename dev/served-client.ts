@@ -6,7 +6,7 @@ import { mailsOf } from './mail.ts'
 import { fileJournal } from './shop-server/journal.ts'
 import { createShopServer } from './shop-server/server.ts'
 
-export interface ServedClient {
+export interface ServedShop {
   url: string
   ownerKey: string
   /** The file of the mails that its server sends. */
@@ -14,15 +14,18 @@ export interface ServedClient {
   close(): Promise<void>
 }
 
-/** Builds the client and serves it as a shop would have it, with an empty shop that is gone afterwards. */
-export async function serveClient(): Promise<ServedClient> {
-  const folder = mkdtempSync(join(tmpdir(), 'till-'))
+export interface ServedClient extends ServedShop {
+  /** The folder of the built client, for more shops. */
+  build: string
+}
+
+/** Serves a built client as a shop would have it, with an empty shop that is gone afterwards. */
+export async function serveShop(outDir: string): Promise<ServedShop> {
+  const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   const journal = join(folder, 'shop.jsonl')
   // The server that `preview` starts reads this journal, and with it the key that was made here.
   const ownerKey = createShopServer({ journal: fileJournal(journal), mail: () => undefined }).newOwnerKey()
   process.env.SHOP_JOURNAL = journal
-  const outDir = join(folder, 'dist')
-  await build({ logLevel: 'error', build: { outDir } })
   const server = await preview({ logLevel: 'error', build: { outDir }, preview: { port: 0, host: 'localhost' } })
   const address = server.httpServer.address()
   const port = typeof address === 'object' ? address?.port : undefined
@@ -33,6 +36,21 @@ export async function serveClient(): Promise<ServedClient> {
     async close() {
       await server.close()
       rmSync(folder, { recursive: true })
+    },
+  }
+}
+
+/** Builds the client and serves it with a first shop. */
+export async function serveClient(): Promise<ServedClient> {
+  const outDir = mkdtempSync(join(tmpdir(), 'till-'))
+  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true } })
+  const shop = await serveShop(outDir)
+  return {
+    ...shop,
+    build: outDir,
+    async close() {
+      await shop.close()
+      rmSync(outDir, { recursive: true })
     },
   }
 }

@@ -24,7 +24,9 @@ export function useBrowser(): (options?: BrowserContextOptions) => Promise<Devic
   })
   afterAll(() => browser.close())
 
+  let devices = 0
   return async (options) => {
+    const device = ++devices
     const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, locale: 'en-GB', ...options })
     context.setDefaultTimeout(PATIENCE)
     const errors: string[] = []
@@ -32,7 +34,7 @@ export function useBrowser(): (options?: BrowserContextOptions) => Promise<Devic
     const page = await context.newPage()
     onTestFailed(async ({ task }) => {
       for (const [index, shown] of context.pages().entries()) {
-        const path = join(tmpdir(), `${task.id}-${index}.png`)
+        const path = join(tmpdir(), `${task.id}-${device}-${index}.png`)
         await shown.screenshot({ path })
         console.log(`The screen of "${task.name}": ${path}`)
       }

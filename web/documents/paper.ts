@@ -80,8 +80,11 @@ export function receiptRecord(state: State, id: string): ReceiptRecord | null {
   return row ? effectiveSale(state, row) : settlementRecord(state, id)
 }
 
-export const storeName = ({ stores }: State, sale: Pick<ReceiptRecord, 'storeId'>): string =>
-  findById(stores, sale.storeId)?.name || sale.storeId || '—'
+/** Where the shop is; one without an address is told by its store, unless that bears the name of the business. */
+export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 'storeId'>): string {
+  const name = findById(stores, sale.storeId)?.name || sale.storeId || '—'
+  return settings.address || (name === settings.businessName ? '' : name)
+}
 
 /** What was chosen for a line: the picks of its menu, then its options with what they cost. */
 export function optionLines(line: ReceiptLine, money: (amount: number) => string): string[] {

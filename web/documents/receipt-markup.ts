@@ -5,7 +5,7 @@ import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from
 import { lineAmount } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
-import { chargeLines, optionLines, type Paper, promotionNotes, type ReceiptWords, storeName } from './paper.ts'
+import { chargeLines, optionLines, type Paper, promotionNotes, type ReceiptWords, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { renderReceiptTemplate, reviewHTML } from './receipt-template.ts'
 import { proofRows } from './side-rows.ts'
@@ -50,8 +50,8 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
 
   function header(paper: Paper, sale: ReceiptRecord): Markup {
     const { state, words } = paper
-    const { businessName, address, phone } = state.settings
-    const lines = [address || storeName(state, sale), phone, ...registrationRows(paper, sale)].filter(Boolean)
+    const { businessName, phone } = state.settings
+    const lines = [shopLine(state, sale), phone, ...registrationRows(paper, sale)].filter(Boolean)
     return html`<header class="receipt-center">${logo(paper)}<h2>${businessName || DEFAULT_BUSINESS_NAME}</h2>${lines.map(
       (line) => html`<div>${line}</div>`,
     )}</header><hr>${row(

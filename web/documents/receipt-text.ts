@@ -4,7 +4,7 @@ import { pluginSections, pluginSectionText } from '../../shared/documents/sectio
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
 import { RULE } from '../../shared/documents/text.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
-import { chargeLines, optionLines, type Paper, promotionNotes, storeName } from './paper.ts'
+import { chargeLines, optionLines, type Paper, promotionNotes, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { markWords } from './side-rows.ts'
@@ -29,13 +29,14 @@ const lineText = (line: ReceiptLine, { money, number }: Paper['words']): string 
 export function receiptText(paper: Paper, sale: ReceiptRecord): string {
   const { state, words } = paper
   const { t, money, date } = words
-  const { businessName, address, receiptFooter } = state.settings
+  const { businessName, receiptFooter } = state.settings
   const marks = markWords(paper)
   const orderType = orderTypeLine(orderTypeBlock(state, sale), marks)
   const approval = approvalMark(approverShown(state, sale) ? sale.approval : null, marks)
+  const place = shopLine(state, sale)
   const rows = [
     businessName || DEFAULT_BUSINESS_NAME,
-    address || storeName(state, sale),
+    ...(place ? [place] : []),
     ...registrationRows(paper, sale),
     t('receipt.number', { number: receiptNumber(sale) }),
     date(receiptTime(sale)),

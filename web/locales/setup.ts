@@ -502,7 +502,7 @@ export const setup = {
   'configx.area.items': { en: 'Catalogue', id: 'Katalog', fr: 'Catalogue' },
   'configx.apply': { en: 'Apply', id: 'Terapkan', fr: 'Appliquer' },
   'configx.applied': {
-    en: '{count} change applied',
+    en: { one: '{count} change applied', other: '{count} changes applied' },
     id: '{count} perubahan diterapkan',
     fr: { one: '{count} modification appliquée', other: '{count} modifications appliquées' },
   },

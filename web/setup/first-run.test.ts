@@ -1,0 +1,95 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import { createState } from '../../shared/engine/state.ts'
+import type { State } from '../../shared/state/model.ts'
+import { upsert } from '../../shared/testing/entities.ts'
+import { command, run } from '../../shared/testing/shop.ts'
+import { fakeForm } from '../access/fake-form.ts'
+import { hashPin } from '../access/pin-crypto.ts'
+import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { html } from '../ui/html.ts'
+import { createFirstRun } from './first-run.ts'
+import { needsOnboarding } from './new-shop.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+/** The steps over a workspace; `refuses` fails the first command of that type. */
+function firstRun(state: State, refuses = '') {
+  const sheet = { body: '', submit: null as SubmitHandler | null }
+  const sent: string[] = []
+  let refused = refuses
+  const client = {
+    state,
+    envelope: { principal: { kind: 'owner' } },
+    async command(type: string, data: PlainObject, more: object) {
+      if (type === refused) {
+        refused = ''
+        throw new Error('refused')
+      }
+      sent.push(type)
+      client.state = run(client.state, command(type, data, more))
+    },
+    showModal(_title: string, body: never, submit: SubmitHandler | null) {
+      Object.assign(sheet, { body: html`${body}`.text, submit })
+    },
+    render() {},
+    closeModal() {},
+    toast() {},
+    uid: () => 'new',
+  }
+  const steps = createFirstRun(client as unknown as Client, {
+    page: {} as Document,
+    hashPin,
+    chooseDeviceLanguage: async () => {},
+    offers: () => false,
+  })
+  steps.open()
+  return { client, sheet, sent, next: async (values = {}) => sheet.submit?.(fakeForm(values)) }
+}
+
+const named = { businessName: 'Toko Ombak', type: 'shop' }
+const pins = { pin: '2468', pinConfirm: '2468' }
+
+test('finished again after a refusal, nothing is there twice, and what was sold stays sold', async () => {
+  const { client, next } = firstRun(createState(), 'settings.update')
+  await next(named)
+  await next({ staffName: 'Wayan', ...pins })
+  await expect(next({ sample: true })).rejects.toThrow('refused')
+  const hat = { itemId: 'sample-shop-hat', storeId: 'main', quantity: -1, reason: 'sold' }
+  client.state = run(client.state, command('stock.adjust', hat))
+  await next({ sample: true })
+  const { items, staff, settings, stores } = client.state
+  expect([items.length, staff.length, stores[0]?.name]).toEqual([6, 1, 'Toko Ombak'])
+  expect(items.find(({ id }) => id === hat.itemId)?.stockByStore).toEqual({ main: 19 })
+  expect(settings).toMatchObject({ businessName: 'Toko Ombak', onboarding: 'done' })
+})
+
+test('an owner from the sign-up goes on where it ended, and chooses a PIN last', async () => {
+  const signedUp = run(
+    createState(),
+    upsert('staff', { id: 'ketut', name: 'Ketut', role: 'owner' }),
+    command('settings.update', { businessName: 'Senja' }, { id: 'fleet-profile-restaurant-1' }),
+  )
+  const { client, sheet, sent, next } = firstRun(signedUp)
+  expect(sheet.body).toContain('value="Ketut"')
+  await expect(next({ staffName: 'Ketut', pin: '12', pinConfirm: '12' })).rejects.toThrow('4 to 8 digits')
+  await next({ staffName: 'Ketut', ...pins })
+  await next({ sample: false, charges: 'none' })
+  expect(sent.slice(-2)).toEqual(['settings.update', 'entity.upsert'])
+  expect(client.state.staff).toMatchObject([{ id: 'ketut', role: 'owner', pinHash: expect.stringMatching(/^\w{64}$/) }])
+  expect(client.state.settings).toMatchObject({ businessType: 'cafe', plugins: { restaurant: { enabled: true } } })
+})
+
+test('only the owner of a real, empty shop is led through it', () => {
+  const state = createState()
+  const asked = (more: Partial<Envelope> = {}, role = 'owner') =>
+    needsOnboarding({ demo: false, principal: { kind: 'owner' }, state, ...more } as Envelope, role)
+  expect(asked()).toBe(true)
+  expect(asked({ demo: true })).toBe(false)
+  expect(asked({ principal: { kind: 'device' } })).toBe(false)
+  expect(asked({}, 'manager')).toBe(false)
+  expect(asked({ state: run(state, command('settings.update', { onboarding: 'skipped' })) })).toBe(false)
+  expect(asked({ state: run(state, upsert('items', { id: 'tea', name: 'Tea', price: 1 })) })).toBe(false)
+  expect(asked({ state: run(state, upsert('staff', { id: 'ana', name: 'Ana', role: 'cashier' })) })).toBe(false)
+})
