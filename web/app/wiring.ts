@@ -53,8 +53,8 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const firstRun = createFirstRunGate(client, {
     modalOpen: sheets.modalOpen,
     async load() {
-      const { createFirstRun } = await import('../setup/first-run.ts')
-      const steps = createFirstRun(client, { ...language, page, hashPin, offers: registry.has })
+      const { createOnboarding } = await import('../setup/first-run.ts')
+      const steps = createOnboarding(client, { ...language, page, hashPin, offers: registry.has })
       screens.add(steps)
       return steps
     },

@@ -8,8 +8,8 @@ import type { State } from '../../shared/state/model.ts'
 /** What the first steps of a shop ask, and what follows from the answers. */
 
 export const BUSINESS_TYPES: readonly BusinessType[] = ['shop', 'cafe', 'villa_shop']
-export const CAFE_CHARGES = ['5', '10', 'none'] as const
-export type CafeCharge = (typeof CAFE_CHARGES)[number]
+export const CAFE_CHARGE_CHOICES = ['5', '10', 'none'] as const
+export type CafeCharge = (typeof CAFE_CHARGE_CHOICES)[number]
 
 /** The name that the shop server gives the first store. */
 export const SERVER_STORE_NAME = 'Main store'

@@ -5,7 +5,7 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { BUSINESS_TYPES, CAFE_CHARGES, type CafeCharge, type Draft } from './first-run-rules.ts'
+import { BUSINESS_TYPES, CAFE_CHARGE_CHOICES, type CafeCharge, type Draft } from './first-run-rules.ts'
 import { SAMPLE_CATALOGUES } from './samples.ts'
 
 /** The three steps as they look: where one is stands on the green, what is asked on the paper. */
@@ -119,7 +119,7 @@ function charges(draft: Draft): Markup {
   const text = (id: CafeCharge) =>
     id === 'none' ? t('onboarding.charges.none') : t('charges.cafePreset', { rate: Number(id) })
   return html`<fieldset class="choices"><legend><b>${t('onboarding.charges')}</b><span class="choice-rule">${t('onboarding.chargesHelp')}</span></legend>
-    <div class="charges">${CAFE_CHARGES.map((id) => choice('charges', id, id === draft.charges, text(id)))}</div>
+    <div class="charges">${CAFE_CHARGE_CHOICES.map((id) => choice('charges', id, id === draft.charges, text(id)))}</div>
     ${switchRow({
       label: t('onboarding.pricesInclude'),
       name: 'pricesInclude',

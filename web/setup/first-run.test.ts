@@ -9,7 +9,7 @@ import { hashPin } from '../access/pin-crypto.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { html } from '../ui/html.ts'
-import { createFirstRun } from './first-run.ts'
+import { createOnboarding } from './first-run.ts'
 import { needsOnboarding } from './new-shop.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -38,7 +38,7 @@ function firstRun(state: State, refuses = '') {
     toast() {},
     uid: () => 'new',
   }
-  const steps = createFirstRun(client as unknown as Client, {
+  const steps = createOnboarding(client as unknown as Client, {
     page: {} as Document,
     hashPin,
     chooseDeviceLanguage: async () => {},

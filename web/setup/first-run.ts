@@ -39,7 +39,7 @@ type FirstRunClient = Pick<
   'state' | 'envelope' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid'
 >
 
-export function createFirstRun(client: FirstRunClient, deps: FirstRunDeps) {
+export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   const profiles = loadProfiles()
   let step = 1
   let owner: Staff | undefined
