@@ -1,4 +1,4 @@
-import { stockEquals } from '../core/json.ts'
+import { sameJson } from '../core/json.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
 
@@ -83,7 +83,7 @@ export function availabilityChanges(earlier: State, later: State): AvailabilityC
   for (const row of later.availability ?? []) {
     const before = left.get(keyOf(row))
     left.delete(keyOf(row))
-    if (!before || !stockEquals(before, row)) report(row, row)
+    if (!before || !sameJson(before, row)) report(row, row)
   }
   for (const row of left.values()) report(row, null)
   return changes

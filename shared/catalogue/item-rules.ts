@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { clone, stockEquals } from '../core/json.ts'
+import { clone, sameJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject } from '../core/validate.ts'
 import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
 import { assertPlainMenu } from '../schemas/menus.ts'
@@ -62,10 +62,10 @@ function stockWithoutRemovedVariants(stock: StockMap, item: Item, path: string):
 /** Stock and reorder rules change through the stock commands alone: an edit of the item keeps what is stored. */
 function keepStockAndRules(item: Item, existing: Item, { data, path }: FinalizeOptions<Item>): void {
   const stock = storedStock(existing)
-  if (data.stockByStore !== undefined && !stockEquals(item.stockByStore, stock)) {
+  if (data.stockByStore !== undefined && !sameJson(item.stockByStore, stock)) {
     fail('STOCK_READONLY', `${path}.stockByStore cannot be edited through entity.upsert; use stock.adjust`)
   }
-  if (data.reorder !== undefined && !stockEquals(item.reorder ?? null, existing.reorder ?? null)) {
+  if (data.reorder !== undefined && !sameJson(item.reorder ?? null, existing.reorder ?? null)) {
     fail('REORDER_READONLY', `${path}.reorder cannot be edited through entity.upsert; use stock.rules.set`)
   }
   if (existing.reorder) item.reorder = clone(existing.reorder)

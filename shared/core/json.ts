@@ -21,8 +21,8 @@ function sortKeys(value: unknown): unknown {
   )
 }
 
-/** Whether two stock maps or rule sets hold the same, in whatever order their keys were written. */
-export function stockEquals(one: unknown, other: unknown): boolean {
+/** Whether two pieces of data hold the same, in whatever order their keys were written. */
+export function sameJson(one: unknown, other: unknown): boolean {
   return JSON.stringify(sortKeys(one)) === JSON.stringify(sortKeys(other))
 }
 

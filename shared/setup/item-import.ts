@@ -5,10 +5,10 @@ import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { normalizeEntityUpsert } from '../engine/upsert.ts'
 import type { Category } from '../schemas/catalogue.ts'
+import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
 import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
-import { same } from './plan.ts'
 
 /**
  * Reads a file of items and judges each row as the engine will. A row sends what it changes and no more: thousands fit in
@@ -62,9 +62,9 @@ export interface ImportError {
 }
 
 export interface ItemImport {
-  /** What each accepted row changes, ready for `entity.import`. */
+  /** What the accepted rows change, ready for `entity.import`; a row that changes nothing isn't sent. */
   rows: Array<PlainObject & { id: string }>
-  /** The same items as they will be. */
+  /** The items of the accepted rows as they will be. */
   items: Item[]
   errors: ImportError[]
   /** The rows read, refused ones too. */
@@ -233,7 +233,8 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
     if (stored) delete row.stockByStore
     usedIds.set(row.id, line)
     for (const { code } of codes) usedCodes.set(code, line)
-    result.rows.push(changesOf(row, stored))
+    const changes = changedFields(ITEM_FIELDS, stored, row)
+    if (!stored || Object.keys(changes).length > 1) result.rows.push(changes)
     result.items.push(item)
   }
 
@@ -248,16 +249,4 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
   const [batch = [], ...more] = importBatches(result.rows)
   if (more.length && !result.errors.length) refuse('csv.tooMany', { count: batch.length })
   return result
-}
-
-const DEFAULTS: PlainObject = Object.fromEntries(
-  Object.entries(ITEM_FIELDS)
-    .filter(([, field]) => !field.required)
-    .map(([key, field]) => [key, field.default]),
-)
-
-function changesOf(row: PlainObject & { id: string }, stored: Item | undefined): PlainObject & { id: string } {
-  const current: PlainObject = { ...DEFAULTS, ...stored }
-  const changes = Object.entries(row).filter(([key, value]) => key === 'id' || !same(current[key], value))
-  return Object.fromEntries(changes) as PlainObject & { id: string }
 }

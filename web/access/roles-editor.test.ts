@@ -21,6 +21,7 @@ function office(state = shop()) {
     closeModal() {},
     toast() {},
     uid: () => 'new',
+    roleId: () => 'owner',
   }
   const roles = createRolesUI(client as unknown as Client)
   const save = async (values: Record<string, string | boolean>) => sheet.submit?.(fakeForm(values))
@@ -41,6 +42,7 @@ test('a right that is switched off asks nobody’s PIN', async () => {
   expect(role('cashier')?.approvals).toEqual([])
   await save(switches('cashier', { 'approval-sale.refund': true, limitRefundAmount: '50000' }))
   expect(role('cashier')).toMatchObject({ approvals: ['sale.refund'], limits: { refundAmount: 50_000 } })
+  roles.edit('cashier')
   await save(switches('cashier', {}))
   expect(role('cashier')).not.toHaveProperty('limits')
 })

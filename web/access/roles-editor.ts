@@ -8,11 +8,12 @@ import {
   ROLE_BASES,
 } from '../../shared/access/permissions.ts'
 import { isSeededRole, roleApprovals, roleList, rolePermissions } from '../../shared/access/roles.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { ROLE_LIMIT_KEYS, type Role, type RoleLimits } from '../../shared/schemas/roles.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t, tIf } from '../i18n.ts'
+import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { roleLabel } from '../shell/role-name.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -33,7 +34,10 @@ const LIMITS = {
 } as const
 const MOST_PERCENT = 100
 
-type RolesClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid'>
+type RolesClient = Pick<
+  Client,
+  'state' | 'command' | 'roleId' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid'
+>
 
 /** No ceiling of its own reads as null, which clears those it had. */
 export function readLimits(values: Readonly<Record<string, string | boolean>>): RoleLimits | null {
@@ -144,16 +148,15 @@ export function createRolesUI(client: RolesClient) {
   }
 
   /** The role as the sheet says it should be. */
-  function readRole(role: Role, form: HTMLFormElement): object {
+  function readRole(role: Role, form: HTMLFormElement): PlainObject & { id: string } {
     const values = formValues(form)
     const owner = role.id === 'owner'
     const on = (kind: string) => PERMISSION_IDS.filter((id) => values[`${kind}${id}`] === true)
     const name = String(values.name ?? '').trim()
     if (!name && !isSeededRole(role.id)) throw failure('roles.nameRequired')
     const permissions = owner ? PERMISSION_IDS : on(PERMISSION)
-    const { limits: _limits, createdAt: _created, updatedAt: _updated, ...held } = role
     return {
-      ...held,
+      ...role,
       name,
       permissions,
       approvals: owner ? [] : on(APPROVAL).filter((id) => permissions.includes(id)),
@@ -167,7 +170,7 @@ export function createRolesUI(client: RolesClient) {
     const placeholder = seeded ? roleLabel({ id: role.id, name: '' }) : t('roles.namePlaceholder')
     const more = !copy && [
       role.id !== 'owner' && ghost(t('roles.duplicate'), 'duplicate-role', { id: role.id }),
-      !seeded && ghost(t('common.delete'), 'delete-role', { id: role.id, danger: true }),
+      !seeded && deleteButton('roles', role.id),
     ]
     const body = [
       field('name', t('common.name'), role.name, 'text', { required: !seeded, full: true, placeholder }),
@@ -176,7 +179,7 @@ export function createRolesUI(client: RolesClient) {
       more && html`<div class="sheet-actions">${more}</div>`,
     ]
     const submit = async (form: HTMLFormElement) => {
-      await client.command('entity.upsert', readRole(role, form), { entity: 'roles' })
+      await saveEntity(client, 'roles', copy ? undefined : role, readRole(role, form))
       client.closeModal()
       client.render()
       client.toast(t('roles.saved'))
@@ -199,18 +202,6 @@ export function createRolesUI(client: RolesClient) {
     editor({ ...source, id: client.uid(), name, active: true }, true)
   }
 
-  function confirmDeletion(id: string): void {
-    const text = t('edit.deleteBody', { name: roleLabel(findById(roles(), id)) })
-    const submit = async () => {
-      await client.command('entity.delete', { id }, { entity: 'roles' })
-      client.closeModal()
-      client.render()
-      client.toast(t('edit.deleted'))
-    }
-    const options = { kind: 'dialog', danger: true, submit: t('edit.confirmDelete'), name: 'role-delete' } as const
-    client.showModal(t('edit.deleteTitle'), html`<p>${text}</p>`, submit, options)
-  }
-
   /** A right that is off asks nobody's PIN. */
   function syncApproval(permission: HTMLInputElement): void {
     const approval = permission.closest('.role-permission')?.querySelector<HTMLElement>('.role-approval')
@@ -230,7 +221,6 @@ export function createRolesUI(client: RolesClient) {
       'new-role': () => edit(),
       'edit-role': ({ dataset }) => edit(dataset.id),
       'duplicate-role': ({ dataset }) => duplicate(dataset.id ?? ''),
-      'delete-role': ({ dataset }) => confirmDeletion(dataset.id ?? ''),
     },
     change: [{ in: `sheet:${SHEET}`, on: `[name^="${PERMISSION}"]`, run: syncApproval }],
   } satisfies Screen & Record<string, unknown>

@@ -15,6 +15,7 @@ import { createShareText } from '../documents/share-text.ts'
 import { createKitchen } from '../kitchen/kitchen.ts'
 import { createOlderReceipts } from '../sales/older-receipts.ts'
 import { createSalesUI } from '../sales/sales.ts'
+import { createEntities } from '../shell/entities.ts'
 import { createPhotos } from '../shell/photos.ts'
 import { createTickets } from '../tickets/tickets.ts'
 import { createBasketController } from '../till/basket.ts'
@@ -152,6 +153,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     cash,
     cashOuts,
     zSheet,
+    createEntities(client),
   ]
   return { screens, older, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
 }

@@ -32,6 +32,7 @@ function till(more: Partial<State> = {}) {
     navigate: () => {},
     can: () => allowed.pricing,
     canView: () => false,
+    roleId: () => 'owner',
     currentShift: () => undefined,
     command: async (...args: unknown[]) => sent.push(args),
     showModal: (_title: string, body: Markup, submit: SubmitHandler | null) => {
@@ -180,7 +181,7 @@ test('hiding a reason keeps it in the language of each device', async () => {
   reasons.editReason(null, 'comp')
   await submit({ name: ' Neighbour ', active: true })
   expect(sent.map(([, row]) => row)).toEqual([
-    { id: 'void-entry-error', type: 'void', key: 'entry_error', name: '', active: false },
-    { id: 'comp-n1', type: 'comp', name: 'Neighbour', active: true },
+    { id: 'void-entry-error', active: false },
+    { id: 'comp-n1', type: 'comp', name: 'Neighbour' },
   ])
 })

@@ -5,6 +5,7 @@ import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../..
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'
+import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -75,7 +76,17 @@ const change: readonly FieldListener[] = [
 
 export type ReasonsClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast' | 'canView' | 'uid'
+  | 'state'
+  | 'page'
+  | 'command'
+  | 'roleId'
+  | 'showModal'
+  | 'closeModal'
+  | 'render'
+  | 'navigate'
+  | 'toast'
+  | 'canView'
+  | 'uid'
 >
 
 export function createReasons(client: ReasonsClient) {
@@ -159,15 +170,7 @@ export function createReasons(client: ReasonsClient) {
   function editReason(id: string | null, newType: ReasonType = 'void'): void {
     const row = findById(stateReasons(client.state), id)
     const type = row?.type ?? newType
-    const remove =
-      row &&
-      !row.key &&
-      textButton(t('common.delete'), 'delete-entity', {
-        id: row.id,
-        danger: true,
-        icon: 'trash',
-        attrs: { 'data-entity': 'reasons' },
-      })
+    const remove = row && !row.key && deleteButton('reasons', row.id)
     const body = html`${field('name', t('common.name'), row && reasonName(row), 'text', {
       full: true,
       required: true,
@@ -180,8 +183,8 @@ export function createReasons(client: ReasonsClient) {
       if (!text) throw new Error(t('reasons.nameRequired'))
       // Only words of the owner's own are stored: a reason that is merely hidden stays in each device's language.
       const own = row?.key && !row.name && text === reasonName(row) ? '' : text
-      const reason = { ...row, id: row?.id ?? `${type}-${client.uid()}`, type, name: own, active: active === true }
-      await client.command('entity.upsert', reason, { entity: 'reasons' })
+      const id = row?.id ?? `${type}-${client.uid()}`
+      await saveEntity(client, 'reasons', row, { id, type, name: own, active: active === true })
       client.closeModal()
       client.render()
       client.toast(t('reasons.saved'))

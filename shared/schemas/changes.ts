@@ -1,0 +1,22 @@
+import { sameJson } from '../core/json.ts'
+import type { PlainObject } from '../core/validate.ts'
+import type { FieldTable } from './fields.ts'
+
+/**
+ * What a form or a file changes of a stored row, with its id. A field that isn't sent keeps its value: what others
+ * changed meanwhile stays, and an old value that today's rules would refuse isn't judged again.
+ */
+export function changedFields(
+  fields: FieldTable,
+  stored: object | undefined,
+  row: PlainObject & { id: string },
+): PlainObject & { id: string } {
+  const before = (stored ?? {}) as PlainObject
+  const changes = Object.entries(row).filter(([key, value]) => {
+    if (key === 'id' || value === undefined) return false
+    if (!stored && fields[key]?.required) return true
+    const unset = fields[key]?.default ?? null
+    return !sameJson(value ?? unset, before[key] ?? unset)
+  })
+  return { id: row.id, ...Object.fromEntries(changes) }
+}

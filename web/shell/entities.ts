@@ -1,0 +1,50 @@
+import { allowedPayload } from '../../shared/access/predicates.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { ENTITY_SCHEMAS } from '../../shared/engine/entity-schemas.ts'
+import { changedFields } from '../../shared/schemas/changes.ts'
+import { rowsOf } from '../../shared/schemas/fields.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { textButton } from '../ui/kit.ts'
+
+/** How forms write and delete the rows of a shop's setup. */
+
+/** Sends what a form changed of the row that it was opened with; nothing at all when that is nothing. */
+export async function saveEntity(
+  client: Pick<Client, 'state' | 'command' | 'roleId'>,
+  entity: string,
+  opened: object | undefined,
+  row: PlainObject & { id: string },
+): Promise<void> {
+  const changes = changedFields(ENTITY_SCHEMAS[entity]?.fields ?? {}, opened, row)
+  const allowed = allowedPayload(client.roleId(), entity, changes, client.state)
+  if (opened && Object.keys(allowed).length === 1) return
+  await client.command('entity.upsert', allowed, { entity })
+}
+
+type EntitiesClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+
+export function createEntities(client: EntitiesClient) {
+  /** Takes the place of the form that it was asked from. */
+  function deleteEntity({ dataset }: HTMLElement): void {
+    const { id = '', entity = '' } = dataset
+    const row = findById(rowsOf<{ id: string; name?: string }>({ ...client.state }, entity), id)
+    const confirm = async () => {
+      await client.command('entity.delete', { id }, { entity })
+      client.closeModal()
+      client.render()
+      client.toast(t('edit.deleted'))
+    }
+    const text = html`<p>${t('edit.deleteBody', { name: row?.name || id })}</p>`
+    const options = { kind: 'dialog', danger: true, submit: t('edit.confirmDelete') } as const
+    client.showModal(t('edit.deleteTitle'), text, confirm, options)
+  }
+
+  return { actions: { 'delete-entity': deleteEntity } } satisfies Screen
+}
+
+/** Asks for it, in the form of the row. */
+export const deleteButton = (entity: string, id: string, label = t('common.delete')): Markup =>
+  textButton(label, 'delete-entity', { id, danger: true, icon: 'trash', attrs: { 'data-entity': entity } })
