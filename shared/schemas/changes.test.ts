@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DISCOUNT_FIELDS } from './catalogue.ts'
 import { changedFields } from './changes.ts'
 import { ITEM_FIELDS } from './items.ts'
 
@@ -16,4 +17,10 @@ test.each([
 test('a new row has what it can’t be without', () => {
   const row = { id: 'tea', name: 'Teh', price: 0, cost: 0, active: false }
   expect(changedFields(ITEM_FIELDS, undefined, row)).toEqual({ id: 'tea', name: 'Teh', price: 0, active: false })
+})
+
+test('a value goes with what it is a value of', () => {
+  const before = { name: 'Teman', type: 'fixed', value: 5_000 }
+  const row = { id: 'friend', ...before, type: 'percent' }
+  expect(changedFields(DISCOUNT_FIELDS, before, row)).toEqual({ id: 'friend', type: 'percent', value: 5_000 })
 })

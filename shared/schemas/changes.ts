@@ -18,5 +18,8 @@ export function changedFields(
     const unset = fields[key]?.default ?? null
     return !sameJson(value ?? unset, before[key] ?? unset)
   })
-  return { id: row.id, ...Object.fromEntries(changes) }
+  const changed = { id: row.id, ...Object.fromEntries(changes) } as PlainObject & { id: string }
+  // 5,000 off is no 5,000 %: a value is judged anew with what it is a value of.
+  if ('type' in changed && row.value !== undefined) changed.value = row.value
+  return changed
 }

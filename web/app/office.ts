@@ -48,6 +48,15 @@ async function reports({ client, platform }: Core, till: Till): Promise<Screen> 
   return { pages: { ...home.pages, ...figures.pages }, actions: { ...home.actions, ...figures.actions } }
 }
 
+async function catalogue({ client }: Core, till: Till): Promise<Screen> {
+  const [{ createCatalogue }, staff] = await Promise.all([
+    import('../catalogue/catalogue.ts'),
+    import('../access/staff-access.ts'),
+  ])
+  const { accessRows } = staff.createStaffAccess(client)
+  return createCatalogue(client, { ...till.pos, ...till.photos, accessRows, offers: till.offers })
+}
+
 /**
  * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
  * `{ pages: ['catalog'], load: async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client) }`
@@ -64,6 +73,12 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       // The list of receipts has its button too.
       actions: ['export-sales'],
       load: () => reports(core, till),
+    },
+    {
+      pages: ['catalog'],
+      // Lists of other pages open the same forms.
+      actions: ['new-entity', 'edit-entity'],
+      load: () => catalogue(core, till),
     },
   ]
 }

@@ -27,6 +27,7 @@ export interface RenderParts {
 }
 
 const CONSOLE = '/console?mode=console'
+const CHOSEN_TAB = '.subnav-tabs [aria-current], .main > .tabs > .active'
 
 export function createRender(core: Core, parts: RenderParts) {
   const { client, identity, platform } = core
@@ -98,7 +99,7 @@ export function createRender(core: Core, parts: RenderParts) {
   }
 
   function revealTab(): void {
-    const tab = page.querySelector('.subnav-tabs [aria-current]')
+    const tab = page.querySelector(CHOSEN_TAB)
     const strip = tab?.parentElement
     if (!tab || !strip) return
     const [place, room] = [tab.getBoundingClientRect(), strip.getBoundingClientRect()]
@@ -124,7 +125,7 @@ export function createRender(core: Core, parts: RenderParts) {
     const { view, tab } = client.page
     draw(`${view}/${tab}`, parts.chrome(content(), crossLink()))
     restore()
-    if (page.querySelector('.subnav-tabs')) revealTab()
+    if (page.querySelector(CHOSEN_TAB)) revealTab()
     parts.drawn()
   }
 }

@@ -155,7 +155,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     zSheet,
     createEntities(client),
   ]
-  return { screens, older, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
+  return { screens, offers, older, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
 }
 
 /** What pages of the office may ask of the till's. */

@@ -6,7 +6,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { searchBox, showMore } from '../ui/states.ts'
+import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { findSales, type ProofReader, type SaleQuery } from './sale-search.ts'
 import { createSaleTable } from './sale-table.ts'
@@ -67,7 +67,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   }
 
   function renderSales(): Markup {
-    const { search, listLimit } = client.page
+    const { listLimit } = client.page
     const all = kept()
     const shown = all.slice(0, listLimit)
     const mayExport = client.can('sales.viewAll') && deps.offers('export-sales')
@@ -76,7 +76,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
       'main',
       { class: 'main', 'data-page': 'sales' },
       pageHeading(t('sales.title'), '', tools),
-      html`<div class="toolbar">${searchBox(search, t('sales.search'))}</div>`,
+      pageSearch(t('sales.search')),
       live('section', { class: 'panel sales' }, saleTable(shown, all), showMore(all.length, shown.length), older()),
     )
   }

@@ -1,4 +1,5 @@
 import type { ActionTable, Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 
@@ -48,6 +49,12 @@ export function createShellActions(client: ShellClient, { page }: ShellDeps) {
     client.render()
   }
 
+  function search({ value }: HTMLInputElement): void {
+    if (value === memory.search) return
+    Object.assign(memory, { search: value, listLimit: PAGE_SIZE })
+    client.render()
+  }
+
   const actions: ActionTable = {
     navigate: go,
     'tab-nav': go,
@@ -66,5 +73,6 @@ export function createShellActions(client: ShellClient, { page }: ShellDeps) {
       client.render()
     },
   }
-  return { navigate, actions }
+  return { navigate, actions, input: [{ in: 'anywhere', on: '[data-page-search]', run: search }] } satisfies Screen &
+    Record<string, unknown>
 }

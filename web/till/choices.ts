@@ -1,5 +1,6 @@
 import { groupCounts, isPrivateGroup, type OfferedGroup } from '../../shared/catalogue/modifiers.ts'
 import { t } from '../i18n.ts'
+import { checkedValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 
 /** The options of an item, as rows of large chips that say how many may be picked. */
@@ -100,12 +101,6 @@ export function groupsHtml(
     }),
   )
   return html`${sets}${groups.length > 0 && field === OPTION_FIELD && statusOf('options')}`
-}
-
-/** The checked values of one field, in the order of the screen, each once. */
-export function checkedValues(form: HTMLFormElement, name: string): string[] {
-  const boxes = [...form.elements] as HTMLInputElement[]
-  return [...new Set(boxes.filter((box) => box.name === name && box.checked).map((box) => box.value))]
 }
 
 export const readChosen = (form: HTMLFormElement): string[] => checkedValues(form, OPTION_FIELD)

@@ -7,8 +7,9 @@ import type { MenuStep } from '../../shared/schemas/menus.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
+import { checkedValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { checkedValues, chip, choiceSet, groupsHtml, statusOf, supplement } from './choices.ts'
+import { chip, choiceSet, groupsHtml, statusOf, supplement } from './choices.ts'
 
 /** What a line may hold beyond its options: the picks of a set menu, and a price agreed with the customer. */
 

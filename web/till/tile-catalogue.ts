@@ -1,3 +1,4 @@
+import { itemText } from '../../shared/catalogue/item-text.ts'
 import type { Category } from '../../shared/schemas/catalogue.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -10,11 +11,6 @@ export const FAVORITES = '__favorites'
 
 /** The favourites and the tiles being arranged come from the whole catalogue. */
 const everyItem = (category: string) => category === ALL_ITEMS || category === FAVORITES
-
-function searchText(item: Item): string {
-  const codes = (item.variants ?? []).flatMap(({ sku, barcode }) => [sku, barcode])
-  return [item.name, item.sku, item.barcode, ...codes].filter(Boolean).join(' ').toLowerCase()
-}
 
 /** Items that somebody placed come first, in that order. */
 function inOrder(items: Item[]): Item[] {
@@ -36,21 +32,12 @@ export interface Asked {
 export function createTileCatalogue() {
   let tileLabelCache: { items: readonly Item[]; labels: Map<string, string> } = { items: [], labels: new Map() }
   let last: (Asked & { items: readonly Item[]; found: Item[] }) | null = null
-  const texts = new WeakMap<Item, string>()
 
   function labels(items: readonly Item[]): Map<string, string> {
     if (tileLabelCache.items === items) return tileLabelCache.labels
     const kept = sameNames(tileLabelCache.items, items) ? tileLabelCache.labels : tileLabels(items)
     tileLabelCache = { items, labels: kept }
     return kept
-  }
-
-  function textOf(item: Item): string {
-    const known = texts.get(item)
-    if (known !== undefined) return known
-    const text = searchText(item)
-    texts.set(item, text)
-    return text
   }
 
   /** The items that match, in the order of the till. */
@@ -65,7 +52,7 @@ export function createTileCatalogue() {
         item.active !== false &&
         !item.deleted &&
         (everyItem(category) || item.categoryId === category) &&
-        (!words || textOf(item).includes(words)),
+        (!words || itemText(item).includes(words)),
     )
     last = { ...asked, items, found: inOrder(found) }
     return last.found

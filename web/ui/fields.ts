@@ -154,6 +154,21 @@ export function switchRow({ label, name, help, checked, disabled, id, attrs }: S
   return switchLine(label, helpLine(help), html`${own} ${attributes(attrs)}`)
 }
 
+export interface TickChips {
+  /** Read aloud before the chips. */
+  label: string
+  name: string
+  options: ReadonlyArray<{ id: string | number; name: string }>
+  ticked: readonly (string | number)[]
+}
+
+/** Any number of choices, each one tap. */
+export function tickChips({ label, name, options, ticked }: TickChips): Markup {
+  const chip = ({ id, name: text }: TickChips['options'][number]) =>
+    html`<label class="chip"><input type="checkbox" ${attributes({ name, value: id, checked: ticked.includes(id) })}>${text}</label>`
+  return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
+}
+
 export interface GroupOptions {
   help?: string | undefined
   className?: string | undefined

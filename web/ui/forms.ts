@@ -10,3 +10,9 @@ export function formValues(form: HTMLFormElement): Record<string, string | boole
   }
   return values
 }
+
+/** The checked values of one field, in the order of the screen, each once. */
+export function checkedValues(form: HTMLFormElement, name: string): string[] {
+  const boxes = [...form.elements] as HTMLInputElement[]
+  return [...new Set(boxes.filter((box) => box.name === name && box.checked).map((box) => box.value))]
+}

@@ -56,6 +56,10 @@ export function searchBox(value: string, placeholder = t('common.search'), id = 
   return html`<label class="search">${uiIcon('search')}<input type="search" ${own} autocomplete="off" enterkeyhint="search"></label>`
 }
 
+/** Searches the page as somebody types. Its text is no part of the markup, so the field stays in their hands. */
+export const pageSearch = (placeholder: string): Markup =>
+  html`<div class="toolbar" data-page-search>${searchBox('', placeholder)}</div>`
+
 /** Under a list that is longer than what is drawn of it. */
 export function showMore(total: number, shown: number): Markup | '' {
   if (total <= shown) return ''

@@ -49,7 +49,7 @@ export function tableColumns(headers: readonly Header[]): TableColumn[] {
     label,
     kind: kindAt(at),
     plain: plain.includes(label),
-    optional: label === t('common.category'),
+    optional: label === t('common.category') && at !== title,
   }))
 }
 

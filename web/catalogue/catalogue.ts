@@ -1,0 +1,108 @@
+import type { ActionTable, Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import type { Content, Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listRow, primary, tabs } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { pageSearch } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { createChargesPreset } from './charges-preset.ts'
+import { createEntityForms, type EntityForms } from './entity-forms.ts'
+import { createEntityTable } from './entity-table.ts'
+import { createItemList, type ItemListDeps } from './item-list.ts'
+import { createPaymentMethods, type PaymentMethodsDeps } from './payment-methods.ts'
+import { createPeopleForms, type PeopleDeps } from './people-forms.ts'
+import { createPromotionsUI } from './promotions.ts'
+import { createSimpleForms } from './simple-forms.ts'
+import { createStoreForm } from './store-form.ts'
+
+/** What the shop sells, and what its items are sorted, taxed, discounted and paid by. */
+
+const TABS = ['items', 'categories', 'taxes', 'discounts', 'promotions', 'paymentMethods'] as const
+type Tab = (typeof TABS)[number]
+
+export interface CatalogueDeps extends ItemListDeps, PaymentMethodsDeps, PeopleDeps {
+  /** Whether some screen answers to an action. */
+  offers(action: string): boolean
+}
+
+export function createCatalogue(client: Client, deps: CatalogueDeps) {
+  const methods = createPaymentMethods(client, deps)
+  const store = createStoreForm(client)
+  const forms: EntityForms = {
+    ...createSimpleForms(client),
+    ...createPeopleForms(client, deps),
+    paymentMethods: methods.paymentMethods,
+    stores: store.stores,
+  }
+  const { editEntity, change } = createEntityForms(client, forms)
+  const entityTable = createEntityTable(client, forms)
+  const itemList = createItemList(client, deps)
+  const charges = createChargesPreset(client)
+  const promotions = createPromotionsUI(client)
+
+  const tabNow = (): Tab => TABS.find((tab) => tab === client.page.tab) ?? 'items'
+
+  /** What a tab lists: one of them, and many. */
+  function words(tab: Tab): { label: string; plural: string } {
+    if (tab === 'items') return { label: t('common.item'), plural: t('tab.items') }
+    if (tab === 'promotions') return { label: t('promo.label'), plural: t('promo.plural') }
+    return forms[tab]?.() ?? { label: t('common.add'), plural: tab }
+  }
+
+  /** Records with a form of their own. */
+  const editors: Readonly<Record<string, (id?: string) => void>> = { promotions: promotions.edit }
+  const edit = (entity = '', id?: string) => (editors[entity] ? editors[entity](id) : editEntity(entity, id))
+
+  function list(tab: Tab): Markup {
+    if (tab === 'items') return itemList()
+    return tab === 'promotions' ? promotions.table() : entityTable(tab)
+  }
+
+  function importMenuRow(): Markup | false {
+    if (!deps.offers('import-menu')) return false
+    return listRow({
+      title: t('mi.open'),
+      subtitle: t('mi.openHelp'),
+      leading: uiIcon('camera'),
+      action: 'import-menu',
+      className: 'menu-import',
+    })
+  }
+
+  /** What stands between the search and the list. */
+  function head(tab: Tab): readonly (Markup | false)[] {
+    if (tab === 'items') return [importMenuRow()]
+    if (tab === 'taxes') return [client.role() === 'owner' && charges.chargesPresetPanel()]
+    return tab === 'paymentMethods' ? methods.head() : []
+  }
+
+  function renderCatalog(): Markup {
+    const tab = tabNow()
+    const add: Content = primary(words(tab).label, 'new-entity', tab, { icon: 'plus' })
+    return live(
+      'main',
+      { class: 'main office catalogue', 'data-page': `catalog/${tab}` },
+      pageHeading('', '', add),
+      tabs({
+        label: t('nav.catalog'),
+        action: 'tab',
+        value: tab,
+        options: TABS.map((id) => ({ id, label: words(id).plural })),
+      }),
+      pageSearch(t('catalog.search')),
+      head(tab),
+      list(tab),
+    )
+  }
+
+  const actions: ActionTable = {
+    'new-entity': ({ dataset }) => edit(dataset.id),
+    'edit-entity': ({ dataset }) => edit(dataset.entity, dataset.id),
+    ...charges.actions,
+    ...methods.actions,
+    ...store.actions,
+  }
+  return { pages: { catalog: renderCatalog }, actions, change, input: promotions.input } satisfies Screen
+}

@@ -1,0 +1,44 @@
+import { findById } from '../../shared/core/validate.ts'
+import { storeServiceRate } from '../../shared/sale/charges.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import type { Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+
+/** One tap for the charges that most cafés of the country add, or for none. */
+
+const SERVICE_RATES = [5, 10]
+const RETAIL = 'retail'
+
+export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'command' | 'render' | 'toast'>) {
+  function chargesPresetPanel(): Markup {
+    const { state, page } = client
+    const store = findById(state.stores, page.activeStore) ?? state.stores[0]
+    const rate = store ? storeServiceRate(store) : 0
+    const current = rate ? t('charges.currentRate', { rate }) : t('charges.noService')
+    const row = (title: string, id: string | number) => listRow({ title, action: 'charges-preset', id })
+    return fieldGroup(
+      t('charges.presetTitle'),
+      [
+        listGroup([
+          SERVICE_RATES.map((service) => row(t('charges.cafePreset', { rate: service }), service)),
+          row(t('charges.retailPreset'), RETAIL),
+        ]),
+      ],
+      { help: `${store?.name || t('common.store')} · ${current}. ${t('charges.presetHelp')}`, className: 'panel' },
+    )
+  }
+
+  async function apply({ dataset }: HTMLElement): Promise<void> {
+    const storeId = client.page.activeStore
+    const rate = Number(dataset.id)
+    const preset = dataset.id === RETAIL ? { mode: RETAIL } : { mode: 'cafe', serviceChargeRate: rate }
+    await client.command('settings.chargesPreset', { storeId, ...preset })
+    client.render()
+    client.toast(dataset.id === RETAIL ? t('charges.retailApplied') : t('charges.cafeApplied', { rate }))
+  }
+
+  return { chargesPresetPanel, actions: { 'charges-preset': apply } } satisfies Screen & Record<string, unknown>
+}

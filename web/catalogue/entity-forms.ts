@@ -1,0 +1,100 @@
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { rowsOf } from '../../shared/schemas/fields.ts'
+import type { Client } from '../app/client.ts'
+import type { FieldListener, Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { deleteButton, saveEntity } from '../shell/entities.ts'
+import { type FieldOptions, type FieldType, type FieldValue, field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { colorChoice } from './color-choice.ts'
+
+/** One form for every simple record of the setup: what it holds is told by a description of its fields. */
+
+export interface FormField {
+  name: string
+  label: string
+  type?: FieldType | 'color'
+  options?: FieldOptions
+  /** On a new record; without it a switch is on, a number 0, a text empty. An empty number may stay so. */
+  start?: FieldValue
+}
+
+/** A record of any list; whatever it lacks reads as its default. */
+export type EntityRow = PlainObject & { id: string; name?: string }
+
+export interface EntityForm {
+  /** One of them, and many. */
+  label: string
+  plural: string
+  /** The second and the third are the columns of their list. */
+  fields: readonly FormField[]
+  /** What stands under the fields. */
+  more?(row: EntityRow): Content
+  /** Completes what the fields say, or refuses it. */
+  read?(record: PlainObject, form: HTMLFormElement, row: EntityRow): PlainObject | Promise<PlainObject>
+  change?: readonly FieldListener[]
+}
+
+/** Made anew at each use, so that the words follow the language. */
+export type EntityForms = Readonly<Record<string, () => EntityForm>>
+
+export interface EditOptions {
+  /** What a new record starts with. */
+  prefill?: object
+  saved?(id: string): unknown
+}
+
+export type EntityClient = Pick<
+  Client,
+  'state' | 'command' | 'roleId' | 'uid' | 'render' | 'showModal' | 'closeModal' | 'toast'
+>
+
+const STARTS: Partial<Record<string, FieldValue>> = { checkbox: true, number: 0 }
+
+function startValue({ name, type = 'text', start = STARTS[type] ?? '' }: FormField, row: EntityRow): FieldValue {
+  // A secret is only ever written anew.
+  return type === 'password' ? '' : ((row[name] as FieldValue) ?? start)
+}
+
+function control(description: FormField, row: EntityRow): Markup {
+  const { name, label, type = 'text', options } = description
+  const value = startValue(description, row)
+  return type === 'color' ? colorChoice(String(value), label) : field(name, label, value, type, options)
+}
+
+function fieldsRecord({ fields }: EntityForm, form: HTMLFormElement): PlainObject {
+  const values = formValues(form)
+  const read = ({ name, type, start }: FormField) => {
+    const value = values[name]
+    if (type !== 'number') return typeof value === 'string' ? value.trim() : value
+    return value === '' && start === '' ? null : Number(value)
+  }
+  // A control that is switched off says nothing.
+  return Object.fromEntries(fields.filter(({ name }) => name in values).map((one) => [one.name, read(one)]))
+}
+
+export function createEntityForms(client: EntityClient, forms: EntityForms) {
+  function editEntity(entity: string, id?: string, { prefill, saved }: EditOptions = {}): void {
+    const description = forms[entity]?.()
+    if (!description) throw new Error(t('edit.unknownType'))
+    const stored = findById(rowsOf<EntityRow>({ ...client.state }, entity), id)
+    const row: EntityRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
+    const { label, fields, more, read } = description
+
+    const body = html`${fields.map((one) => control(one, row))}${more?.(row)}${stored && deleteButton(entity, row.id)}`
+    const submit = async (form: HTMLFormElement) => {
+      const record = fieldsRecord(description, form)
+      const complete = read ? await read(record, form, row) : record
+      await saveEntity(client, entity, stored, { ...complete, id: row.id })
+      client.closeModal()
+      client.render()
+      saved?.(row.id)
+      client.toast(t('edit.saved', { label }))
+    }
+    client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, { name: `edit-${entity}` })
+  }
+
+  return { editEntity, change: Object.values(forms).flatMap((form) => form().change ?? []) } satisfies Screen &
+    Record<string, unknown>
+}

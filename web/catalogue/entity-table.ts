@@ -1,0 +1,64 @@
+import type { PlainObject } from '../../shared/core/validate.ts'
+import { rowsOf } from '../../shared/schemas/fields.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { table } from '../ui/tables.ts'
+import { colorDot } from './color-choice.ts'
+import type { EntityForms, EntityRow, FormField } from './entity-forms.ts'
+
+/** The list of any simple record, with the columns that its form names first. */
+
+const SECRETS = ['pin', 'pinHash', 'pinSalt']
+const texts = new WeakMap<PlainObject, string>()
+
+/** A search finds a record by anything that it holds, but for its secrets. */
+function textOf(row: EntityRow): string {
+  const known = texts.get(row)
+  if (known !== undefined) return known
+  const text = JSON.stringify(row, (key, value) => (SECRETS.includes(key) ? undefined : value)).toLowerCase()
+  texts.set(row, text)
+  return text
+}
+
+export const editButton = (entity: string, id: string): Markup =>
+  html`<button type="button" class="text-button small" ${attributes({
+    'data-action': 'edit-entity',
+    'data-entity': entity,
+    'data-id': id,
+  })}><span class="row-action-label">${t('common.edit')}</span></button>`
+
+function cell({ name, type = 'text', options }: FormField, row: EntityRow): Content {
+  const value = row[name]
+  if (type === 'password') return '—'
+  if (type === 'color') return colorDot(String(value))
+  if (type === 'checkbox') return t(value ? 'common.yes' : 'common.no')
+  const choice = options?.options?.find((one) => typeof one === 'object' && String(one.id) === String(value))
+  return (typeof choice === 'object' && choice.name) || String(value ?? '') || '—'
+}
+
+export function createEntityTable(client: Pick<Client, 'state' | 'page'>, forms: EntityForms) {
+  function itemCounts(): Map<unknown, number> {
+    const counts = new Map<unknown, number>()
+    for (const { categoryId, deleted } of client.state.items) {
+      if (!deleted) counts.set(categoryId, (counts.get(categoryId) ?? 0) + 1)
+    }
+    return counts
+  }
+
+  return function entityTable(entity: string): Markup {
+    const form = forms[entity]?.()
+    if (!form) throw new Error(t('edit.unknownType'))
+    const columns = form.fields.slice(1, 3)
+    const words = client.page.search.toLowerCase()
+    const found = rowsOf<EntityRow>({ ...client.state }, entity).filter((row) => !words || textOf(row).includes(words))
+    const counts = entity === 'categories' ? itemCounts() : null
+    const name = (row: EntityRow): Content =>
+      counts ? html`${row.name}<small>${t('common.items', { count: counts.get(row.id) ?? 0 })}</small>` : row.name
+    const rows = found.map(
+      (row) => () =>
+        html`<tr><td>${name(row)}</td>${columns.map((column) => html`<td>${cell(column, row)}</td>`)}<td>${editButton(entity, row.id)}</td></tr>`,
+    )
+    return table([form.label, ...columns.map(({ label }) => label), ''], rows)
+  }
+}

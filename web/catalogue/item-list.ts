@@ -1,0 +1,95 @@
+import { itemText } from '../../shared/catalogue/item-text.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { State } from '../../shared/state/model.ts'
+import { stockOf } from '../../shared/stock/ledger.ts'
+import { type StockStatus, stockStatus } from '../../shared/stock/thresholds.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, getLanguage, t } from '../i18n.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type LiveMarkup, live, longList } from '../ui/live.ts'
+import { empty, showMore, tag } from '../ui/states.ts'
+import { editButton } from './entity-table.ts'
+
+/** Everything the shop sells, a line an item, found as fast as somebody types. */
+
+export interface ItemListDeps {
+  itemVisual(item: Item): Markup
+}
+
+const COLOURS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
+
+export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>, { itemVisual }: ItemListDeps) {
+  /** Drawn lines, for as long as nothing else may show in them. */
+  let drawn = { state: null as State | null, key: '', rows: new Map<Item, Markup>() }
+  let last = { items: [] as readonly Item[], search: '', found: [] as readonly Item[] }
+
+  function found(): readonly Item[] {
+    const { items } = client.state
+    const search = client.page.search.trim().toLowerCase()
+    if (last.items === items && last.search === search) return last.found
+    const matching = items.filter((item) => !item.deleted && itemText(item).includes(search))
+    last = { items, search, found: matching }
+    return matching
+  }
+
+  /** Its stock in words, marked when it asks for a look. */
+  function stockNote(count: number, status: StockStatus | null): Markup {
+    const text = t(count > 0 ? 'pos.inStock' : 'pos.stockOut', { count: formatNumber(count) })
+    return html`<span class="${classes('item-note', status !== 'ok' && status)}">${text}</span>`
+  }
+
+  function draw(item: Item): Markup {
+    const { state, page, money } = client
+    const { id, name, sku, barcode, variants = [], trackStock, active } = item
+    const hidden = active === false
+    const category = item.categoryId ? (findById(state.categories, item.categoryId)?.name ?? item.categoryId) : ''
+    const sizes = variants.length > 0 && t('catalog.variants', { count: variants.length })
+    const count = trackStock === false ? null : stockOf(item, page.activeStore)
+    const status = stockStatus(state, item, page.activeStore)
+
+    const joined = (parts: readonly Content[]): Content[] =>
+      parts.filter(Boolean).flatMap((part, at) => (at ? [' · ', part] : [part]))
+    const reference = joined([sku || barcode || t('catalog.noReference'), sizes])
+    const detail = joined([category, sizes, count !== null && stockNote(count, status), hidden && t('catalog.hidden')])
+    const colour = status && COLOURS[status]
+    const stock = count === null ? html`<span class="nil">—</span>` : formatNumber(count)
+
+    return html`<tr class="${hidden && 'is-hidden'}">
+      <td data-cell="title"><div class="item-line">${itemVisual(item)}<div><b>${name}</b><small class="item-reference">${reference}</small><small class="item-detail">${detail.length ? detail : reference}</small></div></div></td>
+      <td data-cell="meta" data-optional>${category || '—'}</td>
+      <td data-cell="amount">${money(item.price)}</td>
+      <td class="amount" data-cell="meta">${colour ? tag(stock, colour) : stock}</td>
+      <td data-cell="meta">${tag(t(hidden ? 'catalog.hidden' : 'catalog.onSale'), hidden ? 'orange' : undefined)}</td>
+      <td data-cell="action">${editButton('items', id)}</td></tr>`
+  }
+
+  function rowOf(item: Item): Markup {
+    const { state, page } = client
+    const key = `${page.activeStore} ${getLanguage()}`
+    if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
+    const known = drawn.rows.get(item)
+    if (known) return known
+    const row = draw(item)
+    drawn.rows.set(item, row)
+    return row
+  }
+
+  return function itemList(): LiveMarkup {
+    const all = found()
+    const shown = all.slice(0, client.page.listLimit)
+    const head = html`<thead><tr><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th><th></th></tr></thead>`
+    const more = showMore(all.length, shown.length)
+    return live(
+      'section',
+      { class: 'catalogue-list' },
+      live(
+        'div',
+        { class: 'table-wrap as-cards items' },
+        shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowOf)),
+        !shown.length && empty(t('list.noResults'), t('list.noResultsHint')),
+      ),
+      more,
+    )
+  }
+}

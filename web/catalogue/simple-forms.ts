@@ -1,0 +1,139 @@
+import { isOrderTax } from '../../shared/sale/charges.ts'
+import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { checkedValues, formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import type { EntityForm, EntityForms } from './entity-forms.ts'
+
+/** The forms of what items are sorted, taxed and discounted by. */
+
+export function createSimpleForms(client: Pick<Client, 'state'>) {
+  const nameField = () => ({ name: 'name', label: t('common.name'), options: { required: true, full: true } })
+
+  // ---------- categories ----------
+
+  function categoryGroupsField({ modifierGroupIds = [] }: Partial<Category>): Markup {
+    const groups = client.state.modifierGroups ?? []
+    const rows = groups.map(({ id, name, options }) =>
+      switchRow({
+        name: 'modifierGroupIds',
+        id: `field-group-${id}`,
+        label: name,
+        help: t('common.items', { count: options.length }),
+        checked: modifierGroupIds.includes(id),
+        attrs: { value: id },
+      }),
+    )
+    const none = html`<p class="muted">${t('category.noGroups')}</p>`
+    return fieldGroup(t('category.groups'), rows.length ? rows : none, { help: t('category.groupsHelp') })
+  }
+
+  function categoryHoursField({ availability }: Partial<Category>): Markup {
+    const { startTime = '', endTime = '' } = availability?.[0] ?? {}
+    const times = [
+      field('saleStart', t('availability.from'), startTime, 'time'),
+      field('saleEnd', t('availability.to'), endTime, 'time'),
+    ]
+    return fieldGroup(t('avail.categoryHours'), times, { help: t('avail.categoryHoursHelp') })
+  }
+
+  /** The form shows the first window only: while its hours stay, so do the others, and the days. */
+  function saleWindows(form: HTMLFormElement, stored: readonly CategoryWindow[] = []) {
+    const { saleStart: startTime, saleEnd: endTime } = formValues(form) as Record<string, string>
+    const [first] = stored
+    if (startTime === (first?.startTime ?? '') && endTime === (first?.endTime ?? '')) return undefined
+    if (!startTime !== !endTime) throw new Error(t('availability.hoursInvalid'))
+    return startTime ? [{ ...first, startTime, endTime }] : null
+  }
+
+  const categories = (): EntityForm => ({
+    label: t('common.category'),
+    plural: t('schema.categories'),
+    fields: [
+      nameField(),
+      { name: 'color', label: t('schema.color'), type: 'color' },
+      { name: 'serviceChargeExempt', label: t('charges.exempt'), type: 'checkbox', start: false },
+    ],
+    more: (row): Content => [categoryGroupsField(row), categoryHoursField(row)],
+    read: (record, form, row) => ({
+      ...record,
+      modifierGroupIds: checkedValues(form, 'modifierGroupIds'),
+      availability: saleWindows(form, (row as Partial<Category>).availability),
+    }),
+  })
+
+  // ---------- taxes ----------
+
+  const taxes = (): EntityForm => ({
+    label: t('schema.tax'),
+    plural: t('common.taxes'),
+    fields: [
+      nameField(),
+      {
+        name: 'rate',
+        label: t('schema.rate'),
+        type: 'number',
+        options: { required: true, min: 0, max: 100, step: 0.01 },
+      },
+      { name: 'included', label: t('schema.included'), type: 'checkbox' },
+    ],
+    more: ({ kind = 'standard' }) => {
+      // Only the localisation makes taxes of this kind; an edit keeps it.
+      const kinds = ['standard', 'pb1', ...(kind === 'order' ? (['order'] as const) : [])] as const
+      const options = kinds.map((id) => ({ id, name: t(`charges.kind.${id}`) }))
+      return field('kind', t('charges.taxKind'), String(kind), 'select', { options, help: t('charges.kindHelp') })
+    },
+    read: (record, form) => {
+      if (!(Number(record.rate) >= 0 && Number(record.rate) <= 100)) throw new Error(t('edit.taxRate'))
+      return { ...record, kind: formValues(form).kind }
+    },
+    change: [
+      {
+        in: 'sheet:edit-taxes',
+        on: '[name="kind"]',
+        // An order tax comes on top of the whole order.
+        run(select) {
+          const included = select.form?.querySelector<HTMLInputElement>('[name="included"]')
+          if (included && isOrderTax({ kind: select.value })) included.checked = false
+        },
+      },
+    ],
+  })
+
+  // ---------- discounts ----------
+
+  const discounts = (): EntityForm => ({
+    label: t('schema.discount'),
+    plural: t('schema.discounts'),
+    fields: [
+      nameField(),
+      {
+        name: 'type',
+        label: t('common.type'),
+        type: 'select',
+        options: {
+          options: [
+            { id: 'percent', name: t('common.percent') },
+            { id: 'fixed', name: t('common.fixedAmount') },
+          ],
+        },
+      },
+      { name: 'value', label: t('common.value'), type: 'number', options: { required: true, min: 0, step: 0.01 } },
+      {
+        name: 'restricted',
+        label: t('discount.restricted'),
+        type: 'checkbox',
+        start: false,
+        options: { help: t('discount.restrictedHelp') },
+      },
+    ],
+    read(record) {
+      if (record.type === 'percent' && Number(record.value) > 100) throw new Error(t('edit.discountMax'))
+      return record
+    },
+  })
+
+  return { categories, taxes, discounts } satisfies EntityForms
+}

@@ -1,0 +1,103 @@
+import { MAX_TICKET_NAMES, parseTicketNames, ticketSeries } from '../../shared/tickets/ticket-names.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import type { Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import type { EntityForm, FormField } from './entity-forms.ts'
+
+/** What a store is called, what it adds to its bills, and what its tills may do without asking. */
+
+const ROUNDINGS = [0, 100, 500, 1000]
+
+export function createStoreForm({ money }: Pick<Client, 'money'>) {
+  const percent = { min: 0, max: 100, step: 0.01 }
+  const amount = { min: 0, step: 1, money: true }
+
+  /** A field whose help has a text of its own. */
+  const number = (name: 'maxDiscountPercent' | 'maxCashDifference' | 'cashOutPhotoThreshold', more: FieldOptions) =>
+    ({ name, label: t(`store.${name}`), type: 'number', options: { ...more, help: t(`store.${name}Help`) } }) as const
+  const choice = (name: 'ticketsVisibleToAll' | 'noSaleReasonRequired'): FormField => ({
+    name,
+    label: t(`store.${name}`),
+    type: 'checkbox',
+    start: false,
+    options: { help: t(`store.${name}Help`) },
+  })
+
+  const ticketNamesTool = (): Markup =>
+    fieldGroup(t('store.ticketBulk'), [
+      field('ticketPrefix', t('store.ticketPrefix'), t('store.ticketPrefixDefault')),
+      field('ticketFrom', t('store.ticketFrom'), 1, 'number', { min: 0, step: 1 }),
+      field('ticketTo', t('store.ticketTo'), 12, 'number', { min: 0, step: 1 }),
+      ghost(t('store.ticketGenerate'), 'generate-ticket-names'),
+    ])
+
+  function generateTicketNames(button: HTMLElement): void {
+    const form = button.closest('form')
+    const list = form?.querySelector<HTMLTextAreaElement>('[name="ticketNames"]')
+    if (!form || !list) return
+    const { ticketPrefix, ticketFrom, ticketTo } = formValues(form)
+    const series = ticketSeries(String(ticketPrefix), Number(ticketFrom), Number(ticketTo))
+    if (!series) throw new Error(t('store.ticketRange'))
+    const names = parseTicketNames([list.value, ...series].join('\n'))
+    if (names.length > MAX_TICKET_NAMES) throw new Error(t('store.ticketTooMany'))
+    list.value = names.join('\n')
+  }
+
+  const stores = (): EntityForm => ({
+    label: t('common.store'),
+    plural: t('schema.stores'),
+    fields: [
+      { name: 'name', label: t('common.name'), options: { required: true, full: true } },
+      { name: 'address', label: t('common.address'), type: 'textarea' },
+      { name: 'phone', label: t('common.phone'), type: 'tel' },
+      {
+        name: 'serviceChargeRate',
+        label: t('charges.storeRate'),
+        type: 'number',
+        options: { ...percent, help: t('charges.storeRateHelp') },
+      },
+      { name: 'serviceChargeName', label: t('charges.storeName'), options: { placeholder: t('charges.service') } },
+      choice('ticketsVisibleToAll'),
+      { ...number('maxDiscountPercent', percent), start: '' },
+      choice('noSaleReasonRequired'),
+      {
+        name: 'cashRounding',
+        label: t('store.cashRounding'),
+        type: 'select',
+        options: {
+          options: ROUNDINGS.map((id) => ({ id, name: id ? money(id) : t('store.roundingNone') })),
+          help: t('store.cashRoundingHelp'),
+        },
+      },
+      {
+        name: 'cashRoundingMode',
+        label: t('store.cashRoundingMode'),
+        type: 'select',
+        options: {
+          options: (['nearest', 'down', 'up'] as const).map((id) => ({ id, name: t(`store.roundingMode.${id}`) })),
+        },
+      },
+      number('maxCashDifference', amount),
+      number('cashOutPhotoThreshold', amount),
+    ],
+    more: ({ ticketNames = [] }) => [
+      field('ticketNames', t('store.ticketNames'), (ticketNames as string[]).join('\n'), 'textarea', {
+        full: true,
+        help: t('store.ticketNamesHelp'),
+      }),
+      ticketNamesTool(),
+    ],
+    read: (record, form) => ({
+      ...record,
+      cashRounding: Number(record.cashRounding),
+      ticketNames: parseTicketNames(String(formValues(form).ticketNames)),
+    }),
+  })
+
+  return { stores, actions: { 'generate-ticket-names': generateTicketNames } } satisfies Screen &
+    Record<string, unknown>
+}
