@@ -12,8 +12,8 @@ const DAY = 86_400_000
 const START = Date.parse('2026-01-01T00:00:00.000Z')
 const KINDS_OF_RECEIPT = 400
 
-/** A year of receipts, each a copy of one that the engine made. */
-function yearOf(sales: number): State {
+/** The receipts of some days, each a copy of one that the engine made. */
+function shopWith(sales: number, days: number): State {
   const draw = dice(7)
   let shop = busyShop('average')
   for (let step = 0; step < KINDS_OF_RECEIPT; step++) {
@@ -21,7 +21,7 @@ function yearOf(sales: number): State {
   }
   const made = shop.sales.filter((row) => row.type === 'SALE' || !row.void)
   const copies = Array.from({ length: sales }, (_, index): ReceiptRow => {
-    const at = new Date(START + Math.floor((index / sales) * 365 * DAY)).toISOString()
+    const at = new Date(START + Math.floor((index / sales) * days * DAY)).toISOString()
     const row = made[index % made.length] as ReceiptRow
     const turn = Math.floor(index / made.length)
     const original = row.type === 'REFUND' && { originalSaleId: `${row.originalSaleId}-${turn}` }
@@ -38,17 +38,29 @@ function timeOf(read: () => unknown): string {
 }
 
 export function benchReports(): void {
-  const shop = yearOf(120_000)
-  const [month, year] = [
-    { from: '2026-12-01', to: '2026-12-31' },
-    { from: '2026-01-01', to: '2026-12-31' },
-  ]
-  const alone = { ...shop, sales: shop.sales.filter((row) => row.at > '2026-11-30T16') }
-  const times: ReadonlyArray<[name: string, read: () => unknown, limit: string]> = [
-    ['the summary of a month of 10,000 receipts', () => report(alone, month), 'at most 150 ms'],
-    ['the same after 110,000 others', () => report(shop, month), 'the same'],
-    ['the summary of a year of 120,000 receipts', () => report(shop, year), 'at most 2000 ms'],
-    ['the breakdown of the month', () => salesBreakdown(shop, month), 'at most 500 ms'],
-  ]
-  for (const [name, read, limit] of times) figure(name, timeOf(read), limit)
+  const month = (number: string) => ({ from: `2026-${number}-01`, to: `2026-${number}-31` })
+  const device = shopWith(10_000, 31)
+  // Before the year is made: its leftovers would be cleared away at the cost of the first report.
+  figure(
+    'the summary of a month of 10,000 receipts',
+    timeOf(() => report(device, month('01'))),
+    'at most 150 ms',
+  )
+  const shop = shopWith(120_000, 365)
+  const year = { from: '2026-01-01', to: '2026-12-31' }
+  figure(
+    'the same after 110,000 others',
+    timeOf(() => report(shop, month('12'))),
+    'the same',
+  )
+  figure(
+    'the summary of a year of 120,000 receipts',
+    timeOf(() => report(shop, year)),
+    'at most 2000 ms',
+  )
+  figure(
+    'the breakdown of the month',
+    timeOf(() => salesBreakdown(shop, month('12'))),
+    'at most 500 ms',
+  )
 }

@@ -44,16 +44,17 @@ export function addTax(
 }
 
 function addToClass(classes: TaxClasses, amounts: TaxClassRow, sign: number): void {
-  const row = rowOf(classes, amounts.taxClass, () => emptyClass(amounts.taxClass))
-  row.base = plus(row.base, sign * amounts.base)
-  row.service = plus(row.service, sign * amounts.service)
-  row.tax = plus(row.tax, sign * amounts.tax)
-  row.orderTax = plus(row.orderTax, sign * amounts.orderTax)
+  const { taxClass, base, service, tax, orderTax } = amounts
+  const row = rowOf(classes, taxClass, () => emptyClass(taxClass))
+  row.base = plus(row.base, sign * base)
+  row.service = plus(row.service, sign * service)
+  row.tax = plus(row.tax, sign * tax)
+  row.orderTax = plus(row.orderTax, sign * orderTax)
 }
 
 /**
- * Splits a receipt by the classes of its lines. What no line carries is unclassified, so that the classes always add up
- * to the receipt.
+ * Splits a receipt by the classes of its lines. What no classified line carries is unclassified, so that the classes
+ * always add up to the receipt.
  */
 export function addTaxClasses(
   state: State,
@@ -63,30 +64,27 @@ export function addTaxClasses(
   taxes?: Map<string, TaxRow>,
 ): void {
   if (!usesFiscalClasses(sale)) return
-  const own: TaxClasses = new Map()
-  const rest = emptyClass(UNCLASSIFIED)
-  rest.base = netOf(figures)
-  rest.service = figures.serviceCharge
-  rest.tax = figures.tax
+  const { sign, serviceCharge, tax } = figures
+  const rest: TaxClassRow = { taxClass: UNCLASSIFIED, base: netOf(figures), service: serviceCharge, tax, orderTax: 0 }
   for (const line of sale.lines ?? []) {
     const part = emptyClass(line.taxClass ?? lineTaxClass(state, line))
+    for (const detail of line.taxDetails ?? []) {
+      if (isOrderTax(detail)) part.orderTax += amountOf(detail.amount, 'tax.amount')
+      if (taxes) addTax(taxes, detail, sign)
+    }
+    if (part.taxClass === UNCLASSIFIED) {
+      rest.orderTax += part.orderTax
+      continue
+    }
     part.tax = amountOf(line.tax, 'line.tax')
     part.service = amountOf(line.serviceCharge, 'line.serviceCharge')
     part.base = amountOf(line.total, 'line.total') - part.tax - part.service
-    for (const detail of line.taxDetails ?? []) {
-      if (isOrderTax(detail)) part.orderTax += amountOf(detail.amount, 'tax.amount')
-      if (taxes) addTax(taxes, detail, figures.sign)
-    }
-    addToClass(own, part, 1)
+    addToClass(classes, part, sign)
     rest.base -= part.base
     rest.service -= part.service
     rest.tax -= part.tax
   }
-  addToClass(own, rest, 1)
-  for (const part of own.values()) {
-    const empty = !part.base && !part.service && !part.tax && !part.orderTax
-    if (part.taxClass !== UNCLASSIFIED || !empty) addToClass(classes, part, figures.sign)
-  }
+  if (rest.base || rest.service || rest.tax || rest.orderTax) addToClass(classes, rest, sign)
 }
 
 export function classRows(classes: TaxClasses): TaxClassRow[] {
