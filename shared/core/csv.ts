@@ -1,3 +1,5 @@
+import { Fault } from './errors.ts'
+
 /** Text that every spreadsheet opens as a table, and that none runs as a formula; and the same text read again. */
 
 type Cell = string | number | boolean | null | undefined
@@ -32,19 +34,6 @@ export const toCSV = (rows: Rows): string => table(rows, csvCell)
 /** The same with every cell in quotes, numbers too. */
 export const csv = (rows: Rows): string => table(rows, quoted)
 
-/** What is wrong with a file: the key of its text, and what fills it. */
-export class FileFault<Key extends string = string> extends Error {
-  readonly key: Key
-  readonly values: Readonly<Record<string, string | number>>
-
-  constructor(key: Key, values: Readonly<Record<string, string | number>> = {}) {
-    super(key)
-    this.name = 'FileFault'
-    this.key = key
-    this.values = values
-  }
-}
-
 export type CsvFault = 'csv.unexpectedQuote' | 'csv.charAfterQuote' | 'csv.unclosedQuote'
 
 /** The separator of the first line: spreadsheets write a semicolon where the comma is the decimal mark. */
@@ -68,7 +57,7 @@ export function parseCSV(source: string): string[][] {
   let field = ''
   let inQuotes = false
   let closed = false
-  const fault = (key: CsvFault) => new FileFault(key, { line: records.length + 1 })
+  const fault = (key: CsvFault) => new Fault(key, { line: records.length + 1 })
   const endField = () => {
     record.push(field)
     field = ''
@@ -100,7 +89,7 @@ export function parseCSV(source: string): string[][] {
       throw fault('csv.charAfterQuote')
     }
   }
-  if (inQuotes) throw new FileFault<CsvFault>('csv.unclosedQuote')
+  if (inQuotes) throw new Fault<CsvFault>('csv.unclosedQuote')
   if (field || closed || record.length) endRecord()
   return records
 }

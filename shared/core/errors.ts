@@ -21,6 +21,19 @@ export function fail(code: ErrorCode, detail = ''): never {
   throw new EngineError(code, detail)
 }
 
+/** What is wrong with a file or a form: the key of its text, and what fills it. Whoever shows it knows the language. */
+export class Fault<Key extends string = string> extends Error {
+  readonly key: Key
+  readonly values: Readonly<Record<string, string | number>>
+
+  constructor(key: Key, values: Readonly<Record<string, string | number>> = {}) {
+    super(key)
+    this.name = 'Fault'
+    this.key = key
+    this.values = values
+  }
+}
+
 /** Refuses what this version does not do yet, so that nothing ever seems done that was not. */
 export function unavailable(what: string): never {
   return fail('NOT_AVAILABLE', `${what} is not available in this version`)

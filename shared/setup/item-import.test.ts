@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { itemsCSV } from '../catalogue/item-csv.ts'
-import { csv, FileFault } from '../core/csv.ts'
+import { csv } from '../core/csv.ts'
+import { Fault } from '../core/errors.ts'
 import { createState } from '../engine/state.ts'
 import type { State } from '../state/model.ts'
 import { upsert } from '../testing/entities.ts'
@@ -41,7 +42,7 @@ function read(text: string, state = catalogue) {
 }
 const problems = (text: string, state?: State) =>
   read(text, state).errors.map(({ row, error }) => {
-    const values = error instanceof FileFault ? Object.values(error.values) : []
+    const values = error instanceof Fault ? Object.values(error.values) : []
     return [row, error.message, ...values].join(' ')
   })
 const imported = (state: State, text: string) => {

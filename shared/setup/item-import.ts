@@ -1,6 +1,6 @@
 import { codesOf, ITEM_COLUMNS, type ItemCode, type ItemColumn, itemCell } from '../catalogue/item-csv.ts'
-import { FileFault, parseCSV, unguarded } from '../core/csv.ts'
-import { EngineError } from '../core/errors.ts'
+import { parseCSV, unguarded } from '../core/csv.ts'
+import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { normalizeEntityUpsert } from '../engine/upsert.ts'
@@ -52,12 +52,12 @@ const MAX_ID = 160
 const SHORTENED = /^\d([.,]\d+)?E\+\d+$/i
 
 const refuse = (key: ImportFault, values: Record<string, string | number> = {}): never => {
-  throw new FileFault(key, values)
+  throw new Fault(key, values)
 }
 
 export interface ImportError {
   row: number
-  /** A `FileFault`, or the engine's refusal. */
+  /** A `Fault`, or the engine's refusal. */
   error: Error
 }
 
@@ -242,7 +242,7 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
     try {
       acceptRow(record, index + 2)
     } catch (error) {
-      if (!(error instanceof FileFault || error instanceof EngineError)) throw error
+      if (!(error instanceof Fault || error instanceof EngineError)) throw error
       result.errors.push({ row: index + 2, error })
     }
   }

@@ -1,7 +1,13 @@
-import { type CsvFault, FileFault } from '../../shared/core/csv.ts'
+import type { GroupFault } from '../../shared/catalogue/group-cards.ts'
+import type { RowFault } from '../../shared/catalogue/item-rows.ts'
+import type { RecipeFault } from '../../shared/catalogue/recipe-draft.ts'
+import type { SellingFault } from '../../shared/catalogue/selling-rules.ts'
+import type { ValueFault } from '../../shared/catalogue/value-fields.ts'
+import type { CsvFault } from '../../shared/core/csv.ts'
+import { Fault } from '../../shared/core/errors.ts'
 import type { ImportFault } from '../../shared/setup/item-import.ts'
 import type { State } from '../../shared/state/model.ts'
-import { hasKey, t } from '../i18n.ts'
+import { hasKey, type TextKey, t } from '../i18n.ts'
 
 /** What any error of the client may carry, whoever raised it. */
 export interface ClientError extends Error {
@@ -21,6 +27,14 @@ export interface WrittenRefusal {
 /** A refusal that was written down, as the error it once was: `errorText` then knows its code. */
 export function refusalError(message: string, refusal: WrittenRefusal): Error {
   return Object.assign(new Error(message), refusal, { name: 'EngineError' })
+}
+
+type Told = CsvFault | ImportFault | RowFault | GroupFault | SellingFault | ValueFault | RecipeFault
+
+/** A field is named by the key of its label. */
+export function faultText({ key, values }: Fault<Told>): string {
+  const { field } = values
+  return t(key, { ...values, ...(typeof field === 'string' && { field: t(field as TextKey) }) })
 }
 
 const STOCK_REFUSAL = /"(.*)"(?: \(([^)]*)\))? at \S+ has (-?[\d.]+), needs ([\d.]+)/
@@ -46,7 +60,7 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
   /** The sentence that screens, sheets and notices show for an error. */
   return function errorText(error: unknown): string {
     if (!(error instanceof Error)) return String(error)
-    if (error instanceof FileFault) return t((error as FileFault<CsvFault | ImportFault>).key, error.values)
+    if (error instanceof Fault) return faultText(error as Fault<Told>)
     const { code, status, name, message } = error as ClientError
     const detail = (error as ClientError).detail ?? message.replace(LEADING_CODE, '')
     if (code === 'INVALID_SURCHARGE' && detail.includes('PBI 23/6/PBI/2021')) return t('error.surchargeRegulated')
