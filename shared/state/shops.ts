@@ -8,6 +8,8 @@ import type { ShopsOf } from './command-table.ts'
 /** The shop of whatever names none. */
 export const MAIN_STORE = 'main'
 
+export const ticketStore = ({ storeId }: { storeId?: string | null | undefined }): string => storeId || MAIN_STORE
+
 interface InShop {
   id: string
   storeId?: string

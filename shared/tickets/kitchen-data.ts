@@ -7,18 +7,43 @@ import type { Ext } from '../schemas/ext.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 import { latestSlip } from './slips.ts'
+import { ticketLineKey } from './ticket-record.ts'
 
 /** What the kitchen keeps on a ticket and on its lines: the guests' allergies, and what each line already sent. */
 
-/** Writes one member of what the kitchen keeps on a ticket or a line; nothing empty stays behind. */
-export function setProduction(row: { ext?: Ext | null }, values: PlainObject): void {
-  const ext = (row.ext ?? {}) as PlainObject
-  const before = isPlainObject(ext.production) ? ext.production : {}
-  const kept = Object.entries({ ...before, ...values }).filter(([, value]) => value !== undefined)
-  const { production: _old, ...others } = ext
+export function productionData(row: { ext?: unknown } | undefined): PlainObject {
+  const production = isPlainObject(row?.ext) ? row.ext.production : undefined
+  return isPlainObject(production) ? production : {}
+}
+
+/** Nothing empty stays behind. */
+function putProduction(row: { ext?: Ext | null }, production: PlainObject): void {
+  const { production: _old, ...others } = (row.ext ?? {}) as PlainObject
+  const kept = Object.entries(production).filter(([, value]) => value !== undefined)
   const next = kept.length ? { ...others, production: Object.fromEntries(kept) } : others
   if (Object.keys(next).length) row.ext = next as Ext
   else delete row.ext
+}
+
+export const setProduction = (row: { ext?: Ext | null }, values: PlainObject): void =>
+  putProduction(row, { ...productionData(row), ...values })
+
+/**
+ * A ticket as a till is about to save it, with what the kitchen was told since the till loaded it: sending changes no
+ * revision, so an older copy would otherwise cook a course that waits, or forget an allergy.
+ */
+export function withKitchenData<Data extends Pick<Ticket, 'ext' | 'lines'>>(stored: Ticket, data: Data): Data {
+  const known = new Map(stored.lines.map((line, index) => [ticketLineKey(line, index), line]))
+  const lines = data.lines.map((line, index) => {
+    const same = known.get(ticketLineKey(line, index))
+    if (!same) return line
+    const next = { ...line }
+    putProduction(next, productionData(same))
+    return next
+  })
+  const next = { ...data, lines }
+  putProduction(next, productionData(stored))
+  return next
 }
 
 export function setTicketAllergy(ticket: Ticket, allergy: Allergy | null): void {
@@ -50,8 +75,7 @@ export interface SentCounter {
 }
 
 export function lineSent(line: { ext?: unknown }): SentCounter | null {
-  const production = isPlainObject(line.ext) ? line.ext.production : undefined
-  const sent = isPlainObject(production) ? production.sent : undefined
+  const { sent } = productionData(line)
   return isPlainObject(sent) && Array.isArray(sent.parts) ? (sent as unknown as SentCounter) : null
 }
 

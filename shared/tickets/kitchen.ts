@@ -6,7 +6,7 @@ import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
-import { freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from './slips.ts'
+import { freezeTicketLines, latestSlip, newSlip, slipDelta, ticketDiningOption } from './slips.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   new: ['preparing', 'ready', 'cancelled'],
@@ -39,29 +39,17 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   if (previous && !delta.length && sameHead) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
   }
-  const id = assertId(command.id, 'command.id', { command: true })
-  if (findById(state.kitchenOrders, id)) fail('KITCHEN_ORDER_EXISTS', 'this slip already exists')
-  const { actor, deviceId, at } = command
-  const slip: KitchenOrder = {
-    id,
+  const slip = newSlip(state, command, command.id, {
     ticketId: ticket.id,
     ticketName,
     stationId,
     storeId,
-    status: 'new',
     lines: delta,
     snapshot,
     note,
     diningOption,
-    actor,
-    deviceId,
-    createdAt: at,
-    updatedAt: at,
-    revision: (previous?.revision ?? 0) + 1,
-    previousOrderId: previous?.id ?? null,
-    metadataOnly: !delta.length,
-    statusHistory: [{ status: 'new', at, actor }],
-  }
+    previous,
+  })
   state.kitchenOrders ??= []
   state.kitchenOrders.push(slip)
   return slip

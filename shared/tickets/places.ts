@@ -1,6 +1,11 @@
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
 /** A shop's tables, rooms and seats are names; a ticket takes the place whose name it bears. */
+
+export const placeNames = (state: State, storeId: string): readonly string[] =>
+  findById(state.stores, storeId)?.ticketNames ?? []
 
 export const ticketKey = (name: string | null | undefined): string => (name ?? '').trim().toLowerCase()
 

@@ -5,10 +5,19 @@ import { clone } from '../core/json.ts'
 import { assertArray, assertId, assertQuantity, assertString, findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 
 const MAX_LINE_NOTE = 300
+
+export interface SlipContent
+  extends Pick<
+    KitchenOrder,
+    'ticketId' | 'ticketName' | 'stationId' | 'storeId' | 'lines' | 'snapshot' | 'note' | 'diningOption'
+  > {
+  previous: KitchenOrder | null
+}
 /** English sorts by the root order. Without a language of its own the collator would follow the device's. */
 const collation = new Intl.Collator('en')
 const byCodeUnit = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
@@ -105,6 +114,30 @@ export function slipDelta(before: readonly SlipLine[] | null | undefined, snapsh
     const change = roundQuantity((now.get(key)?.quantity ?? 0) - (held.get(key)?.quantity ?? 0))
     return line && change !== 0 ? [{ ...clone(line), quantity: change }] : []
   })
+}
+
+/** What every new slip says of itself; it follows the station's last one of the same ticket. */
+export function newSlip(
+  state: State,
+  { at, actor, deviceId }: Command,
+  id: unknown,
+  { previous, ...content }: SlipContent,
+): KitchenOrder {
+  const slipId = assertId(id, 'command.id', { command: true })
+  if (findById(state.kitchenOrders, slipId)) fail('KITCHEN_ORDER_EXISTS', 'this slip already exists')
+  return {
+    id: slipId,
+    status: 'new',
+    ...content,
+    actor,
+    deviceId,
+    createdAt: at,
+    updatedAt: at,
+    revision: (previous?.revision ?? 0) + 1,
+    previousOrderId: previous?.id ?? null,
+    metadataOnly: !content.lines.length,
+    statusHistory: [{ status: 'new', at, actor }],
+  }
 }
 
 /** The last slip of a ticket at a station, whatever became of it: its snapshot is what the station holds. */

@@ -134,7 +134,6 @@ export function splitTicket(state: State, command: Command): void {
   }
 
   const { moved, kept, partial } = splitLines(state, source, data)
-  takeFromStations(state, source.id, moved)
   const payload = pricedTicket(source)
   assertCoversParts(state, source, { ...payload, lines: kept }, command)
   if (partial) {
@@ -152,6 +151,7 @@ export function splitTicket(state: State, command: Command): void {
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }
+  takeFromStations(state, source.id, moved)
   const left = editRow(state.tickets, source)
   if (source.lineAuthors) {
     const prefix = `${newId}:`

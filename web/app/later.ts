@@ -14,7 +14,6 @@ export const LATER = {
     payAttempt: null,
     openDrawerFor: null,
   },
-  customers: { editCustomer: null },
   tickets: { billedGuard: null, billChip: null, offerSend: null },
   kitchen: { productionSheet: null },
   sales: { paymentProofsOf: null, billActions: null },

@@ -26,8 +26,19 @@ import { createOrderTypeUI } from '../till/order-type.ts'
 import { createTillPreferences } from '../till/preferences.ts'
 import { createReasons } from '../till/reasons.ts'
 import { createPosUI } from '../till/till-screen.ts'
+import type { Client } from './client.ts'
 import type { Core } from './core.ts'
 import { LATER } from './later.ts'
+
+/** The office's own form, which comes when somebody asks for it. */
+async function newCustomer(client: Client, prefill: object, saved: (id: string) => unknown): Promise<void> {
+  const [{ createEntityForms }, { createPeopleForms }] = await Promise.all([
+    import('../catalogue/entity-forms.ts'),
+    import('../catalogue/people-forms.ts'),
+  ])
+  const { customers } = createPeopleForms(client, { accessRows: () => [] })
+  createEntityForms(client, { customers }).editEntity('customers', undefined, { prefill, saved })
+}
 
 /** The screens of the day at the till, each handed what it needs of the others. */
 export function createTill(core: Core, offers: (action: string) => boolean) {
@@ -119,7 +130,11 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     printSale: receipts.printReceipt,
   })
   const options = createBasketOptions(client, { orderTypes, basket, checkout: checkout.checkout })
-  const customers = createCustomerPicker(client, { ...LATER.customers, total: () => basket.safeSale().total })
+  const customers = createCustomerPicker(client, {
+    editCustomer: (prefill, saved) => newCustomer(client, prefill, saved),
+    document: page,
+    total: () => basket.safeSale().total,
+  })
   const refunds = createRefundUI(client, {
     ...reasons,
     ...voidRules,

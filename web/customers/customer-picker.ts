@@ -14,17 +14,20 @@ import { searchBox, tag } from '../ui/states.ts'
 export const CUSTOMER_PICKER_LIMIT = 40
 
 export interface PickerDeps {
+  document: Document
   /** The current total of the basket. */
   total(): number
   /** The customer's form, for a new one; `saved` is told who it became. */
-  editCustomer: ((draft: Partial<Customer>, saved: (id: string) => unknown) => unknown) | null
+  editCustomer(draft: Partial<Customer>, saved: (id: string) => unknown): unknown
 }
 
 type PickerClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'>
 
 export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   const { page } = client
+  const { document } = deps
   let customerPick = ''
+  let recent: readonly string[] = []
 
   function row(customer: Pick<Customer, 'id'> & Partial<Customer>, recent = false, kept = false): Markup {
     const { id, name, phone, email, points } = customer
@@ -33,9 +36,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   }
 
   function customerPickerRows(query: string): { list: Markup; foot: Markup } {
-    const { customers, sales } = client.state
+    const { customers } = client.state
     const asked = query.trim()
-    const recent = recentCustomerIds(sales, { storeId: page.activeStore })
     const { rows, total } = searchCustomers(customers, query, { recent, limit: CUSTOMER_PICKER_LIMIT })
     const picked = findById(customers, customerPick)
     const kept = picked && !rows.includes(picked) && row(picked, false, true)
@@ -50,7 +52,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       : ghost(t('customer.create'), 'quick-customer', { icon: 'plus' })
     return {
       list,
-      foot: html`${(none || more) && html`<p class="muted">${none || more}</p>`}${deps.editCustomer && add}`,
+      foot: html`${(none || more) && html`<p class="muted">${none || more}</p>`}${add}`,
     }
   }
 
@@ -66,6 +68,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
 
   function chooseCustomer(): void {
     customerPick = page.customerId
+    // A shop of walk-ins has a long way back to its last known customers: once a sheet is enough.
+    recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore })
     const { list, foot } = customerPickerRows('')
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div class="customer-list" role="radiogroup" aria-label="${t('customer.chooseTitle')}" data-customer-list>${list}</div><div class="customer-foot" data-customer-foot>${foot}</div>`
     const attach = (form: HTMLFormElement) => {
@@ -85,9 +89,9 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     })
   }
 
-  function quickCustomer(): void {
+  function quickCustomer(): unknown {
     const draft = customerDraft(searchField()?.value ?? '')
-    deps.editCustomer?.(draft, (id) => {
+    return deps.editCustomer(draft, (id) => {
       page.customerId = id
       client.render()
     })

@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
-import { inPlaceOrder, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
+import { inPlaceOrder, placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../app/client.ts'
@@ -34,8 +34,7 @@ const CARDS_IN_SIGHT = 20
 const MINUTE_PLACES = 16
 
 export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
-  const store = () => findById(client.state.stores, client.page.activeStore)
-  const ticketNames = (): readonly string[] => store()?.ticketNames ?? []
+  const names = () => placeNames(client.state, client.page.activeStore)
   const storeTickets = () =>
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
   let known: { state: State; key: string; totals: Map<Ticket, number> } | undefined
@@ -52,7 +51,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
 
   const staffName = (id: string) => findById(client.state.staff, id)?.name || id
 
-  const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, ticketNames())
+  const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, names())
 
   // ---------- places ----------
 
@@ -72,12 +71,12 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
 
   /** A table taken by a colleague shows as taken, whoever may open its ticket. */
   function placesPanel(): Markup | '' {
-    const names = ticketNames()
-    if (!names.length) return ''
+    const places = names()
+    if (!places.length) return ''
     const taken = ticketsByKey(storeTickets())
-    const free = names.filter((name) => !taken.has(ticketKey(name))).length
-    const tiles = names.map((name) => place(name, taken.get(ticketKey(name)) ?? []))
-    return html`<section class="panel"><header class="shift-head"><h2>${t('tickets.places')}</h2><span class="muted">${t('tickets.placesFree', { free, total: names.length })}</span></header><div class="places">${tiles}</div></section>`
+    const free = places.filter((name) => !taken.has(ticketKey(name))).length
+    const tiles = places.map((name) => place(name, taken.get(ticketKey(name)) ?? []))
+    return html`<section class="panel"><header class="shift-head"><h2>${t('tickets.places')}</h2><span class="muted">${t('tickets.placesFree', { free, total: places.length })}</span></header><div class="places">${tiles}</div></section>`
   }
 
   function startPlace({ dataset }: HTMLElement): void {

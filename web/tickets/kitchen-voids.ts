@@ -3,23 +3,10 @@ import type { VoidLine } from '../../shared/tickets/rows.ts'
 import { kitchenVoids } from '../../shared/tickets/voids.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
-import type { Content } from '../ui/html.ts'
+import type { AskReason } from '../till/reasons.ts'
 import { notice } from '../ui/states.ts'
 
 /** What the kitchen already got and the ticket no longer holds: somebody has to say why. */
-
-export interface GivenReason {
-  reason: string
-  reasonId?: string | null
-  note?: string
-}
-
-/** The sheet that asks why; whoever opened it closes it once the work is done. */
-export type AskReason = (
-  type: 'void',
-  options: { title: string; notice?: Content; note?: boolean; submit?: string },
-  run: (reason: GivenReason) => unknown,
-) => void
 
 export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'variantName'>[]): string =>
   lines

@@ -3,9 +3,10 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import type { AskReason } from '../till/reasons.ts'
 import { type Content, html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { type AskReason, voidList } from './kitchen-voids.ts'
+import { voidList } from './kitchen-voids.ts'
 import type { SplitDeps } from './split-ticket.ts'
 
 /** Joins open tickets into one, or deletes one that nobody will pay. */

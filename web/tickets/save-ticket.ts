@@ -1,6 +1,8 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
-import { ticketKey } from '../../shared/tickets/places.ts'
+import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
+import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -10,7 +12,6 @@ import { html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type TicketData } from './added-lines.ts'
-import { occupiedTickets, ticketNames } from './occupied.ts'
 
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
@@ -61,10 +62,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   }
 
   async function sendTicket(data: TicketData): Promise<void> {
-    const added = incrementalTicket(client.state, page, data)
-    const held = ticketClaim(findById(client.state.tickets, data.id), client.now())?.by === client.actor()
+    const stored = findById(client.state.tickets, data.id)
+    const current = stored ? withKitchenData(stored, data) : data
+    // The lines are compared as this till loaded them.
+    const added = incrementalTicket(client.state, page, { ...current, lines: data.lines })
+    const held = ticketClaim(stored, client.now())?.by === client.actor()
     if (added) await client.command('ticket.lines.add', added)
-    else await client.command('ticket.save', data)
+    else await client.command('ticket.save', current)
     if (held) await releaseClaim(data.id, data.storeId)
   }
 
@@ -111,9 +115,11 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   }
 
   function places(): Markup | false {
-    const names = ticketNames(client.state, page.activeStore)
+    const { activeStore, currentTicket } = page
+    const names = placeNames(client.state, activeStore)
     if (!names.length) return false
-    const taken = occupiedTickets(client.state, page.activeStore, page.currentTicket)
+    const here = ({ id, storeId }: Ticket) => id !== currentTicket && (storeId || activeStore) === activeStore
+    const taken = ticketsByKey(client.state.tickets.filter(here))
     const place = (name: string) => {
       const busy = taken.has(ticketKey(name))
       const state = t(busy ? 'tickets.occupied' : 'tickets.free')

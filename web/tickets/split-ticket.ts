@@ -7,7 +7,7 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
-import { stepRow } from './step-row.ts'
+import { stepRow } from '../ui/step-row.ts'
 
 /** Moves part of an open ticket to a new one, for guests who leave or pay apart. */
 

@@ -7,7 +7,7 @@ import { fakeForm } from '../access/fake-form.ts'
 import type { Client } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
 import { fakeTill } from '../till/fake-till.ts'
-import type { AskReason } from './kitchen-voids.ts'
+import type { AskReason } from '../till/reasons.ts'
 import { createTickets } from './tickets.ts'
 
 const line = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity, modifierIds: [] })
@@ -153,4 +153,29 @@ test('guests who pay apart take some of the dishes along', async () => {
     ],
     [['coffee', 2]],
   ])
+})
+
+test('a save from an older copy leaves what the kitchen was told meanwhile: who waits, and who must not eat what', async () => {
+  const { ui, page, confirm, elsewhere, client, stored } = till()
+  client.state.settings.plugins = { production: { enabled: true, config: {} } }
+  const change = async (quantity: number) => {
+    ;(page.basket[0] as { quantity: number }).quantity = quantity
+    ui.saveTicket()
+    await confirm({ name: 'Table 4' })
+  }
+  const send = (data: object) => elsewhere('production.send', { ticketId: 't4', ...data })
+  elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
+
+  ui.loadTicket('t4')
+  send({ hold: ['a'], allergy: { allergens: ['peanuts'] } })
+  await change(3)
+  expect(stored('t4')).toMatchObject({
+    lines: [{ quantity: 3, ext: { production: { held: true } } }, { itemId: 'tea' }],
+    ext: { production: { allergens: ['peanuts'] } },
+  })
+
+  ui.loadTicket('t4')
+  elsewhere('production.release', { ticketId: 't4' })
+  await change(4)
+  expect(stored('t4')?.lines[0]?.ext).toBeUndefined()
 })

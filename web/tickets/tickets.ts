@@ -1,6 +1,7 @@
 import type { ActionTable } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { type AskReason, createKitchenVoids } from './kitchen-voids.ts'
+import type { AskReason } from '../till/reasons.ts'
+import { createKitchenVoids } from './kitchen-voids.ts'
 import { createLoadTicket, type LoadDeps } from './load-ticket.ts'
 import { createMergeTickets, type MergeDeps } from './merge-tickets.ts'
 import { createSaveTicket, type SaveClient, type SaveDeps } from './save-ticket.ts'

@@ -1,10 +1,11 @@
+import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { orderTypeDining } from '../../shared/catalogue/order-types.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type TextKey, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { FormValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -17,17 +18,7 @@ import { offeredOrderTypes } from './tiles.ts'
 
 /** How the order is served, which may change its price: chosen with one tap, and never behind the customer's back. */
 
-/** Types that every shop starts with have no name of their own: each device says them in its language. */
-const SEEDED: Readonly<Record<string, TextKey>> = {
-  dine_in: 'common.dineIn',
-  takeaway: 'common.takeaway',
-  delivery: 'common.delivery',
-}
-
-export function orderTypeLabel({ id, name, key }: Pick<OrderType, 'id' | 'name' | 'key'>): string {
-  const seeded = SEEDED[key ?? '']
-  return name || (seeded && t(seeded)) || key || id
-}
+const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 
 export type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
 
@@ -127,7 +118,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
       return
     }
     const totals = html`<p class="order-type-totals amount">${money(before)} → <b>${money(after ?? 0)}</b></p>`
-    const body = html`<p>${t('orderType.previewBody', { name: orderTypeLabel(type) })}</p>${totals}`
+    const body = html`<p>${t('orderType.previewBody', { name: typeName(type) })}</p>${totals}`
     client.showModal(t('orderType.previewTitle'), body, () => apply(type), {
       kind: 'dialog',
       submit: t('orderType.apply'),
@@ -142,7 +133,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     if (!offered.length) return false
     const type = shown()
     if (!preferences.phoneWidth()) {
-      const options = offered.map((one) => ({ id: one.id, label: orderTypeLabel(one) }))
+      const options = offered.map((one) => ({ id: one.id, label: typeName(one) }))
       return segmented({
         label: t('orderType.title'),
         action: 'order-type-set',
@@ -151,7 +142,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
         className: 'order-types',
       })
     }
-    const label = type ? orderTypeLabel(type) : t('orderType.none')
+    const label = type ? typeName(type) : t('orderType.none')
     return html`<button type="button" class="context-button set" aria-label="${t('orderType.change')}: ${label}" ${dataAttr('order-type-sheet')}><span>${label}</span>${uiIcon('expand')}</button>`
   }
 
@@ -162,7 +153,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
       fee && `${fee.name || t('orderType.fee')} ${money(fee.amount)}`,
     ]
     return listRow({
-      title: orderTypeLabel(type),
+      title: typeName(type),
       subtitle: facts.filter(Boolean).join(' · '),
       trailing: on && uiIcon('check'),
       chevron: false,
@@ -185,7 +176,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const usual = offered.filter((type) => type.kind !== 'platform')
     const options = [
       { id: '', name: t('orderType.defaultNone') },
-      ...usual.map((type) => ({ id: type.id, name: orderTypeLabel(type) })),
+      ...usual.map((type) => ({ id: type.id, name: typeName(type) })),
     ]
     const value = findById(usual, preferences.defaultOrderType())?.id
     return field('defaultOrderType', t('orderType.default'), value, 'select', {

@@ -215,3 +215,6 @@ export function createReasons(client: ReasonsClient) {
 
   return { reasonLabel, reasonChoices, readReason, askReason, reasonsPanel, editReason, actions, input, change }
 }
+
+/** The sheet that asks why; whoever opened it closes it once the work is done. */
+export type AskReason = ReturnType<typeof createReasons>['askReason']

@@ -69,18 +69,24 @@ export function iconButton(
   return actionButton('icon-button', uiIcon(icon), action, { ...options, attrs: html`${own} ${attributes(attrs)}` })
 }
 
+interface StepperButton {
+  action: string
+  label: string
+  attrs?: Attributes | undefined
+}
+
 export interface Stepper {
   /** The number between the buttons, or a field for it. */
   value: Content
   id: Id
-  less: { action: string; label: string }
-  more: { action: string; label: string }
+  less: StepperButton
+  more: StepperButton
 }
 
 /** One less, one more. */
 export function stepper({ value, id, less, more }: Stepper): Markup {
-  const button = ({ action, label }: Stepper['less'], icon: IconName) =>
-    html`<button type="button" aria-label="${label}" ${dataAttr(action, id)}>${uiIcon(icon)}</button>`
+  const button = ({ action, label, attrs }: StepperButton, icon: IconName) =>
+    html`<button type="button" aria-label="${label}" ${dataAttr(action, id)} ${attributes(attrs)}>${uiIcon(icon)}</button>`
   return html`<span class="stepper">${button(less, 'minus')}<b>${value}</b>${button(more, 'plus')}</span>`
 }
 

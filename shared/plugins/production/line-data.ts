@@ -5,12 +5,11 @@ import {
   assertBoolean,
   assertId,
   assertString,
-  isPlainObject,
   MAX_QUANTITY,
   type PlainObject,
 } from '../../core/validate.ts'
 import { optional } from '../../schemas/fields.ts'
-import type { SentCounter, SentPart } from '../../tickets/kitchen-data.ts'
+import { productionData, type SentCounter, type SentPart } from '../../tickets/kitchen-data.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 
 /** What the stations know of a ticket line. It travels with the line through saves, splits, merges and payment. */
@@ -53,9 +52,6 @@ export const lineExtFields = {
 
 type OwnLine = { id?: string; ext?: unknown }
 
-export function lineHeld(line: OwnLine): boolean {
-  const production = isPlainObject(line.ext) ? line.ext.production : undefined
-  return isPlainObject(production) && production.held === true
-}
+export const lineHeld = (line: OwnLine): boolean => productionData(line).held === true
 
 export const lineIdOf = (line: OwnLine, index: number): string => line.id || String(index + 1)

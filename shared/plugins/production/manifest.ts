@@ -2,6 +2,14 @@ import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
 
 const FLOOR: CommandDeclaration = { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: true }
 
+export const SETTINGS = {
+  defaultStationId: { kind: 'str', default: 'kitchen', max: 64, scope: 'shop' },
+  autoSlips: { kind: 'bool', default: true, scope: 'shop' },
+  autoPrint: { kind: 'bool', default: true, scope: 'shop' },
+  sentCounters: { kind: 'bool', default: false, scope: 'shop' },
+  sendOnPayment: { kind: 'bool', default: false, scope: 'shop' },
+} as const satisfies PluginManifest['settings']
+
 export const manifest: PluginManifest = {
   id: 'production',
   version: '1.0.0',
@@ -11,13 +19,7 @@ export const manifest: PluginManifest = {
   scope: 'store',
   order: 200,
   requires: {},
-  settings: {
-    defaultStationId: { kind: 'str', default: 'kitchen', max: 64, scope: 'shop' },
-    autoSlips: { kind: 'bool', default: true, scope: 'shop' },
-    autoPrint: { kind: 'bool', default: true, scope: 'shop' },
-    sentCounters: { kind: 'bool', default: false, scope: 'shop' },
-    sendOnPayment: { kind: 'bool', default: false, scope: 'shop' },
-  },
+  settings: SETTINGS,
   data: ['kitchenOrders', 'stations'],
   commands: {
     'production.send': FLOOR,

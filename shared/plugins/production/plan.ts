@@ -4,13 +4,14 @@ import { assertString, findById, roundQuantity } from '../../core/validate.ts'
 import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Station } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
-import { lineSent, stationPicture } from '../../tickets/kitchen-data.ts'
+import { ticketStore } from '../../state/shops.ts'
+import { lineSent, type SentPart, stationPicture } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
 import { freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from '../../tickets/slips.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'
-import { productionSetting, ticketStore } from './settings.ts'
+import { productionSetting } from './settings.ts'
 
 /** Works out what each station is due for a ticket. It writes nothing, and comes out the same on every device. */
 
@@ -131,28 +132,27 @@ function snapshotSlip({ previous, parts, held }: StationWork): Delta {
   return { snapshot, lines: slipDelta(had, snapshot) }
 }
 
-/** The most that a station was ever given of a dish under a ticket: no till can claim more of it. */
-function received(state: State, ticketId: string, stationId: string, key: string): number {
-  const slips = state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
-  return Math.max(0, ...slips.map((slip) => quantityOf(slip.snapshot, key)))
+/** A dish made under another ticket. The station was given so much of it at most: no till can claim more. */
+function madeFor(state: State, ticketId: string, stationId: string, { key, quantity }: SentPart): SlipLine | null {
+  const given = state.kitchenOrders
+    .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
+    .flatMap((slip) => slip.snapshot.filter((line) => line.key === key))
+  const most = given.sort((one, other) => other.quantity - one.quantity)[0]
+  return most ? { ...most, quantity: Math.min(quantity, most.quantity) } : null
 }
 
 /** As above, but what each line already sent under another ticket came along with it, and is not made again. */
 function countedSlip({ state, source, station, previous, parts, held }: StationWork): Delta {
-  const arrived: (readonly [SlipLine, number])[] = []
-  let movedFrom: string | undefined
-  for (const { ext } of source.lines) {
-    const counter = lineSent({ ext })
-    if (!counter || counter.ticketId === source.ticket?.id) continue
-    movedFrom ??= counter.ticketId
-    const slips = state.kitchenOrders.filter((slip) => slip.ticketId === counter.ticketId)
-    for (const { key, quantity, stationIds } of counter.parts) {
-      const line =
-        stationIds.includes(station.id) && slips.flatMap((slip) => slip.snapshot).find((one) => one.key === key)
-      if (line) arrived.push([line, Math.min(quantity, received(state, counter.ticketId, station.id, key))])
-    }
-  }
-  const before = grouped([...rowsOf(stationPicture(previous)), ...arrived])
+  const foreign = source.lines.flatMap((line) => {
+    const counter = lineSent(line)
+    return counter && counter.ticketId !== source.ticket?.id ? counter : []
+  })
+  const arrived = foreign.flatMap(({ ticketId, parts: sent }) =>
+    sent.flatMap((part) =>
+      part.stationIds.includes(station.id) ? (madeFor(state, ticketId, station.id, part) ?? []) : [],
+    ),
+  )
+  const before = grouped(rowsOf([...stationPicture(previous), ...arrived]))
 
   const now = parts.map(({ part, lineIndex }) => {
     if (!held.has(lineIndex)) return [part, part.quantity] as const
@@ -160,7 +160,8 @@ function countedSlip({ state, source, station, previous, parts, held }: StationW
     return [part, Math.min(part.quantity, sent, quantityOf(before, part.key))] as const
   })
   const snapshot = grouped(now)
-  const isNews = arrived.some(([, quantity]) => quantity > 0) || (!previous && snapshot.length > 0)
+  const movedFrom = foreign[0]?.ticketId
+  const isNews = arrived.some((line) => line.quantity > 0) || (!previous && snapshot.length > 0)
   return { snapshot, lines: slipDelta(before, snapshot), ...(movedFrom && isNews && { movedFrom }) }
 }
 

@@ -1,11 +1,12 @@
 import { fail } from '../../core/errors.ts'
-import { assertArray, assertId, findById, isPlainObject, type PlainObject } from '../../core/validate.ts'
+import { assertArray, assertId, findById, type PlainObject } from '../../core/validate.ts'
 import type { Category } from '../../schemas/catalogue.ts'
 import { type FieldContext, rowsOf } from '../../schemas/fields.ts'
 import type { Item } from '../../schemas/items.ts'
 import type { ModifierGroup } from '../../schemas/modifiers.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
 import type { HookContext } from '../../state/hooks.ts'
+import { productionData } from '../../tickets/kitchen-data.ts'
 
 /** The stations that an item or a category is sent to. No list at all follows the category, then the shop's default. */
 
@@ -29,8 +30,7 @@ export function validateStationIds(
 
 /** The record's own route, or null when it names none. */
 export function ownRoute(record: { ext?: unknown } | undefined): readonly string[] | null {
-  const production = isPlainObject(record?.ext) ? record.ext.production : undefined
-  const ids = isPlainObject(production) ? production.stationIds : undefined
+  const ids = productionData(record).stationIds
   return Array.isArray(ids) ? ids : null
 }
 

@@ -5,10 +5,11 @@ import type { ModifierGroup } from '../../schemas/modifiers.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
+import { ticketStore } from '../../state/shops.ts'
 import type { SlipLine, Ticket } from '../../tickets/rows.ts'
 import { freezeTicketLines } from '../../tickets/slips.ts'
 import { ownRoute } from './routes.ts'
-import { productionSetting, ticketStore } from './settings.ts'
+import { productionSetting } from './settings.ts'
 
 /** Which station prepares what. A dish is never lost because its station was switched off. */
 

@@ -6,11 +6,12 @@ import { allowKeys, assertEnum, assertId, findById, type PlainObject } from '../
 import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
+import { ticketStore } from '../../state/shops.ts'
 import type { KitchenOrder } from '../../tickets/rows.ts'
 import { lineHeld } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
-import { productionActive, productionSetting, ticketStore } from './settings.ts'
-import { newSlip, passSlips } from './slip.ts'
+import { productionActive, productionSetting } from './settings.ts'
+import { passSlips, stationSlip } from './slip.ts'
 import { holdLines, releaseLines, setAllergy, writeCounters } from './ticket-data.ts'
 
 /** Tells every station at once what a ticket, or a sale at the counter, asks of it. */
@@ -92,7 +93,7 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
     const { note, diningOption } = source
     const { previous, lines, snapshot, station } = slip
     const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
-    return newSlip(state, command, station, content, about(state, ticketId, slip))
+    return stationSlip(state, command, station, content, about(state, ticketId, slip))
   })
   const passes = mode === 'all' ? passSlips(state, command, slips) : []
   if (source.ticket && productionSetting(state, 'sentCounters')) {
@@ -124,7 +125,7 @@ export function sendSale(state: State, command: Command): void {
     kind: 'items' as const,
   }
   const slips = planned.map(({ station, lines }) =>
-    newSlip(state, command, station, { ...head, lines, snapshot: lines }, { saleId: id, source: 'sale' }),
+    stationSlip(state, command, station, { ...head, lines, snapshot: lines }, { saleId: id, source: 'sale' }),
   )
   const passes = passSlips(state, command, slips).map((slip) => ({ ...slip, saleId: id, source: 'sale' as const }))
   addSlips(state, [...slips, ...passes])

@@ -11,12 +11,11 @@ import {
 import { stationList } from '../../schemas/stations.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { MAIN_STORE } from '../../state/shops.ts'
+import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
 import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../tickets/rows.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 import { addSlips, assertKitchenStore } from './send.ts'
-import { ticketStore } from './settings.ts'
-import { newSlip } from './slip.ts'
+import { stationSlip } from './slip.ts'
 
 /** Words for the kitchen, and what became of a slip on its way to the paper. */
 
@@ -62,7 +61,7 @@ export function messageCommand(state: State, command: Command): void {
   const inOrder = [...new Set(ids)].flatMap((id) => findById(stations, id) ?? [])
   addSlips(
     state,
-    inOrder.map((station) => newSlip(state, command, station, content, more)),
+    inOrder.map((station) => stationSlip(state, command, station, content, more)),
   )
 }
 

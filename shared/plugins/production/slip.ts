@@ -1,19 +1,16 @@
 import { type Allergy, allergyHits } from '../../catalogue/allergens.ts'
-import { fail } from '../../core/errors.ts'
 import { clone } from '../../core/json.ts'
-import { assertId, findById } from '../../core/validate.ts'
+import { findById } from '../../core/validate.ts'
 import type { Station } from '../../schemas/stations.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import type { KitchenOrder, SlipKind, SlipLine } from '../../tickets/rows.ts'
+import type { KitchenOrder, SlipKind } from '../../tickets/rows.ts'
+import { newSlip, type SlipContent } from '../../tickets/slips.ts'
 import { expoStations } from './routing.ts'
 
 /** Writes the slips of one command, each under an id of its own that every device gives it. */
 
-export interface SlipContent extends Pick<KitchenOrder, 'ticketName' | 'storeId' | 'note' | 'diningOption'> {
-  ticketId: string | null
-  lines: SlipLine[]
-  snapshot: SlipLine[]
+export interface StationContent extends Omit<SlipContent, 'stationId' | 'previous'> {
   kind: SlipKind
   previous?: KitchenOrder | null
   allergy?: Allergy | null
@@ -24,36 +21,20 @@ const MAX_COPIES = 3
 export const stationCopies = ({ copies }: Pick<Station, 'copies'>): number =>
   Number.isInteger(copies) && Number(copies) >= 1 && Number(copies) <= MAX_COPIES ? Number(copies) : 1
 
-export function newSlip(
+export function stationSlip(
   state: State,
   command: Command,
   station: Station,
-  content: SlipContent,
+  { previous = null, allergy = null, kind, ...content }: StationContent,
   more: Partial<KitchenOrder> = {},
 ): KitchenOrder {
-  const { previous = null, allergy = null, lines, kind, ...head } = content
-  const id = assertId(`${command.id}:${station.id}`, 'command.id', { command: true })
-  if (findById(state.kitchenOrders, id)) fail('KITCHEN_ORDER_EXISTS', 'this slip already exists')
-  const { at, actor, deviceId } = command
-  const marked = lines.map((line) => {
+  const lines = content.lines.map((line) => {
     const hits = allergyHits(findById(state.items, line.itemId) ?? {}, allergy)
     return hits.length ? { ...line, allergens: hits } : line
   })
   const copies = stationCopies(station)
   return {
-    id,
-    ...head,
-    stationId: station.id,
-    status: 'new',
-    lines: marked,
-    actor,
-    deviceId,
-    createdAt: at,
-    updatedAt: at,
-    revision: (previous?.revision ?? 0) + 1,
-    previousOrderId: previous?.id ?? null,
-    metadataOnly: !lines.length,
-    statusHistory: [{ status: 'new', at, actor }],
+    ...newSlip(state, command, `${command.id}:${station.id}`, { ...content, lines, previous, stationId: station.id }),
     kind,
     stationName: station.name || station.id,
     sendId: command.id,
@@ -78,7 +59,7 @@ export function passSlips(state: State, command: Command, slips: readonly Kitche
   const { ticketId, ticketName, storeId, note, diningOption, allergy } = first
   const head = { ticketId, ticketName, storeId, note, diningOption }
   return expoStations(state).map((pass) => {
-    const slip = newSlip(state, command, pass, { ...head, lines, snapshot: [], kind: 'expo' })
+    const slip = stationSlip(state, command, pass, { ...head, lines, snapshot: [], kind: 'expo' })
     return { ...slip, ...(allergy && { allergy }) }
   })
 }

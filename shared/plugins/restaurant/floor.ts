@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
 import type { State } from '../../state/model.ts'
-import { MAIN_STORE } from '../../state/shops.ts'
+import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 
 /** Who sits where. A table is taken by the open tickets that name it; nothing else is kept of that. */
@@ -31,8 +31,6 @@ export function tableOf(ticket: Seated): string | null {
 }
 
 export const coversOf = (ticket: Seated): number => Number(seatOf(ticket)?.covers) || 0
-
-export const ticketStore = ({ storeId }: Pick<Ticket, 'storeId'>): string => storeId || MAIN_STORE
 
 const sitsAt = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
   tableOf(ticket) === table.id && ticketStore(ticket) === table.storeId

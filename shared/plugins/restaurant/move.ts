@@ -4,12 +4,13 @@ import { allowKeys, assertBoolean, assertId, findById, isPlainObject } from '../
 import type { Ext } from '../../schemas/ext.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
+import { ticketStore } from '../../state/shops.ts'
 import { mergeTickets } from '../../tickets/merge.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 import { assertNotClaimed } from '../../tickets/ticket-claim.ts'
 import { assertExpectedRevision } from '../../tickets/ticket-guards.ts'
 import { stampTicket } from '../../tickets/ticket-record.ts'
-import { coversOf, seatOf, tableOf, ticketStore, ticketsAt } from './floor.ts'
+import { coversOf, seatOf, tableOf, ticketsAt } from './floor.ts'
 import { orderTypeMismatch } from './preview.ts'
 
 /** Guests change tables, or join others. */

@@ -5,10 +5,11 @@ import type { ErrorCode } from '../../errors/index.ts'
 import type { Table } from '../../schemas/floor.ts'
 import { orderTypeList } from '../../schemas/order-types.ts'
 import type { State } from '../../state/model.ts'
+import { ticketStore } from '../../state/shops.ts'
 import type { Ticket, TicketClaim } from '../../tickets/rows.ts'
 import { ticketClaim } from '../../tickets/ticket-claim.ts'
 import { pricedTicket, ticketTotal } from '../../tickets/ticket-record.ts'
-import { coversOf, tableOf, ticketStore, ticketsAt } from './floor.ts'
+import { coversOf, tableOf, ticketsAt } from './floor.ts'
 
 /** What moving guests to another table changes on their bill, told before it is done. */
 
