@@ -1,4 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { createPrinting } from './printing.ts'
 
 /** Stands in for the Android app: the object that it gives the page, with what it prints and asks written down. */
 
@@ -11,11 +12,6 @@ export interface AndroidDeps {
   now?: () => number
 }
 
-interface Job extends PlainObject {
-  requestId: string
-  state: string
-}
-
 const FREE_PINS = 5
 const FIRST_LOCK_MS = 30_000
 const LONGEST_LOCK_MS = 600_000
@@ -25,7 +21,6 @@ export function createAndroid({ events, fetch, deviceId = 'android-1', now = Dat
   const profiles = [
     { id: 'default', name: 'Printer', config: { type: 'tcp', widthDots: 576, cut: true }, capabilities: {} },
   ]
-  const jobs = new Map<string, { hash: unknown; job: Job }>()
   const pins = { failCount: 0, lockedUntil: 0 }
   /** Every call with its arguments, in order. */
   const calls: Array<[name: string, ...args: unknown[]]> = []
@@ -52,40 +47,9 @@ export function createAndroid({ events, fetch, deviceId = 'android-1', now = Dat
     }
   }
 
-  /** The same request with the same content is the same job: it never prints twice. */
-  function submit(request: PlainObject) {
-    const requestId = String(request.requestId)
-    const known = jobs.get(requestId)
-    if (known && known.hash !== request.payloadHash) {
-      return { ok: false, code: 'REQUEST_CONFLICT', error: 'Same request, other content' }
-    }
-    const { operation, profileId, source, destination } = request
-    const job = known?.job ?? {
-      requestId,
-      state: 'queued',
-      operation,
-      profileId,
-      source,
-      destination,
-      createdAt: now(),
-    }
-    jobs.set(requestId, { hash: request.payloadHash, job })
-    return { ok: true, job }
-  }
-
-  /** What the printer did later. */
-  function report(requestId: string, state: string): void {
-    const known = jobs.get(requestId)
-    if (known) known.job.state = state
-    tell('hardware', { requestId, state })
-  }
-
-  function resolve({ requestId, decision }: PlainObject) {
-    const known = jobs.get(String(requestId))
-    if (!known) return { ok: false, code: 'REQUEST_INVALID', error: 'Unknown job' }
-    Object.assign(known.job, { decision, ...(decision === 'retry' && { state: 'queued' }) })
-    return { ok: true }
-  }
+  const { operations: printing, ...counter } = createPrinting(now, ({ requestId, state, error, attempts }) => {
+    tell('hardware', { requestId, state, error, attempt: attempts })
+  })
 
   function failPin() {
     if (pins.lockedUntil > now()) return pinState()
@@ -115,10 +79,7 @@ export function createAndroid({ events, fetch, deviceId = 'android-1', now = Dat
     }),
     hardwareProfiles: () => ({ ok: true, profiles }),
     hardwareSaveProfile: (profile: (typeof profiles)[number]) => ({ ok: profiles.push(profile) > 0 }),
-    hardwareSubmit: submit,
-    hardwareGet: (requestId: string) => ({ ok: jobs.has(requestId), job: jobs.get(requestId)?.job }),
-    hardwareListPending: () => ({ ok: true, jobs: [...jobs.values()].map(({ job }) => job) }),
-    hardwareResolve: resolve,
+    ...printing,
     printers: () => ({ devices: [], bluetoothPermission: true }),
     appInfo: () => ({ versionName: '1.0', versionCode: 1, model: 'Test till', android: '14' }),
     pinState,
@@ -149,5 +110,5 @@ export function createAndroid({ events, fetch, deviceId = 'android-1', now = Dat
     ]),
   )
 
-  return { Tobrena, calls, refusals, report, tell }
+  return { Tobrena, calls, refusals, tell, ...counter }
 }

@@ -18,6 +18,8 @@ export interface StartDeps {
   /** Query of the page's address: `mode` and `view`. */
   asked: URLSearchParams
   applyLanguage(): unknown
+  /** Hands over the papers that the last run left behind. */
+  startPrinting(): Promise<unknown>
   registerWorker(): void
 }
 
@@ -87,6 +89,7 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
       storageFailed(error)
       return
     }
+    if (client.envelope) deps.startPrinting().catch(client.showError)
     if (client.envelope && !client.envelope.demo) void client.sync(false)
     syncIn(SYNC_PERIOD, false)
     syncIn(KITCHEN_PERIOD, true)

@@ -9,6 +9,8 @@ import { createSplitBill } from '../checkout/split-bill.ts'
 import { createTicketShares } from '../checkout/ticket-shares.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
 import { createCustomerPicker } from '../customers/customer-picker.ts'
+import { createHardware } from '../device/hardware.ts'
+import { createPrinters } from '../device/printers.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
@@ -68,9 +70,17 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     itemVisual: (item) => pos.itemVisual(item),
     priceLabel: (item) => pos.priceLabel(item),
   })
+  const hardware = createHardware(client, {
+    bridge,
+    page,
+    preferences: platform.preferences,
+    changed: () => client.envelope && client.render(),
+    scanned: () => undefined,
+  })
+  const printers = createPrinters(client, hardware, bridge.offers)
   const paper = {
     bridge,
-    queue: LATER.receipts.queue,
+    queue: hardware,
     printBrowser: (markup: string) => printBrowser(page, markup),
   }
   const shareText = createShareText(bridge, globalThis.navigator)
@@ -120,6 +130,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const checkout = createCheckoutUI(client, {
     ...LATER.checkout,
     ...createTicketShares(client, reasons.askReason),
+    openDrawerFor: printers.openDrawerFor,
     openSplit: split.openSplit,
     basket,
     preferences,
@@ -170,7 +181,22 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     zSheet,
     createEntities(client),
   ]
-  return { screens, offers, older, pos, basket, reasons, discounts, checkout, refunds, receipts, sales, shifts, photos }
+  return {
+    screens,
+    offers,
+    older,
+    hardware,
+    pos,
+    basket,
+    reasons,
+    discounts,
+    checkout,
+    refunds,
+    receipts,
+    sales,
+    shifts,
+    photos,
+  }
 }
 
 /** What pages of the office may ask of the till's. */

@@ -99,6 +99,10 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
       void Promise.resolve(registry.dispatch(action, button)).catch(showError)
     },
   })
-  const start = createStart(core, { ...asked, applyLanguage: language.applyLanguage })
+  const start = createStart(core, {
+    ...asked,
+    applyLanguage: language.applyLanguage,
+    startPrinting: till.hardware.start,
+  })
   return { client, start, handleBack }
 }

@@ -6,14 +6,12 @@ export type DrawerOrigin = 'sale' | 'refund'
 
 export interface DrawerDeps {
   /** The hardware service: one opening for each operation, skipped where the till has no drawer. */
-  openDrawerFor:
-    | ((order: {
-        origin: DrawerOrigin
-        refId: string
-        label: string
-        record(): Promise<unknown>
-      }) => Promise<{ skipped?: string }>)
-    | null
+  openDrawerFor(order: {
+    origin: DrawerOrigin
+    refId: string
+    label: string
+    record(): Promise<unknown>
+  }): Promise<{ skipped?: string }>
 }
 
 /**
@@ -34,7 +32,7 @@ export function createDrawer(
   return async function autoDrawer(origin: DrawerOrigin, refId: string): Promise<void> {
     const receipt = findById(client.state.sales, refId)
     const cash = receipt?.payments.some((row) => row.type === 'cash')
-    if (!openDrawerFor || !cash || !client.can('drawer.open')) return
+    if (!cash || !client.can('drawer.open')) return
     try {
       const record = () => client.command('drawer.open', { origin, refId })
       const answer = await openDrawerFor({ origin, refId, label: client.t('hw.kind.drawer'), record })

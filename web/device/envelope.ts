@@ -2,6 +2,7 @@ import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import type { HardwareIntent } from './hardware-intents.ts'
 
 /** Who this device is signed in as, as the shop server named it. */
 export interface Principal {
@@ -118,7 +119,8 @@ export interface Envelope {
   /** Queued commands that only the server applies. */
   serverApplied?: string[]
   relay?: Record<string, unknown>
-  hwIntents?: unknown[]
+  /** Papers and drawer openings that this device asked for. */
+  hwIntents?: HardwareIntent[]
   training?: unknown
   trainingOf?: unknown
   trainingStop?: unknown

@@ -26,13 +26,14 @@ export interface PrintJob {
 /** The app's queue of printers, which remembers each job until it is out. */
 export interface PrintQueue {
   available(): boolean
+  /** Fails when the job wasn't taken. */
   submit(job: Omit<PrintJob, 'quiet' | 'words'> & { destination: string }): Promise<unknown>
 }
 
 export interface DispatchDeps {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   printBrowser(markup: string): unknown
-  queue: PrintQueue | null
+  queue: PrintQueue
 }
 
 export type Route = 'queued' | 'native' | 'browser'
@@ -76,7 +77,7 @@ export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, de
   /** The queue where the app has one, else the app's own print, else the browser's dialog. */
   return async function dispatch(asked: PrintJob): Promise<Route> {
     const { quiet, words: _words, ...job } = asked
-    if (deps.queue?.available()) {
+    if (deps.queue.available()) {
       await deps.queue.submit({ destination: 'cashier', ...job })
       if (!quiet) toast(t('hw.toast.queued'))
       return 'queued'

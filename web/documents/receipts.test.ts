@@ -44,6 +44,7 @@ function till(state: State, reply?: unknown) {
   } as unknown as ReceiptsClient
   const deps: ReceiptsDeps = {
     ...LATER.receipts,
+    queue: { available: () => false, submit: async () => undefined },
     reasonLabel: (_id, text) => text ?? '',
     bridge: {
       native: () => reply !== undefined,
