@@ -35,6 +35,7 @@ const SCENES: Record<string, readonly string[]> = {
     '[data-id="items"]',
     '[data-action="split-step"][data-step="1"]',
   ],
+  'stock-adjust': ['[data-id="inventory"]', '[data-action="stock-adjust"]'],
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
 }
 /** Drawn ahead of their screens. */
@@ -99,10 +100,11 @@ async function open(): Promise<void> {
   const offline = async () => {
     throw new Error('The gallery has no server')
   }
+  const office = asked.get('mode') === 'console'
   const { client, start } = createApp(
     {
       page: document,
-      host: asked.get('mode') === 'console' ? 'console' : 'app',
+      host: office ? 'console' : 'app',
       bridge: { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) },
       storage: createMemoryStorage(),
       transport: { request: offline, setReportGrant: () => undefined },
@@ -113,11 +115,14 @@ async function open(): Promise<void> {
   )
   await start()
   await tap('[data-action="start-demo"]')
-  // A shift is open, as most of the day.
-  await tap('#shift-open-form [type="submit"]')
-  await find('.item-card')
+  if (office) await find('.main')
+  else {
+    // A shift is open, as most of the day.
+    await tap('#shift-open-form [type="submit"]')
+    await find('.item-card')
+    await seatGuests(client)
+  }
   document.getElementById('toasts')?.replaceChildren()
-  await seatGuests(client)
   const pages = navigationKeys().filter(client.canView)
   if (pages.includes(shown)) client.navigate(shown)
   else if (SCENES[shown]) for (const selector of SCENES[shown]) await tap(selector)

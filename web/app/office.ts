@@ -57,6 +57,20 @@ async function catalogue({ client }: Core, till: Till): Promise<Screen> {
   return createCatalogue(client, { ...till.pos, ...till.photos, accessRows, offers: till.offers })
 }
 
+async function stock({ client, platform }: Core): Promise<Screen> {
+  const [{ createInventory }, { createStockAdjust }] = await Promise.all([
+    import('../stock/inventory.ts'),
+    import('../stock/stock-adjust.ts'),
+  ])
+  const inventory = createInventory(client, { document: platform.page })
+  const adjust = createStockAdjust(client)
+  return {
+    pages: inventory.pages,
+    actions: { ...inventory.actions, ...adjust.actions },
+    change: [...inventory.change, ...adjust.change],
+  }
+}
+
 /**
  * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
  * `{ pages: ['catalog'], load: async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client) }`
@@ -79,6 +93,10 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       // Lists of other pages open the same forms.
       actions: ['new-entity', 'edit-entity'],
       load: () => catalogue(core, till),
+    },
+    {
+      pages: ['inventory'],
+      load: () => stock(core),
     },
   ]
 }

@@ -1,0 +1,68 @@
+import { findById } from '../../shared/core/validate.ts'
+import { keepsStock } from '../../shared/stock/slots.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { type Choice, field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { fill, html } from '../ui/html.ts'
+
+/** Puts the count of one item right, with a reason that stays in its history. */
+
+type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+
+export function createStockAdjust(client: AdjustClient) {
+  const items = () =>
+    client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item)).map(choice)
+  const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
+
+  const variantsOf = (itemId: string | undefined): Choice[] => [
+    { id: '', name: t('common.noVariant') },
+    ...(findById(client.state.items, itemId)?.variants ?? []).map(choice),
+  ]
+
+  function stockAdjust(itemId = ''): void {
+    const options = items()
+    const preset = itemId || options[0]?.id
+    const body = html`<div class="form-grid">
+      ${field('itemId', t('common.item'), preset, 'select', { options, required: true })}
+      ${field('variantId', t('common.variant'), '', 'select', { options: variantsOf(preset) })}
+      ${field('quantity', t('stock.delta'), 0, 'number', {
+        step: 0.001,
+        required: true,
+        help: t('stock.deltaHelp'),
+        // The keyboard of numbers has no minus on every phone.
+        inputmode: 'text',
+      })}
+      ${field('reason', t('common.reason'), '', 'textarea', { required: true, full: true })}
+    </div>`
+    client.showModal(t('stock.adjustTitle'), body, submit, { name: 'stock-adjust', autofocus: '[name="quantity"]' })
+  }
+
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const { itemId, variantId, quantity, reason } = formValues(form)
+    const delta = Number(quantity)
+    if (!delta) throw new Error(t('stock.deltaZero'))
+    const storeId = client.page.activeStore
+    await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })
+    client.closeModal()
+    client.render()
+    client.toast(t('stock.adjusted'))
+  }
+
+  /** Another item has variants of its own, whose ids may be the same. */
+  function itemChosen({ value, form }: HTMLInputElement): void {
+    const list = form?.querySelector<HTMLSelectElement>('[name="variantId"]')
+    if (!list) return
+    const drawn = variantsOf(value).map(
+      (one) => typeof one === 'object' && html`<option value="${one.id}">${one.name}</option>`,
+    )
+    fill(list, html`${drawn}`)
+  }
+
+  return {
+    stockAdjust,
+    actions: { 'stock-adjust': ({ dataset }) => stockAdjust(dataset.id) },
+    change: [{ in: 'sheet:stock-adjust', on: '[name="itemId"]', run: itemChosen }],
+  } satisfies Screen & Record<string, unknown>
+}

@@ -1,0 +1,155 @@
+import { itemText } from '../../shared/catalogue/item-text.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { State } from '../../shared/state/model.ts'
+import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
+import { stockOf } from '../../shared/stock/ledger.ts'
+import { keepsStock } from '../../shared/stock/slots.ts'
+import { alerting, lowStockThreshold, type StockSlot, stockSlots, stockStatus } from '../../shared/stock/thresholds.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, formatNumber, getLanguage, t } from '../i18n.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { textButton } from '../ui/kit.ts'
+import { type LiveMarkup, live, longList } from '../ui/live.ts'
+import { empty, showMore, tag } from '../ui/states.ts'
+import { seesCosts } from './stock-access.ts'
+import { movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
+
+/** What the shop at work holds of each item, what runs low at its edge, and what moved last. */
+
+export const LEVEL_FILTERS = ['all', 'low', 'out', 'none'] as const
+export type LevelFilter = (typeof LEVEL_FILTERS)[number]
+
+const LATEST = 25
+
+export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money' | 'envelope' | 'can'>) {
+  let filter: LevelFilter = 'all'
+  let last = { state: null as State | null, key: '', found: [] as readonly Item[] }
+  /** Drawn lines, for as long as nothing else may show in them. */
+  let drawn = { state: null as State | null, key: '', rows: new Map<Item, Markup>() }
+
+  const slotCosts = (item: Item) => {
+    const { state, page } = client
+    return stockSlots(state, item, page.activeStore).map((slot) => ({
+      ...slot,
+      ...costOf(state, item, page.activeStore, slot.variantId),
+    }))
+  }
+
+  function matches(item: Item): boolean {
+    if (filter === 'all') return true
+    if (filter === 'none') return slotCosts(item).some(({ source }) => source === 'none')
+    return stockStatus(client.state, item, client.page.activeStore) === filter
+  }
+
+  function found(): readonly Item[] {
+    const { state, page } = client
+    const words = page.search.trim().toLowerCase()
+    const key = `${page.activeStore} ${filter} ${words}`
+    if (last.state === state && last.key === key) return last.found
+    const listed = (item: Item) =>
+      !item.deleted && item.active !== false && keepsStock(item) && itemText(item).includes(words)
+    last = { state, key, found: state.items.filter((item) => listed(item) && matches(item)) }
+    return last.found
+  }
+
+  // ---------- one line ----------
+
+  function costCells(item: Item): Markup | false {
+    if (!seesCosts(client)) return false
+    const slots = slotCosts(item)
+    const costs = slots.map(
+      ({ variantName, unitCost, source }) =>
+        html`<span class="slot-cost">${variantName && html`<small>${variantName}</small>`}${client.money(unitCost)}${
+          source !== 'average' && html`<small>${t('stockcard.estimated')}</small>`
+        }</span>`,
+    )
+    const value = sum(slots, ({ quantity, unitCost }) => stockValue(quantity, unitCost))
+    return html`<td class="amount" data-cell="meta" data-cost data-optional>${costs}</td><td class="amount" data-cell="meta" data-cost>${client.money(value)}</td>`
+  }
+
+  function variantNotes(slots: readonly StockSlot[]): Content[] {
+    return slots.flatMap(({ variantName, quantity, status }, at) => [
+      at > 0 && ' · ',
+      html`<span class="${status !== 'ok' && `is-${status}`}">${variantName} ${formatNumber(quantity)}</span>`,
+    ])
+  }
+
+  function draw(item: Item): Markup {
+    const { state, page } = client
+    const slots = stockSlots(state, item, page.activeStore)
+    const status = stockStatus(state, item, page.activeStore)
+    const asks = alerting(status)
+    const quantity = tag(formatNumber(stockOf(item, page.activeStore)), asks ? 'orange' : undefined)
+    const under = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
+    return html`<tr class="${asks && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${under}</small></td>
+      <td class="amount" data-cell="amount">${quantity}</td>
+      <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
+      <td data-cell="meta">${stockStatusLine(status)}</td>
+      <td data-cell="action">${textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
+  }
+
+  function rowOf(item: Item): Markup {
+    const { state, page } = client
+    const key = `${page.activeStore} ${getLanguage()} ${seesCosts(client)}`
+    if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
+    const row = drawn.rows.get(item) ?? draw(item)
+    drawn.rows.set(item, row)
+    return row
+  }
+
+  // ---------- the page's parts ----------
+
+  function filters(): Markup {
+    const offered = LEVEL_FILTERS.filter((id) => id !== 'none' || seesCosts(client))
+    const chip = (id: LevelFilter) =>
+      html`<label class="chip"><input type="radio" name="stock-status" value="${id}" ${id === filter && html`checked`} data-stock-status>${t(`stockcard.filter.${id}`)}</label>`
+    return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('common.status')}">${offered.map(chip)}</div>`
+  }
+
+  function table(): LiveMarkup {
+    const all = found()
+    const shown = all.slice(0, client.page.listLimit)
+    const costs =
+      seesCosts(client) &&
+      html`<th class="amount" data-optional>${t('stockcard.average')}</th><th class="amount">${t('inventory.value')}</th>`
+    const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th><th></th></tr></thead>`
+    return live(
+      'section',
+      { class: 'levels' },
+      live(
+        'div',
+        { class: 'table-wrap as-cards' },
+        shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowOf)),
+        !shown.length && empty(t('list.noResults'), t('list.noResultsHint')),
+      ),
+      showMore(all.length, shown.length),
+    )
+  }
+
+  function latest(): Markup {
+    const { state, page } = client
+    const rows: Markup[] = []
+    for (let at = state.stockMovements.length - 1; at >= 0 && rows.length < LATEST; at--) {
+      const row = state.stockMovements[at]
+      if (row?.storeId !== page.activeStore) continue
+      const name = findById(state.items, row.itemId)?.name ?? row.itemName
+      rows.push(
+        html`<tr><td data-cell="meta">${formatDate(row.at)}</td><td data-cell="title">${name}</td><td class="${classes('amount', row.quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(row.quantity)}</td><td data-cell="meta">${row.reason || movementKind(row.type)}</td></tr>`,
+      )
+    }
+    const head = html`<tr><th>${t('common.date')}</th><th>${t('common.item')}</th><th class="amount">${t('inventory.movement')}</th><th>${t('inventory.reasonCol')}</th></tr>`
+    return html`<section class="panel latest"><h3>${t('inventory.movements')}</h3>${
+      rows.length
+        ? html`<div class="table-wrap as-cards"><table><thead>${head}</thead><tbody>${rows}</tbody></table></div>`
+        : html`<p class="muted">${t('list.emptyDefault')}</p>`
+    }</section>`
+  }
+
+  function choose(value: string): void {
+    filter = LEVEL_FILTERS.find((id) => id === value) ?? 'all'
+  }
+
+  return { filters, table, latest, choose }
+}

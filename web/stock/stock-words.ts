@@ -1,0 +1,19 @@
+import type { StockStatus } from '../../shared/stock/thresholds.ts'
+import { formatNumber, t, tIf } from '../i18n.ts'
+import type { Markup } from '../ui/html.ts'
+import { statusLine } from '../ui/kit.ts'
+
+/** How stock is said in every list of it. */
+
+const TONES = { ok: 'ok', low: 'warning', out: 'danger' } as const
+
+export const stockStatusLine = (status: StockStatus | null = 'ok'): Markup =>
+  statusLine(t(`stockcard.status.${status ?? 'ok'}`), TONES[status ?? 'ok'])
+
+/** A kind of movement without words of its own shows its code. */
+export const movementKind = (type: string): string => tIf(`movement.${type}`) ?? type
+
+/** A figure's minus is as wide as its plus. */
+export const quantityText = (quantity: number): string => formatNumber(quantity).replace('-', '−')
+
+export const signedQuantity = (quantity: number): string => (quantity > 0 ? '+' : '') + quantityText(quantity)
