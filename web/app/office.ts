@@ -1,4 +1,5 @@
 import type { Core } from './core.ts'
+import { LATER } from './later.ts'
 import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
@@ -54,7 +55,7 @@ async function catalogue({ client }: Core, till: Till): Promise<Screen> {
     import('../access/staff-access.ts'),
   ])
   const { accessRows } = staff.createStaffAccess(client)
-  return createCatalogue(client, { ...till.pos, ...till.photos, accessRows, offers: till.offers })
+  return createCatalogue(client, { ...till.pos, ...till.photos, ...LATER.catalogue, accessRows, offers: till.offers })
 }
 
 async function stock({ client, platform }: Core): Promise<Screen> {

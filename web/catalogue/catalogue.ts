@@ -10,6 +10,7 @@ import { pageHeading } from '../ui/tables.ts'
 import { createChargesPreset } from './charges-preset.ts'
 import { createEntityForms, type EntityForms } from './entity-forms.ts'
 import { createEntityTable } from './entity-table.ts'
+import { createItemForm, type ItemFormDeps } from './item-form.ts'
 import { createItemList, type ItemListDeps } from './item-list.ts'
 import { createPaymentMethods, type PaymentMethodsDeps } from './payment-methods.ts'
 import { createPeopleForms, type PeopleDeps } from './people-forms.ts'
@@ -22,7 +23,7 @@ import { createStoreForm } from './store-form.ts'
 const TABS = ['items', 'categories', 'taxes', 'discounts', 'promotions', 'paymentMethods'] as const
 type Tab = (typeof TABS)[number]
 
-export interface CatalogueDeps extends ItemListDeps, PaymentMethodsDeps, PeopleDeps {
+export interface CatalogueDeps extends ItemListDeps, ItemFormDeps, PaymentMethodsDeps, PeopleDeps {
   /** Whether some screen answers to an action. */
   offers(action: string): boolean
 }
@@ -39,6 +40,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   const { editEntity, change } = createEntityForms(client, forms)
   const entityTable = createEntityTable(client, forms)
   const itemList = createItemList(client, deps)
+  const itemForm = createItemForm(client, deps)
   const charges = createChargesPreset(client)
   const promotions = createPromotionsUI(client)
 
@@ -52,7 +54,10 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   }
 
   /** Records with a form of their own. */
-  const editors: Readonly<Record<string, (id?: string) => void>> = { promotions: promotions.edit }
+  const editors: Readonly<Record<string, (id?: string) => void>> = {
+    items: itemForm.editItem,
+    promotions: promotions.edit,
+  }
   const edit = (entity = '', id?: string) => (editors[entity] ? editors[entity](id) : editEntity(entity, id))
 
   function list(tab: Tab): Markup {
@@ -100,9 +105,16 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   const actions: ActionTable = {
     'new-entity': ({ dataset }) => edit(dataset.id),
     'edit-entity': ({ dataset }) => edit(dataset.entity, dataset.id),
+    ...itemForm.actions,
     ...charges.actions,
     ...methods.actions,
     ...store.actions,
   }
-  return { pages: { catalog: renderCatalog }, actions, change, input: promotions.input } satisfies Screen
+  return {
+    pages: { catalog: renderCatalog },
+    actions,
+    change,
+    input: [...itemForm.input, ...promotions.input],
+    enter: itemForm.enter,
+  } satisfies Screen
 }
