@@ -4,12 +4,14 @@ import { launchChromium } from '../chromium.ts'
 import { type ServedClient, serveClient } from '../served-client.ts'
 import { figure, median } from './figures.ts'
 
-/** How long the cashier waits on a slow tablet: for a tapped item, and for the till in the morning. */
+/** How long the cashier waits on a slow tablet that holds the receipts of a week. */
 
 const ITEMS = 2_000
 const LINES = 20
 const TAPS = 40
 const OPENINGS = 5
+const SALES = 2_000
+const WEEK = 7 * 86_400_000
 const SLOWER = 4
 const COMMANDS_AT_ONCE = 100
 
@@ -30,14 +32,28 @@ function watchTaps() {
 
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 
+/** A sale of three items, some time in the last week. */
+function pastSale(index: number): ClientCommand {
+  const at = new Date(Date.now() - WEEK + ((index + 1) / (SALES + 1)) * WEEK).toISOString()
+  const lines = [0, 1, 2].map((line) => ({
+    id: `s${index}l${line}`,
+    itemId: `i${(index * 7 + line) % ITEMS}`,
+    quantity: 1,
+  }))
+  const payments = [{ methodId: 'cash', amount: 1_000_000 }]
+  const data = { id: `s${index}`, number: `W-${index + 1}`, lines, payments }
+  return { id: `sale${index}`, type: 'sale.complete', actor: 'owner', deviceId: 'office', at, data }
+}
+
 async function fillShop({ url, ownerKey }: ServedClient): Promise<void> {
-  const sent = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
+  const sent = { actor: 'owner', deviceId: 'office', at: new Date(Date.now() - WEEK).toISOString() }
   const commands: ClientCommand[] = [
     { ...sent, id: 'settings', type: 'settings.update', data: { requireShift: false } },
     ...Array.from({ length: ITEMS }, (_, index) => {
       const data = { id: `i${index}`, name: `Item ${index}`, price: 10_000 + index * 100, trackStock: false }
       return { ...sent, id: `command${index}`, type: 'entity.upsert', entity: 'items', data }
     }),
+    ...Array.from({ length: SALES }, (_, index) => pastSale(index)),
   ]
   while (commands.length) {
     const response = await fetch(`${url}api/commands`, {
@@ -78,6 +94,48 @@ async function tapWaits(page: Page): Promise<number[]> {
   return page.evaluate(() => waits)
 }
 
+/** From a click to the frame that shows what it leads to. */
+function clickToSight(page: Page, button: string, sight: string): Promise<number> {
+  return page.evaluate(
+    ([button = '', sight = '']) =>
+      new Promise<number>((resolve) => {
+        const start = performance.now()
+        const look = () => {
+          if (!document.querySelector(sight)) return requestAnimationFrame(look)
+          const painted = new MessageChannel()
+          painted.port1.onmessage = () => resolve(performance.now() - start)
+          return painted.port2.postMessage(null)
+        }
+        document.querySelector<HTMLElement>(button)?.click()
+        requestAnimationFrame(look)
+      }),
+    [button, sight],
+  )
+}
+
+const several = async (count: number, measure: () => Promise<number>): Promise<string> => {
+  const times: number[] = []
+  while (times.length < count) times.push(await measure())
+  return `${median(times).toFixed(0)} ms`
+}
+
+/** From Confirm to the receipt: the sale is stored by then. */
+async function saleTime(page: Page): Promise<number> {
+  await page.locator('.item-card').first().click()
+  await page.locator('[data-action="checkout"]:visible').first().click()
+  const time = await clickToSight(page, '#modal-form [type="submit"]', '[data-action="new-sale"]')
+  await page.locator('[data-action="new-sale"]').click()
+  return time
+}
+
+async function pageTime(page: Page, view: string): Promise<number> {
+  const to = (key: string) => `[data-action="navigate"][data-id="${key}"]`
+  const time = await clickToSight(page, to(view), `${to(view)}.active`)
+  await page.locator(to('pos')).first().click()
+  await page.locator('.item-card').first().waitFor()
+  return time
+}
+
 /** The installed client without a network, until an item can be tapped. */
 async function openingTime(context: BrowserContext, url: string): Promise<number> {
   const page = await context.newPage()
@@ -109,6 +167,12 @@ export async function benchTill(): Promise<void> {
     await page.locator('.item-card').first().waitFor()
     const name = `a tap, ${ITEMS} items, ${LINES} lines, ${SLOWER} times slower (median)`
     figure(name, `${median(await tapWaits(page)).toFixed(0)} ms`, 'at most 50 ms')
+
+    await page.locator('[data-action="clear-basket"]').click()
+    await page.locator('#modal-form [type="submit"]').click()
+    figure('from Confirm to the receipt (median)', await several(9, () => saleTime(page)), 'at most 250 ms')
+    figure('the receipts are shown (median)', await several(5, () => pageTime(page, 'sales')), 'at most 100 ms')
+    figure('the open tickets are shown (median)', await several(5, () => pageTime(page, 'tickets')), 'at most 100 ms')
 
     await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
     await context.setOffline(true)
