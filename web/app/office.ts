@@ -49,13 +49,15 @@ async function reports({ client, platform }: Core, till: Till): Promise<Screen> 
   return { pages: { ...home.pages, ...figures.pages }, actions: { ...home.actions, ...figures.actions } }
 }
 
-async function catalogue({ client }: Core, till: Till): Promise<Screen> {
+async function catalogue({ client, identity }: Core, till: Till): Promise<Screen> {
   const [{ createCatalogue }, staff] = await Promise.all([
     import('../catalogue/catalogue.ts'),
     import('../access/staff-access.ts'),
   ])
   const { accessRows } = staff.createStaffAccess(client)
-  return createCatalogue(client, { ...till.pos, ...till.photos, ...LATER.catalogue, accessRows, offers: till.offers })
+  const { boundStore } = identity
+  const deps = { ...till.pos, ...till.photos, ...LATER.catalogue, accessRows, boundStore, offers: till.offers }
+  return createCatalogue(client, deps)
 }
 
 async function stock({ client, platform }: Core): Promise<Screen> {

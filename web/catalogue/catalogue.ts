@@ -113,8 +113,9 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   return {
     pages: { catalog: renderCatalog },
     actions,
-    change,
+    change: [...itemForm.change, ...change],
     input: [...itemForm.input, ...promotions.input],
+    focus: itemForm.focus,
     enter: itemForm.enter,
   } satisfies Screen
 }

@@ -1,4 +1,5 @@
 import '../ui/styles/item-form.css'
+import { type ItemEntry, type ItemErrors, planItem } from '../../shared/catalogue/item-draft.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -13,7 +14,15 @@ import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
+import { syncPart } from '../ui/switch-part.ts'
+import { clearRow, rowActions, showRowFaults } from './edit-rows.ts'
 import { createItemLook } from './item-look.ts'
+import { countStep, createItemRows, type RowsDeps } from './item-rows-section.ts'
+import { syncStations } from './kitchen-section.ts'
+import { createOptionGroups } from './option-groups.ts'
+import { createRecipeSection } from './recipe-section.ts'
+import { createSellingSection } from './selling-section.ts'
+import { createValueSection } from './value-section.ts'
 
 /** One item of the catalogue: a name, a price and Save; everything else is folded away until it is wanted. */
 
@@ -28,7 +37,7 @@ export interface ItemPart {
   applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void
 }
 
-export interface ItemFormDeps {
+export interface ItemFormDeps extends RowsDeps {
   itemParts: readonly ItemPart[]
   /** Lets somebody choose a photo for a field of the open sheet. */
   pickPhoto(name: string): unknown
@@ -36,11 +45,28 @@ export interface ItemFormDeps {
 
 type ItemFormClient = Pick<
   Client,
-  'state' | 'page' | 'uid' | 'command' | 'roleId' | 'mediaSrc' | 'render' | 'showModal' | 'closeModal' | 'toast'
+  | 'state'
+  | 'page'
+  | 'uid'
+  | 'money'
+  | 'command'
+  | 'errorText'
+  | 'roleId'
+  | 'mediaSrc'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
 >
 
-export function createItemForm(client: ItemFormClient, { itemParts, pickPhoto }: ItemFormDeps) {
+export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
+  const { itemParts, pickPhoto } = deps
   const { itemLook, syncPreview, syncPhoto } = createItemLook(client)
+  const rows = createItemRows(client, deps)
+  const groups = createOptionGroups(client)
+  const selling = createSellingSection(client)
+  const recipe = createRecipeSection(client)
+  const value = createValueSection(client)
 
   function categoryField({ categoryId }: Partial<Item>): Markup {
     const options = [{ id: '', name: t('item.noCategory') }, ...client.state.categories]
@@ -61,7 +87,13 @@ export function createItemForm(client: ItemFormClient, { itemParts, pickPhoto }:
 
   function mainFields(item: Partial<Item>, isNew: boolean): Content {
     const amount = { min: 0, step: 0.01 }
-    const count = { min: 0, step: 0.001 }
+    const alertAt = item.lowStockThreshold ?? ALERT_AT
+    const count = (value: number, className?: string) => ({
+      min: 0,
+      step: countStep(item.soldByWeight || !Number.isInteger(value)),
+      className,
+      attrs: { 'data-count': true },
+    })
     return [
       field('name', t('item.name'), item.name, 'text', {
         required: true,
@@ -75,8 +107,8 @@ export function createItemForm(client: ItemFormClient, { itemParts, pickPhoto }:
       field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
       barcodeField(item),
       field('trackStock', t('item.trackStock'), countsStock(item), 'checkbox'),
-      field('lowStockThreshold', t('item.lowStock'), item.lowStockThreshold ?? ALERT_AT, 'number', count),
-      isNew && field('initialStock', t('item.initialStock'), 0, 'number', count),
+      field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count(alertAt)),
+      isNew && field('initialStock', t('item.initialStock'), 0, 'number', count(0, 'opening-stock')),
     ]
   }
 
@@ -125,7 +157,7 @@ export function createItemForm(client: ItemFormClient, { itemParts, pickPhoto }:
   }
 
   /** The plain fields, as they are stored. */
-  function readFields(form: HTMLFormElement) {
+  function readFields(form: HTMLFormElement): ItemEntry['fields'] {
     const values = formValues(form)
     const text = (name: string) => String(values[name] ?? '').trim()
     return {
@@ -148,23 +180,70 @@ export function createItemForm(client: ItemFormClient, { itemParts, pickPhoto }:
     }
   }
 
+  function readEntry(form: HTMLFormElement, stored: Item | undefined): ItemEntry {
+    const values = formValues(form)
+    const fields = readFields(form)
+    for (const part of itemParts) part.applyItem(form, fields, stored)
+    return {
+      fields,
+      trackStock: values.trackStock === true,
+      openingStock: Number(values.initialStock),
+      variants: rows.readVariants(form),
+      modifiers: rows.readModifiers(form),
+      groups: groups.readGroups(form),
+      recipe: recipe.readRecipe(form),
+      selling: selling.readSelling(form),
+      value: values.valueItem === true ? value.readValue(form) : null,
+    }
+  }
+
+  function refuseRows(form: HTMLFormElement, { variants, modifiers, groups: cards, count }: ItemErrors): never {
+    const told = (faults: readonly Error[]) => faults.map(client.errorText).join(' ')
+    const wrong = [...variants, ...modifiers, ...cards.flatMap((card) => card.rows)]
+    showRowFaults(form, [
+      ...wrong.map(({ id, columns, faults }) => ({ id, columns, text: told(faults) })),
+      ...cards.filter(({ faults }) => faults.length).map(({ id, faults }) => ({ id, text: told(faults) })),
+    ])
+    throw new Error(t('item.rowsInvalid', { count }))
+  }
+
   function editItem(id?: string): void {
     const stored = findById(client.state.items, id)
+    const storedGroups = client.state.modifierGroups
     const item: Partial<Item> & { id: string } = stored ?? { id: client.uid() }
+    const facets = [
+      sellingFacet(item),
+      taxFacet(item),
+      rows.variantsFacet(stored),
+      rows.modifiersFacet(stored),
+      groups.groupsFacet(item),
+      itemParts.map((part) => part.itemSection(stored)),
+      value.valueFacet(item),
+      selling.sellingFacet(item),
+      selling.menuFacet(item),
+      recipe.recipeFacet(item),
+      moreFacet(item),
+    ]
     const body = html`<div class="item-face"><div class="item-fields">${mainFields(item, !stored)}</div>${itemLook(item)}</div>
-      <div class="facets">${sellingFacet(item)}${taxFacet(item)}${itemParts.map((part) => part.itemSection(stored))}${moreFacet(item)}</div>
+      <div class="facets">${facets}</div>
       ${stored && html`<div class="item-delete">${deleteButton('items', stored.id, t('item.delete'))}</div>`}`
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const values = formValues(form)
-      const fields: PlainObject = { ...readFields(form), trackStock: values.trackStock === true }
-      for (const part of itemParts) part.applyItem(form, fields, stored)
-      const opening = { [client.page.activeStore]: values.trackStock ? Number(values.initialStock) : 0 }
-      await saveEntity(client, 'items', stored, {
-        ...fields,
-        ...(!stored && { stockByStore: opening }),
+      const plan = planItem(client.state, readEntry(form, stored), {
         id: item.id,
+        stored,
+        storeId: client.page.activeStore,
       })
+      if ('count' in plan) return refuseRows(form, plan)
+      for (const group of plan.groups) {
+        await saveEntity(client, 'modifierGroups', findById(storedGroups, group.id), { ...group })
+      }
+      await saveEntity(client, 'items', stored, plan.item)
+      for (const { storeId, variantId, quantity } of plan.adjustments) {
+        const reason = t('item.stockReason')
+        await client.command('stock.adjust', { itemId: item.id, storeId, variantId, quantity, reason })
+        rows.stockWritten(form, variantId, storeId)
+      }
       client.closeModal()
       client.render()
       client.toast(t('item.saved'))
@@ -176,24 +255,81 @@ export function createItemForm(client: ItemFormClient, { itemParts, pickPhoto }:
       ...(!stored && { autofocus: '[name="name"]' }),
     })
     const form = document.querySelector<HTMLFormElement>('#modal-form')
-    if (form) tellFacets(form)
+    if (!form) return
+    recipe.updateRecipeEditor(form)
+    tellFacets(form)
+  }
+
+  /** A price that the cashier types needs none here. */
+  function syncPrice({ form }: HTMLInputElement): void {
+    const price = form?.querySelector<HTMLInputElement>('[name="price"]')
+    if (!form || !price) return
+    const values = formValues(form)
+    const freeValue = values.valueItem && values.valueFree && values.valueType !== 'units'
+    price.required = !values.variablePrice && !freeValue
+  }
+
+  /** Nobody sells half a shirt, and nobody types 1.000 of them as one. */
+  function syncCounts({ form, checked }: HTMLInputElement): void {
+    for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
+      cell.step = String(countStep(checked))
+    }
+  }
+
+  /** A long catalogue is written into a list only once somebody opens it. */
+  function fillChoices(select: HTMLElement): void {
+    const options = (select as unknown as HTMLSelectElement).options
+    const source = { choices: selling.choices, ingredients: recipe.ingredients }[select.dataset.picks ?? '']
+    if (!source || select.dataset.filled) return
+    select.dataset.filled = 'true'
+    const there = new Set([...options].map((option) => option.value))
+    const others = source().filter(({ id }) => !there.has(id))
+    select.insertAdjacentHTML(
+      'beforeend',
+      html`${others.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`.text,
+    )
   }
 
   const here = `sheet:${ITEM_SHEET}` as const
-  const retell: FieldListener['run'] = ({ form }) => form && tellFacets(form)
+  const on = (selector: string, run: FieldListener['run']): FieldListener => ({ in: here, on: selector, run })
+  const retell: FieldListener['run'] = (control) => {
+    const form = control.closest('form')
+    if (form) tellFacets(form)
+  }
+  const cleared: FieldListener['run'] = (control) => {
+    const row = control.closest('.is-invalid')
+    if (row) clearRow(row)
+  }
   return {
     editItem,
     actions: {
       'item-photo': () => pickPhoto('imageUrl'),
       // A scanner types into the field that has the focus.
       'item-scan': (button) => button.closest('.scan-field')?.querySelector('input')?.focus(),
+      'group-attach': groups.attach,
+      ...rowActions({ ...rows.blank, ...groups.blank, ...selling.blank, ...recipe.blank }),
     },
     input: [
-      { in: here, on: '[name="name"], [name="emoji"], [name="color"]', run: syncPreview },
-      { in: here, on: '[name="imageUrl"]', run: syncPhoto },
-      { in: here, on: '.facet input, .facet textarea', run: retell },
+      on('[name="name"], [name="emoji"], [name="color"]', syncPreview),
+      on('[name="imageUrl"]', syncPhoto),
+      on('[data-row]', cleared),
+      on('[data-rows="components"]', recipe.updateRecipeEditor),
+      on('.facet', retell),
     ],
+    change: [
+      on('[data-opens]', syncPart),
+      on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', syncPrice),
+      on('[name="valueType"], [name="valueFree"]', value.syncValue),
+      on('[name="soldByWeight"]', syncCounts),
+      on('[data-station-follow]', syncStations),
+      on('[data-col="kind"]', groups.syncRule),
+      on('[data-rows="components"] [data-col="name"]', recipe.ingredientChanged),
+      on('[name="recipeEnabled"], [data-rows="components"]', recipe.updateRecipeEditor),
+      on('[data-rows="groups"]', groups.syncAttach),
+      on('.facet', retell),
+    ],
+    focus: [on('[data-picks]', fillChoices)],
     // A scanner ends with Enter, which must not save a form that is still being filled in.
-    enter: [{ in: here, on: '[name="barcode"], [name="sku"]', run: () => true }],
+    enter: [{ in: here, on: '[name="barcode"], [name="sku"], [data-row] input', run: () => true }],
   } satisfies Screen & Record<string, unknown>
 }

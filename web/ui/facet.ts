@@ -17,14 +17,19 @@ export function facet({ title, help, always }: Facet, inside: Content): Markup {
   }${inside}</div></details>`
 }
 
-/** On a control that speaks for its facet: with its value, or with its label while it is on. */
+/**
+ * On a control that speaks for its facet: with its value, or with its label while it is on. `data-on` and `data-off`
+ * say something else.
+ */
 export const TELLS = { 'data-tells': true }
 
 function wordsOf(control: HTMLInputElement | HTMLSelectElement): string {
   if (control.closest('[hidden]')) return ''
   if (control instanceof HTMLSelectElement) return control.value && (control.selectedOptions[0]?.text ?? '')
   if (control.type !== 'checkbox') return control.value.trim()
-  if (!control.checked) return control.dataset.off ?? ''
+  const { on, off = '' } = control.dataset
+  if (!control.checked) return off
+  if (on !== undefined) return on
   return (control.closest('label')?.querySelector('.switch-label') ?? control.closest('label'))?.textContent ?? ''
 }
 

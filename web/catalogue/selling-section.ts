@@ -1,0 +1,178 @@
+import type { ChoiceCells, SellingCells, StepCells } from '../../shared/catalogue/selling-rules.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { MenuChoice, MenuStep } from '../../shared/schemas/menus.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { facet, TELLS } from '../ui/facet.ts'
+import { field, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { switchPart } from '../ui/switch-part.ts'
+import {
+  addButton,
+  cellOn,
+  cellText,
+  editRow,
+  numberCell,
+  rowList,
+  rowsIn,
+  rowTools,
+  selectCell,
+  textCell,
+  toolBox,
+} from './edit-rows.ts'
+
+/** How an item is sold: down to which price, where, when, and as a set of choices. */
+
+const USUAL_CUT = 20
+const MOST_CUT = 90
+const MAX_STEP_NAME = 80
+const MOST_PICKS = 10
+
+export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
+  function storeSwitches({ availability }: Partial<Item>): Content {
+    const { stores } = client.state
+    if (stores.length < 2) return null
+    const only = availability?.storeIds
+    const rows = stores.map(({ id, name }) =>
+      switchRow({
+        label: name,
+        checked: !only || only.includes(id),
+        attrs: { 'data-sells': id, 'data-tells': true, 'data-on': '', 'data-off': t('availability.stores') },
+      }),
+    )
+    return html`<h4>${t('availability.stores')}</h4><div class="switches">${rows}</div>`
+  }
+
+  function sellingFacet(item: Partial<Item>): Markup {
+    const { negotiable, availability = {} } = item
+    const cut = field('prMaxPercent', t('price.negotiableMax'), negotiable?.maxPercent ?? USUAL_CUT, 'number', {
+      min: 1,
+      max: MOST_CUT,
+      required: true,
+    })
+    const nego = { name: 'negotiable', label: t('price.negotiable'), help: t('price.negotiableHelp') }
+    return facet({ title: t('item.section.sellRules'), help: t('item.sellRulesHelp') }, [
+      switchPart({ ...nego, checked: Boolean(negotiable) }, cut),
+      storeSwitches(item),
+      html`<div class="pair">${field('prStartTime', t('availability.from'), availability.startTime, 'time', { attrs: TELLS })}${field(
+        'prEndTime',
+        t('availability.to'),
+        availability.endTime,
+        'time',
+        { attrs: TELLS },
+      )}</div><small class="field-help">${t('availability.hoursHelp')}</small>`,
+    ])
+  }
+
+  // ---------- the set menu ----------
+
+  /** What a step can offer: anything with a price of its own, sold by the piece. */
+  function offered(itemId: string): Array<{ id: string; name: string }> {
+    const fits = (item: Item) =>
+      item.id !== itemId &&
+      item.active !== false &&
+      !item.deleted &&
+      !item.menu &&
+      !item.soldByWeight &&
+      !item.variablePrice
+    return client.state.items
+      .filter(fits)
+      .flatMap(({ id, name, variants = [] }) =>
+        variants.length
+          ? variants
+              .filter((variant) => variant.active !== false)
+              .map((variant) => ({ id: `${id}|${variant.id}`, name: `${name} · ${variant.name}` }))
+          : { id: `${id}|`, name },
+      )
+  }
+  let choices: Array<{ id: string; name: string }> = []
+
+  function choiceRow(choice?: MenuChoice): Markup {
+    const { itemId = '', variantId = '', supplement, isDefault = false } = choice ?? {}
+    const value = itemId && `${itemId}|${variantId}`
+    const known = choices.filter(({ id }) => id === value)
+    return editRow({ id: client.uid() }, [
+      selectCell({ col: 'name', label: t('menu.editor.choice'), value, attrs: { 'data-picks': 'choices' } }, [
+        { id: '', name: '—' },
+        ...known,
+      ]),
+      numberCell({
+        col: 'price',
+        label: t('menu.editor.supplement'),
+        value: supplement || '',
+        money: true,
+        min: 0,
+      }),
+      rowTools({ moves: false, more: toolBox({ col: 'default', label: t('menu.editor.default') }, isDefault) }),
+    ])
+  }
+
+  function stepCard(step?: MenuStep): Markup {
+    const { id = client.uid(), name, min = 1, max = 1, choices: rows = [] } = step ?? {}
+    return editRow({ id, className: 'group-card' }, [
+      html`<div class="group-rule">${[
+        textCell({
+          col: 'name',
+          label: t('menu.editor.stepName'),
+          value: name,
+          attrs: { maxlength: MAX_STEP_NAME, ...TELLS },
+        }),
+        numberCell({ col: 'min', label: t('menu.editor.min'), value: min, min: 0, max: MOST_PICKS }),
+        numberCell({ col: 'max', label: t('menu.editor.max'), value: max, min: 1, max: MOST_PICKS }),
+        rowTools({ remove: t('menu.editor.removeStep'), moves: false }),
+      ]}</div>`,
+      rowList('choices', rows.length ? rows.map(choiceRow) : choiceRow()),
+      addButton('choices', t('menu.editor.addChoice')),
+    ])
+  }
+
+  function menuFacet({ id, menu }: Partial<Item> & { id: string }): Markup {
+    choices = offered(id)
+    const sharing = [
+      { id: 'list', name: t('menu.editor.allocationList') },
+      { id: 'equal', name: t('menu.editor.allocationEqual') },
+    ]
+    const steps = [
+      field('allocation', t('menu.editor.allocation'), menu?.allocation ?? 'list', 'select', { options: sharing }),
+      rowList('steps', menu ? menu.steps.map(stepCard) : stepCard(), true),
+      addButton('steps', t('menu.editor.addStep')),
+    ]
+    const sold = { name: 'menuOn', label: t('menu.editor.enabled'), checked: Boolean(menu) }
+    return facet({ title: t('menu.editor.title'), help: t('menu.editor.help') }, switchPart(sold, steps))
+  }
+
+  function readChoice(row: HTMLElement): ChoiceCells {
+    const [itemId = '', variantId = ''] = cellText(row, 'name').split('|')
+    return { itemId, variantId, supplement: cellText(row, 'price'), isDefault: cellOn(row, 'default') }
+  }
+
+  const readStep = (card: HTMLElement): StepCells => ({
+    id: card.dataset.row ?? '',
+    name: cellText(card, 'name'),
+    min: cellText(card, 'min'),
+    max: cellText(card, 'max'),
+    choices: rowsIn(card, 'choices').map(readChoice),
+  })
+
+  function readSelling(form: HTMLFormElement): SellingCells {
+    const values = formValues(form) as Record<string, string>
+    const stores = [...form.querySelectorAll<HTMLInputElement>('[data-sells]')]
+    const isOn = (name: string) => (values[name] as unknown) === true
+    return {
+      maxPercent: isOn('negotiable') ? (values.prMaxPercent ?? '') : null,
+      stores: stores.map(({ dataset, checked }) => ({ id: dataset.sells ?? '', on: checked })),
+      startTime: values.prStartTime ?? '',
+      endTime: values.prEndTime ?? '',
+      menu: isOn('menuOn') ? { allocation: values.allocation ?? '', steps: rowsIn(form, 'steps').map(readStep) } : null,
+    }
+  }
+
+  return {
+    sellingFacet,
+    menuFacet,
+    blank: { steps: () => stepCard(), choices: () => choiceRow() },
+    readSelling,
+    choices: () => choices,
+  }
+}
