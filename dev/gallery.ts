@@ -7,6 +7,7 @@ import { createMemoryStorage } from '../web/device/memory-storage.ts'
 import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
 import { navigationKeys } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'
+import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
 import { overview, settings } from './gallery.pages.ts'
 
@@ -37,6 +38,7 @@ const SCENES: Record<string, readonly string[]> = {
   ],
   'stock-adjust': ['[data-id="inventory"]', '[data-action="stock-adjust"]'],
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
+  ...FLOOR_SCENES,
 }
 /** Drawn ahead of their screens. */
 const DRAWN = { kit, overview, settings }
@@ -123,6 +125,7 @@ async function open(): Promise<void> {
     await seatGuests(client)
   }
   document.getElementById('toasts')?.replaceChildren()
+  if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
   const pages = navigationKeys().filter(client.canView)
   if (pages.includes(shown)) client.navigate(shown)
   else if (SCENES[shown]) for (const selector of SCENES[shown]) await tap(selector)

@@ -96,6 +96,8 @@ export interface SheetOptions {
   /** The submit is the one action of the screen and spans its foot. */
   cta?: boolean
   danger?: boolean
+  /** The submit can't be used as things stand; the sheet says why. */
+  disabled?: boolean
   wide?: boolean
   footer?: false
   name?: string

@@ -4,22 +4,24 @@ import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
 async function settings({ client, platform }: Core): Promise<Screen> {
-  const [settings, invites, security, staff, roles, profile, transfer, { setupRows }] = await Promise.all([
-    import('../settings/settings.ts'),
-    import('../access/account-invites.ts'),
-    import('../access/account-security.ts'),
-    import('../access/staff-access.ts'),
-    import('../access/roles-editor.ts'),
-    import('../setup/profile-sheet.ts'),
-    import('../setup/config-transfer.ts'),
-    import('../setup/setup-rows.ts'),
-  ])
+  const [settings, invites, security, staff, roles, profile, transfer, { setupRows }, { tablesRow }] =
+    await Promise.all([
+      import('../settings/settings.ts'),
+      import('../access/account-invites.ts'),
+      import('../access/account-security.ts'),
+      import('../access/staff-access.ts'),
+      import('../access/roles-editor.ts'),
+      import('../setup/profile-sheet.ts'),
+      import('../setup/config-transfer.ts'),
+      import('../setup/setup-rows.ts'),
+      import('../plugins/restaurant/settings-row.ts'),
+    ])
   const { inviteRow, ...invitations } = invites.createAccountInvites(client)
   const { securityRow, ...account } = security.createAccountSecurity(client)
   const access = staff.createStaffAccess(client)
   const editor = roles.createRolesUI(client)
   const { pages } = settings.createSettings(client, {
-    accountRows: [inviteRow, securityRow],
+    accountRows: [inviteRow, securityRow, () => tablesRow(client)],
     members: access.members,
     roleList: editor.list,
     setupRows,
@@ -74,6 +76,11 @@ async function stock({ client, platform }: Core): Promise<Screen> {
   }
 }
 
+async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<Screen> {
+  const { createFloorUI } = await import('../plugins/restaurant/floor.ts')
+  return createFloorUI(client, { ...tickets, ticketTotal })
+}
+
 /**
  * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
  * `{ pages: ['catalog'], load: async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client) }`
@@ -101,5 +108,6 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       pages: ['inventory'],
       load: () => stock(core),
     },
+    { pages: ['floor'], actions: ['floor-settings'], plugin: 'restaurant', load: () => floor(core, till) },
   ]
 }

@@ -1,5 +1,5 @@
 import { pluginActive } from '../../shared/state/hooks.ts'
-import { type TextKey, t } from '../i18n.ts'
+import { type TextKey, t, tIf } from '../i18n.ts'
 import type { ActionRegistry } from '../shell/actions.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -106,7 +106,8 @@ export function createScreens(
   /** Its buttons would do nothing here. */
   function pluginOff(plugin: string): Markup {
     const name = t(`plugin.${plugin}.name` as TextKey)
-    return around(empty(t('plugins.offHere', { name }), t('plugins.offHereHint'), { icon: 'settings' }))
+    const hint = tIf(`plugin.${plugin}.off`) ?? t('plugins.offHereHint')
+    return around(empty(t('plugins.offHere', { name }), hint, { icon: 'settings' }))
   }
 
   function draw(key: string): Markup | undefined {

@@ -19,6 +19,7 @@ import { createOlderReceipts } from '../sales/older-receipts.ts'
 import { createSalesUI } from '../sales/sales.ts'
 import { createEntities } from '../shell/entities.ts'
 import { createPhotos } from '../shell/photos.ts'
+import { createOpenTotals } from '../tickets/open-totals.ts'
 import { createTickets } from '../tickets/tickets.ts'
 import { createBasketController } from '../till/basket.ts'
 import { createBasketOptions } from '../till/basket-options.ts'
@@ -152,8 +153,10 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
+  const ticketTotal = createOpenTotals(client)
   const sales = createSalesUI(client, {
     ...LATER.sales,
+    ticketTotal,
     offers,
     history: older,
     showReceipt: (id) => receipts.showReceipt(id),
@@ -196,6 +199,8 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     sales,
     shifts,
     photos,
+    tickets,
+    ticketTotal,
   }
 }
 

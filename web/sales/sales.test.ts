@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
+import { openTotal } from '../../shared/tickets/open-total.ts'
 import { inPlaceOrder } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { LATER } from '../app/later.ts'
@@ -58,6 +59,7 @@ function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] 
       },
       offers: (name) => offers.includes(name),
       showReceipt() {},
+      ticketTotal: (ticket) => openTotal(client.state, ticket, page.activeStore, client.now()),
     }),
   }
 }

@@ -1,8 +1,6 @@
 import { ticketVisible } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/state/model.ts'
-import { openTotal } from '../../shared/tickets/open-total.ts'
 import { inPlaceOrder, placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
@@ -26,29 +24,17 @@ export interface TicketsDeps {
   offers(action: string): boolean
   /** The bill of one ticket: its button, the release of a billed ticket, and its state. */
   billActions: ((ticket: Ticket) => Content) | null
+  /** What an open ticket costs now. */
+  ticketTotal(ticket: Ticket): number
 }
 
 const ID_TAIL = 6
 const CARDS_IN_SIGHT = 20
-/** As much of an instant as names its minute: prices follow the clock. */
-const MINUTE_PLACES = 16
 
 export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   const names = () => placeNames(client.state, client.page.activeStore)
   const storeTickets = () =>
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
-  let known: { state: State; key: string; totals: Map<Ticket, number> } | undefined
-
-  /** What a ticket costs now: worked out once for each state and minute, since the places show it too. */
-  function priced(ticket: Ticket): number {
-    const { state, page } = client
-    const key = `${client.now().slice(0, MINUTE_PLACES)} ${page.activeStore}`
-    if (known?.state !== state || known.key !== key) known = { state, key, totals: new Map() }
-    const total = known.totals.get(ticket) ?? openTotal(state, ticket, page.activeStore, client.now())
-    known.totals.set(ticket, total)
-    return total
-  }
-
   const staffName = (id: string) => findById(client.state.staff, id)?.name || id
 
   const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, names())
@@ -62,7 +48,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       if (!deps.offers('save-ticket')) return html`<span class="place">${inside(t('tickets.free'))}</span>`
       return html`<button type="button" class="place" data-action="start-place" data-id="${name}">${inside(t('tickets.free'))}</button>`
     }
-    const total = html`<span class="amount">${client.money(sum(tickets, priced))}</span>`
+    const total = html`<span class="amount">${client.money(sum(tickets, deps.ticketTotal))}</span>`
     const state = second ? t('tickets.groupCount', { count: tickets.length }) : t('tickets.occupied')
     const text = inside(html`${state} · ${total}`)
     if (second || !deps.offers('load-ticket')) return html`<span class="place occupied">${text}</span>`
@@ -124,7 +110,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
         deletes && iconButton('close', t('tickets.delete'), 'delete-ticket', { id: ticket.id })
       }</header>
       ${facts(ticket)}
-      <b class="ticket-total amount">${client.money(priced(ticket))}</b>
+      <b class="ticket-total amount">${client.money(deps.ticketTotal(ticket))}</b>
       <p class="muted">${ticket.note || time}</p>
       ${buttons(ticket)}</article>`
   }

@@ -55,7 +55,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
       footer !== false &&
       html`<div class="modal-footer">
         <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>
-        <button type="submit" class="primary${danger && ' danger'}">${options.submit ?? t('common.save')}</button>
+        <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>
       </div>`
     fill(
       layer(),

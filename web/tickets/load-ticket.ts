@@ -51,5 +51,5 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
     client.toast(t('tickets.placeStarted', { name }))
   }
 
-  return { loadTicket, startTable }
+  return { assertFree, loadTicket, startTable }
 }

@@ -1,0 +1,83 @@
+import type { Client } from '../web/app/client.ts'
+
+/** A restaurant's floor on a busy evening: three zones, and every state that a table can have. */
+
+const FLOOR = ['[data-action="navigate"][data-id="tickets"]', '[data-action="navigate"][data-id="floor"]']
+
+export const FLOOR_SCENES: Readonly<Record<string, readonly string[]>> = {
+  'floor-covers': [...FLOOR, '[data-id="inside-2"]'],
+  'floor-ticket': [...FLOOR, '[data-id="inside-1"]'],
+  'floor-taken': [...FLOOR, '[data-id="inside-6"]'],
+  'floor-move': [...FLOOR, '[data-id="inside-1"]', '[data-action="floor-move"]'],
+  'floor-settings': [...FLOOR, '[data-action="floor-settings"]'],
+  'floor-zone': [...FLOOR, '[data-action="floor-settings"]', '[data-action="floor-zone-edit"]'],
+  'floor-tables': [...FLOOR, '[data-action="floor-settings"]', '[data-action="floor-tables-add"]'],
+  'floor-table': [...FLOOR, '[data-action="floor-settings"]', '[data-action="floor-table-edit"]'],
+  'floor-occupied': [
+    ...FLOOR,
+    '[data-id="inside-1"]',
+    '[data-action="floor-move"]',
+    '[data-action="floor-move-to"][data-state="occupied"]',
+  ],
+  'floor-preview': [
+    ...FLOOR,
+    '[data-id="inside-1"]',
+    '[data-action="floor-move"]',
+    '[data-action="floor-move-to"][data-state="occupied"]',
+    '[data-action="floor-merge-into"]',
+  ],
+}
+
+const ZONES: readonly [id: string, name: string, seats: readonly number[]][] = [
+  ['inside', 'Inside', [2, 2, 4, 4, 4, 6, 4, 8]],
+  ['terrace', 'Terrace', [2, 2, 4, 4, 4, 6]],
+  ['beach', 'Beach', [6, 0]],
+]
+const MENU = ['bowl', 'coffee', 'juice', 'cake', 'water']
+
+/** A floor of as many `tables` as asked for has open orders on two fifths of them. */
+export async function openFloor({ page, command }: Client, tables = 0): Promise<void> {
+  const storeId = page.activeStore
+  await command('plugins.enable', { id: 'restaurant', storeId })
+  const seat = async (table: string, name: string, dishes: number, covers: number, as?: string) => {
+    const lines = Array.from({ length: dishes }, (_, at) => {
+      return { id: `${table}-${at}`, itemId: MENU[at % MENU.length] ?? '', quantity: 1 + (at % 3), modifierIds: [] }
+    })
+    const ext = { restaurant: { tableId: table, covers } }
+    const id = `order-${table}-${covers}`
+    await command('ticket.save', { id, name, storeId, lines, ext }, as ? { as: { staffId: as } } : {})
+    return id
+  }
+
+  const rooms = tables
+    ? ZONES.map(([id, name], at): [string, string, number[]] => {
+        return [id, name, Array(Math.floor((tables + at) / ZONES.length)).fill(4)]
+      })
+    : ZONES
+  let number = 0
+  for (const [zoneId, name, seats] of rooms) {
+    await command('restaurant.zone.save', { id: zoneId, storeId, name, sortOrder: ZONES.length + number })
+    for (const [at, capacity] of seats.entries()) {
+      number++
+      const id = `${zoneId}-${at + 1}`
+      const table =
+        zoneId === 'beach' && !tables && at === 0 ? 'Sunset long table by the frangipani' : `Table ${number}`
+      await command('restaurant.table.save', { id, storeId, zoneId, name: table, capacity })
+      if (tables && number % 5 < 2) await seat(id, table, 3 + (number % 6), 2)
+    }
+  }
+  if (tables) return
+  for (const [table, name, dishes, covers] of [
+    ['inside-1', 'Table 1', 7, 2],
+    ['inside-3', 'Table 3', 5, 4],
+    ['inside-4', 'Table 4', 3, 3],
+    ['terrace-1', 'Table 9', 1, 2],
+    ['terrace-4', 'Table 12', 9, 5],
+    ['terrace-4', 'Table 12 · 2', 2, 1],
+    ['beach-1', 'Sunset long table by the frangipani', 24, 12],
+  ] as const) {
+    await seat(table, name, dishes, covers)
+  }
+  const held = await seat('inside-6', 'Table 6', 6, 5, 'cashier')
+  await command('ticket.claim', { id: held, minutes: 15, storeId }, { as: { staffId: 'cashier' } })
+}

@@ -1,0 +1,105 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { pluginConfig } from '../../../shared/engine/plugin-switches.ts'
+import { coversOf, seatOf, tableOf } from '../../../shared/plugins/restaurant/floor.ts'
+import type { Table } from '../../../shared/schemas/floor.ts'
+import { pricedTicket } from '../../../shared/tickets/ticket-record.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import { field } from '../../ui/fields.ts'
+import { formValues } from '../../ui/forms.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { dataAttr } from '../../ui/kit.ts'
+
+/** How many guests sit down: asked when a table is opened, and corrected when one more comes. */
+
+export type CoversClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+
+export interface CoversDeps {
+  /** Throws while the till holds a basket, which another order would replace. */
+  assertFree(): void
+  /** Throws while this very ticket is open at the till: its copy there would no longer fit. */
+  assertNotAtTill(...ids: readonly string[]): void
+  startTable(table: Table, covers?: number): void
+}
+
+const MAX_COVERS = 99
+const KEYS = [1, 2, 3, 4, 5, 6, 7, 8]
+
+function coversPad(value: number): Markup {
+  const key = (count: number) =>
+    html`<button type="button" class="covers-key${count === value && ' active'}" aria-pressed="${String(count === value)}" ${dataAttr('floor-covers-key', count)}>${count}</button>`
+  const other = field('covers', t('plugin.restaurant.coversOther'), value || '', 'number', {
+    min: 0,
+    max: MAX_COVERS,
+    step: 1,
+    inputmode: 'numeric',
+    full: true,
+  })
+  return html`<div class="covers-pad">${KEYS.map(key)}</div>${other}`
+}
+
+function readCovers(form: HTMLFormElement): number {
+  const covers = Number(formValues(form).covers)
+  if (!Number.isInteger(covers) || covers < 0 || covers > MAX_COVERS) throw new Error(t('error.COVERS_INVALID'))
+  return covers
+}
+
+export function createCovers(client: CoversClient, deps: CoversDeps) {
+  function openTable(table: Table): void {
+    deps.assertFree()
+    if (pluginConfig(client.state, 'restaurant', table.storeId).askCovers === false) {
+      deps.startTable(table)
+      return
+    }
+    const start = (form: HTMLFormElement) => {
+      const covers = readCovers(form)
+      client.closeModal()
+      deps.startTable(table, covers)
+    }
+    client.showModal(t('plugin.restaurant.coversTitle', { name: table.name }), coversPad(0), start, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('plugin.restaurant.start'),
+      name: 'floor-covers',
+    })
+  }
+
+  function changeCovers({ dataset: { id = '' } }: HTMLElement): void {
+    const opened = findById(client.state.tickets, id)
+    if (!opened) throw new Error(t('error.UNKNOWN_TICKET'))
+    deps.assertNotAtTill(id)
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const covers = readCovers(form)
+      // As it is now: the kitchen may have been told more while the sheet was open.
+      const ticket = findById(client.state.tickets, id)
+      if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+      const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
+      const { name, version, revision = 0 } = ticket
+      await client.command('ticket.save', {
+        ...pricedTicket(ticket),
+        ...(name !== undefined && { name }),
+        ext: { ...ticket.ext, restaurant },
+        expectedRevision: revision,
+        ...(version && { expectedVersion: version }),
+      })
+      client.closeModal()
+      client.render()
+      client.toast(t('plugin.restaurant.coversSaved', { covers }))
+    }
+    const title = t('plugin.restaurant.coversTitle', { name: opened.name || t('common.openTicket') })
+    client.showModal(title, coversPad(coversOf(opened)), save, { kind: 'sheet', cta: true, name: 'floor-covers' })
+  }
+
+  const actions: ActionTable = {
+    'floor-covers': changeCovers,
+    'floor-covers-key': (key) => {
+      const form = key.closest('form')
+      const covers = form?.querySelector<HTMLInputElement>('[name="covers"]')
+      if (!form || !covers) return
+      covers.value = key.dataset.id ?? ''
+      form.requestSubmit()
+    },
+  }
+  return { openTable, actions }
+}

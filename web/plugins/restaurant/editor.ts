@@ -1,0 +1,167 @@
+import { findById } from '../../../shared/core/validate.ts'
+import type { Table, Zone } from '../../../shared/schemas/floor.ts'
+import { ticketSeries } from '../../../shared/tickets/ticket-names.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import { field, fieldGroup } from '../../ui/fields.ts'
+import { formValues } from '../../ui/forms.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listGroup, listRow } from '../../ui/kit.ts'
+import { notice } from '../../ui/states.ts'
+import { isManager } from './tables.ts'
+
+/** Where the owner lays out the floor: its zones, and the tables of each. */
+
+export type EditorClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'showModal' | 'render' | 'toast' | 'uid' | 'role'
+>
+
+const MAX_CAPACITY = 99
+const USUAL_CAPACITY = 4
+
+export function createTableEditor(client: EditorClient) {
+  const storeId = () => client.page.activeStore
+  const here = <Row extends Zone>(rows: readonly Row[] | undefined): Row[] =>
+    (rows ?? []).filter((row) => row.storeId === storeId())
+  const zones = () => here(client.state.restaurantZones)
+  const tables = () => here(client.state.restaurantTables)
+
+  const inactive = (row: Zone): string => (row.active === false ? ` · ${t('plugin.restaurant.inactive')}` : '')
+  const seats = ({ capacity }: Table): string =>
+    capacity ? t('plugin.restaurant.capacity', { capacity }) : t('plugin.restaurant.noCapacity')
+
+  function zoneGroup(zone: Zone): Markup {
+    const rows = tables()
+      .filter((table) => table.zoneId === zone.id)
+      .map((table) =>
+        listRow({
+          title: table.name,
+          subtitle: `${seats(table)}${inactive(table)}`,
+          action: 'floor-table-edit',
+          id: table.id,
+        }),
+      )
+    const edit = listRow({
+      leading: uiIcon('edit'),
+      title: t('plugin.restaurant.zoneEdit'),
+      subtitle: zone.name,
+      action: 'floor-zone-edit',
+      id: zone.id,
+    })
+    const add = listRow({
+      leading: uiIcon('plus'),
+      title: t('plugin.restaurant.addTables'),
+      subtitle: t('plugin.restaurant.addTablesHelp'),
+      action: 'floor-tables-add',
+      id: zone.id,
+    })
+    return fieldGroup(`${zone.name}${inactive(zone)}`, listGroup([edit, rows, add]))
+  }
+
+  function showEditor(): void {
+    if (!isManager(client)) throw new Error(t('auth.roleDenied'))
+    const groups = zones().map(zoneGroup)
+    const add = listRow({ leading: uiIcon('plus'), title: t('plugin.restaurant.addZone'), action: 'floor-zone-edit' })
+    const body = html`${groups.length ? groups : notice(t('plugin.restaurant.empty'))}${listGroup(add)}`
+    client.showModal(t('plugin.restaurant.tables'), body, null, { footer: false, name: 'floor-settings' })
+  }
+
+  function saved(): void {
+    showEditor()
+    client.render()
+  }
+
+  function editZone({ dataset }: HTMLElement): void {
+    const zone = findById(zones(), dataset.id)
+    const id = zone?.id ?? client.uid()
+    const body = html`${field('name', t('common.name'), zone?.name, 'text', {
+      required: true,
+      full: true,
+      placeholder: t('plugin.restaurant.zonePlaceholder'),
+      attrs: { maxlength: 60, autocomplete: 'off' },
+    })}${field('sortOrder', t('plugin.restaurant.order'), zone?.sortOrder ?? 0, 'number', { min: 0, step: 1 })}${
+      zone && field('active', t('common.active'), zone.active !== false, 'checkbox')
+    }`
+    const save = async (form: HTMLFormElement) => {
+      const { name, sortOrder, active } = formValues(form)
+      const trimmed = String(name).trim()
+      if (!trimmed) throw new Error(t('plugin.restaurant.nameRequired'))
+      const data = { id, storeId: storeId(), name: trimmed, sortOrder: Number(sortOrder) || 0 }
+      await client.command('restaurant.zone.save', { ...data, ...(zone && { active: active === true }) })
+      saved()
+    }
+    const title = t(zone ? 'plugin.restaurant.zoneEdit' : 'plugin.restaurant.addZone')
+    client.showModal(title, body, save, { name: 'floor-zone' })
+  }
+
+  const capacityField = (value: number): Markup =>
+    field('capacity', t('plugin.restaurant.capacityLabel'), value, 'number', { min: 0, max: MAX_CAPACITY, step: 1 })
+
+  function editTable({ dataset }: HTMLElement): void {
+    const table = findById(tables(), dataset.id)
+    if (!table) throw new Error(t('error.TABLE_UNKNOWN'))
+    const body = html`${field('name', t('common.name'), table.name, 'text', {
+      required: true,
+      full: true,
+      attrs: { maxlength: 40, autocomplete: 'off' },
+    })}${capacityField(table.capacity ?? 0)}${field('zoneId', t('plugin.restaurant.zone'), table.zoneId, 'select', {
+      options: zones(),
+    })}${field('active', t('common.active'), table.active !== false, 'checkbox')}`
+    const save = async (form: HTMLFormElement) => {
+      const { name, capacity, zoneId, active } = formValues(form)
+      await client.command('restaurant.table.save', {
+        id: table.id,
+        storeId: table.storeId,
+        zoneId,
+        name: String(name).trim(),
+        capacity: Number(capacity) || 0,
+        active: active === true,
+      })
+      saved()
+    }
+    client.showModal(t('plugin.restaurant.tableEdit'), body, save, { name: 'floor-table' })
+  }
+
+  function addTables({ dataset }: HTMLElement): void {
+    const zone = findById(zones(), dataset.id)
+    if (!zone) throw new Error(t('error.ZONE_UNKNOWN'))
+    const number = { min: 0, step: 1 }
+    const body = html`${field('prefix', t('plugin.restaurant.prefix'), t('plugin.restaurant.prefixDefault'), 'text', {
+      full: true,
+      attrs: { maxlength: 30, autocomplete: 'off' },
+    })}${field('from', t('store.ticketFrom'), 1, 'number', number)}${field('to', t('store.ticketTo'), 1, 'number', number)}${capacityField(USUAL_CAPACITY)}`
+
+    async function add(form: HTMLFormElement): Promise<void> {
+      const { prefix, from, to, capacity } = formValues(form)
+      const series = ticketSeries(String(prefix), Number(from), Number(to))
+      if (!series) throw new Error(t('store.ticketRange'))
+      const taken = new Set(
+        tables()
+          .filter((table) => table.active !== false)
+          .map((table) => table.name.trim().toLowerCase()),
+      )
+      const names = series.filter((name) => !taken.has(name.toLowerCase()))
+      const place = { storeId: storeId(), zoneId: dataset.id, capacity: Number(capacity) || 0 }
+      const first = tables().filter((table) => table.zoneId === dataset.id).length
+      for (const [at, name] of names.entries()) {
+        await client.command('restaurant.table.save', { id: client.uid(), ...place, name, sortOrder: first + at })
+      }
+      saved()
+      client.toast(t('plugin.restaurant.tablesAdded', { count: names.length }))
+    }
+    client.showModal(t('plugin.restaurant.addTablesTitle', { zone: zone.name }), body, add, {
+      submit: t('common.add'),
+      name: 'floor-tables-add',
+    })
+  }
+
+  const actions: ActionTable = {
+    'floor-settings': showEditor,
+    'floor-zone-edit': editZone,
+    'floor-table-edit': editTable,
+    'floor-tables-add': addTables,
+  }
+  return { actions }
+}

@@ -1,0 +1,40 @@
+import type { Ticket } from '../../../shared/tickets/rows.ts'
+import type { Screen } from '../../app/screen.ts'
+import { t } from '../../i18n.ts'
+import type { PageKey } from '../../shell/page-list.ts'
+import { type CoversClient, type CoversDeps, createCovers } from './covers.ts'
+import { createTableEditor, type EditorClient } from './editor.ts'
+import { createFloorPage, type FloorPageClient } from './floor-page.ts'
+import { createTableMoves, type MoveClient } from './move.ts'
+import { createTables, type TablesClient } from './tables.ts'
+import { createTicketSheet, type SheetClient } from './ticket-sheet.ts'
+
+/** The floor of a restaurant: its tables, and what is done at them. */
+
+export const FLOOR_PAGE = 'floor' satisfies PageKey
+
+export type FloorClient = TablesClient & FloorPageClient & CoversClient & SheetClient & MoveClient & EditorClient
+
+export interface FloorDeps extends Pick<CoversDeps, 'assertFree' | 'startTable'> {
+  ticketTotal(ticket: Ticket): number
+  loadTicket(id: string): void
+}
+
+export function createFloorUI(client: FloorClient, deps: FloorDeps) {
+  /** The copy at the till would no longer fit its ticket. */
+  function assertNotAtTill(...ids: readonly string[]): void {
+    const { currentTicket } = client.page
+    if (currentTicket && ids.includes(currentTicket)) throw new Error(t('ticket.busy'))
+  }
+  const tables = createTables(client, deps.ticketTotal)
+  const floor = createFloorPage(client, tables)
+  const covers = createCovers(client, { ...deps, assertNotAtTill })
+  const sheet = createTicketSheet(client, tables, { ...deps, openTable: covers.openTable })
+  const moves = createTableMoves(client, tables, { ...deps, assertNotAtTill })
+  const editor = createTableEditor(client)
+  return {
+    plugin: 'restaurant',
+    pages: { [FLOOR_PAGE]: floor.renderPage },
+    actions: { ...floor.actions, ...covers.actions, ...sheet.actions, ...moves.actions, ...editor.actions },
+  } satisfies Screen
+}

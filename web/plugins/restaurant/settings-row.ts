@@ -1,0 +1,18 @@
+import { pluginActive } from '../../../shared/state/hooks.ts'
+import type { Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import type { Content } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listRow } from '../../ui/kit.ts'
+import { isManager } from './tables.ts'
+
+/** The settings' way to the tables, where the shop has them. */
+export function tablesRow(client: Pick<Client, 'state' | 'page' | 'role'>): Content {
+  if (!isManager(client) || !pluginActive(client.state, 'restaurant', client.page.activeStore)) return false
+  return listRow({
+    leading: uiIcon('edit'),
+    title: t('plugin.restaurant.tables'),
+    subtitle: t('plugin.restaurant.tablesSub'),
+    action: 'floor-settings',
+  })
+}

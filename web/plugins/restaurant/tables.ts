@@ -1,0 +1,80 @@
+import { ticketVisible } from '../../../shared/access/visibility.ts'
+import { sum } from '../../../shared/core/money.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import { billHeld } from '../../../shared/documents/bills.ts'
+import type { FloorTable } from '../../../shared/plugins/restaurant/floor.ts'
+import type { Ticket, TicketClaim } from '../../../shared/tickets/rows.ts'
+import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
+import type { Client } from '../../app/client.ts'
+import { formatDate, t } from '../../i18n.ts'
+
+/** What somebody on the floor sees of a table: whether it is free, who serves it, how long its guests sit there. */
+
+export type TableState = 'free' | 'locked' | 'claimed' | 'billed' | 'occupied'
+
+export interface SeenTable extends FloorTable {
+  state: TableState
+  /** The tickets that this operator may see. */
+  visible: Ticket[]
+  amount: number
+  /** Since the oldest ticket was opened. */
+  minutes: number
+  /** A colleague has it in hand. */
+  claim: TicketClaim | undefined
+  billed: boolean
+}
+
+export type TablesClient = Pick<Client, 'state' | 'page' | 'actor' | 'roleId' | 'now'>
+
+const MINUTE = 60_000
+const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
+const NOBODY = '—'
+const MANAGERS: readonly string[] = ['owner', 'manager']
+
+/** Who may lay out the floor. */
+export const isManager = (client: Pick<Client, 'role'>): boolean => MANAGERS.includes(client.role())
+
+export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket) => number) {
+  const staffName = (id: string | null | undefined): string => findById(client.state.staff, id)?.name || id || NOBODY
+
+  /** Who took the order, else who changed it last. */
+  const servedBy = (ticket: Ticket | undefined): string => staffName(ticket?.createdBy || ticket?.updatedBy)
+
+  const visible = (ticket: Ticket): boolean =>
+    ticketVisible(client.state, { role: client.roleId(), actorId: client.actor() }, ticket)
+
+  function foreignClaim(ticket: Ticket): TicketClaim | undefined {
+    const claim = ticketClaim(ticket, client.now())
+    return claim && claim.by !== client.actor() ? claim : undefined
+  }
+
+  const claimText = ({ by, until }: TicketClaim): string =>
+    t('plugin.restaurant.claimedBy', { name: staffName(by), time: formatDate(until, CLOCK) })
+
+  function minutesSince(tickets: readonly Ticket[]): number {
+    const opened = tickets.map((ticket) => Date.parse(ticket.createdAt || ticket.updatedAt || ''))
+    const minutes = Math.floor((Date.parse(client.now()) - Math.min(...opened)) / MINUTE)
+    return Math.max(0, minutes || 0)
+  }
+
+  function see(place: FloorTable): SeenTable {
+    const { tickets } = place
+    const seen = tickets.filter(visible)
+    const claim = tickets.map(foreignClaim).find(Boolean)
+    const billed = seen.some((ticket) => billHeld(client.state, ticket.id))
+    const taken = (claim && 'claimed') || (billed && 'billed') || 'occupied'
+    return {
+      ...place,
+      state: (!tickets.length && 'free') || (!seen.length && 'locked') || taken,
+      visible: seen,
+      amount: sum(seen, ticketTotal),
+      minutes: minutesSince(tickets),
+      claim,
+      billed,
+    }
+  }
+
+  return { see, visible, servedBy, foreignClaim, claimText }
+}
+
+export type Tables = ReturnType<typeof createTables>

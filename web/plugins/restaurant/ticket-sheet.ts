@@ -1,0 +1,123 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { pluginConfig } from '../../../shared/engine/plugin-switches.ts'
+import { coversOf, tableOf, ticketsAt } from '../../../shared/plugins/restaurant/floor.ts'
+import type { Table } from '../../../shared/schemas/floor.ts'
+import { ticketStore } from '../../../shared/state/shops.ts'
+import type { Ticket } from '../../../shared/tickets/rows.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import { html } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listGroup, listRow } from '../../ui/kit.ts'
+import type { Tables } from './tables.ts'
+
+/** What a tap on a table leads to: its order, or the choice among several. */
+
+export type SheetClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'
+>
+
+export interface SheetDeps {
+  ticketTotal(ticket: Ticket): number
+  openTable(table: Table): void
+  assertFree(): void
+  loadTicket(id: string): void
+}
+
+export function createTicketSheet(client: SheetClient, tables: Tables, deps: SheetDeps) {
+  const { visible, servedBy, foreignClaim, claimText } = tables
+
+  function ticketOf(id: string | undefined): Ticket {
+    const ticket = findById(client.state.tickets, id)
+    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+    return ticket
+  }
+
+  const claimMinutes = (ticket: Ticket): number =>
+    Number(pluginConfig(client.state, 'restaurant', ticketStore(ticket)).claimMinutes)
+
+  const facts = (ticket: Ticket): string =>
+    [t('common.lines', { count: ticket.lines.length }), client.money(deps.ticketTotal(ticket))].join(' · ')
+
+  function showTicket(ticket: Ticket): void {
+    const { id } = ticket
+    const place = findById(client.state.restaurantTables, tableOf(ticket))?.name ?? ticket.name
+    const claim = foreignClaim(ticket)
+    const open = listRow({
+      title: t('plugin.restaurant.open'),
+      subtitle: claim ? claimText(claim) : t('plugin.restaurant.openHelp', { minutes: claimMinutes(ticket) }),
+      leading: uiIcon(claim ? 'lock' : 'tickets'),
+      action: 'floor-open',
+      id,
+      className: 'next-step',
+      attrs: { disabled: Boolean(claim) },
+    })
+    const covers = listRow({
+      title: t('plugin.restaurant.coversEdit'),
+      subtitle: t('plugin.restaurant.covers', { covers: coversOf(ticket) }),
+      leading: uiIcon('customers'),
+      action: 'floor-covers',
+      id,
+    })
+    const move = listRow({
+      title: t('plugin.restaurant.move'),
+      subtitle: t('plugin.restaurant.moveHelp'),
+      leading: uiIcon('transfer'),
+      action: 'floor-move',
+      id,
+    })
+    const about = [
+      t('plugin.restaurant.openedBy', { name: servedBy(ticket) }),
+      t('common.lines', { count: ticket.lines.length }),
+    ]
+    client.showModal(
+      [place, client.money(deps.ticketTotal(ticket))].filter(Boolean).join(' · '),
+      html`<p class="muted">${about.join(' · ')}</p>${listGroup([open, covers, move])}`,
+      null,
+      { kind: 'sheet', footer: false, name: 'floor-ticket' },
+    )
+  }
+
+  function chooseTicket(table: Table, tickets: readonly Ticket[]): void {
+    const rows = tickets.map((ticket) =>
+      listRow({ title: ticket.name || table.name, subtitle: facts(ticket), action: 'floor-ticket', id: ticket.id }),
+    )
+    client.showModal(table.name, listGroup(rows), null, { kind: 'sheet', footer: false, name: 'floor-tickets' })
+  }
+
+  function tapTable({ dataset }: HTMLElement): void {
+    const table = findById(client.state.restaurantTables, dataset.id)
+    if (!table || table.active === false) throw new Error(t('error.TABLE_UNKNOWN'))
+    const tickets = ticketsAt(client.state, table)
+    const [only, second] = tickets.filter(visible)
+    if (!tickets.length) deps.openTable(table)
+    else if (!only) client.toast(t('plugin.restaurant.notYours', { name: servedBy(tickets[0]) }))
+    else if (second) chooseTicket(table, tickets.filter(visible))
+    else showTicket(only)
+  }
+
+  /** The table is in this operator's hands until the order is saved, or the time runs out. */
+  async function openTicket({ dataset }: HTMLElement): Promise<void> {
+    const ticket = ticketOf(dataset.id)
+    const { id } = ticket
+    if (client.page.currentTicket !== id) {
+      deps.assertFree()
+      await client.command('ticket.claim', { id, minutes: claimMinutes(ticket), storeId: ticketStore(ticket) })
+      client.closeModal()
+      deps.loadTicket(id)
+      return
+    }
+    // It is open at the till already.
+    client.closeModal()
+    client.page.view = 'pos'
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    'floor-table': tapTable,
+    'floor-ticket': ({ dataset }) => showTicket(ticketOf(dataset.id)),
+    'floor-open': openTicket,
+  }
+  return { actions }
+}
