@@ -36,6 +36,9 @@ const SCENES: Record<string, readonly string[]> = {
     '[data-id="items"]',
     '[data-action="split-step"][data-step="1"]',
   ],
+  'stock-item': ['[data-id="inventory"]', '.item-open'],
+  'stock-movements': ['[data-id="inventory"]', '[data-stock-tab="movements"]'],
+  'stock-valuation': ['[data-id="inventory"]', '[data-stock-tab="valuation"]'],
   'stock-adjust': ['[data-id="inventory"]', '[data-action="stock-adjust"]'],
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
   ...FLOOR_SCENES,
@@ -96,6 +99,27 @@ async function seatGuests({ state, page, command }: Client): Promise<void> {
   }
 }
 
+/** A week's work in the stock room: what ran low, what came in, and what costs more than before. */
+async function moveStock({ page, command }: Client): Promise<void> {
+  const storeId = page.activeStore
+  const changes: Record<string, readonly [number, string]> = {
+    coffee: [-46, 'Spilled'],
+    cake: [-50, 'Past its day'],
+    fruit: [-2.45, 'Bruised'],
+  }
+  for (const [itemId, [quantity, reason]] of Object.entries(changes)) {
+    await command('stock.adjust', { itemId, quantity, reason, storeId })
+  }
+  const lines = [
+    { itemId: 'coffee', quantity: 20, cost: 11_000 },
+    { itemId: 'water', quantity: 48, cost: 4_800 },
+  ]
+  const charges = [{ label: 'Ongkir', amount: 30_000 }]
+  const receipt = { id: 'received', type: 'purchase_receipt', status: 'received', reference: 'TRM-0188' }
+  await command('document.save', { ...receipt, storeId, lines, charges, allocation: 'value' })
+  await command('stock.adjust', { itemId: 'coffee', quantity: -21, reason: 'Stock count of the week', storeId })
+}
+
 const tap = async (selector: string) => (await find(selector)).click()
 
 async function open(): Promise<void> {
@@ -117,8 +141,10 @@ async function open(): Promise<void> {
   )
   await start()
   await tap('[data-action="start-demo"]')
-  if (office) await find('.main')
-  else {
+  if (office) {
+    await find('.main')
+    await moveStock(client)
+  } else {
     // A shift is open, as most of the day.
     await tap('#shift-open-form [type="submit"]')
     await find('.item-card')

@@ -1,5 +1,6 @@
 import { grantStale } from '../../shared/access/decision.ts'
 import { dashboardShops, roleCan, staffRole } from '../../shared/access/roles.ts'
+import { toCSV } from '../../shared/core/csv.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { computeDigest } from '../../shared/reports/digest.ts'
@@ -10,6 +11,8 @@ import type { ReportFilters } from '../../shared/reports/filters.ts'
 import { salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
 import { report } from '../../shared/reports/summary.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import { STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
+import { valuationAt } from '../../shared/stock/valuation.ts'
 import { localeOf, translate } from '../../web/i18n.ts'
 import { type Call, type Routes, refuse } from './call.ts'
 import { open } from './secrets.ts'
@@ -53,6 +56,13 @@ export function reportRoutes(shop: Shop): Routes {
     })
   }
 
+  function movements({ format, ...filter }: Record<string, string>) {
+    const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })
+    if (format !== 'csv') return card
+    const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(shop.state, card)])
+    return { status: 200, content, headers: { 'Content-Type': 'text/csv; charset=utf-8' } }
+  }
+
   function reports(call: Call) {
     const { grant: _grant, ...asked } = Object.fromEntries(call.query)
     assertReads(call, asked.storeId || null)
@@ -61,6 +71,8 @@ export function reportRoutes(shop: Shop): Routes {
     if (kind === 'summary') return report(shop.state, filters)
     if (kind === 'breakdown') return salesBreakdown(shop.state, filters)
     if (kind === 'sales-rows') return { rows: exportRows(rest) }
+    if (kind === 'valuation') return valuationAt(shop.state, rest)
+    if (kind === 'movements') return movements(rest)
     return refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
   }
 

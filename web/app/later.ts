@@ -20,6 +20,7 @@ export const LATER = {
   shifts: { shiftAttendanceHtml: null },
   session: { ...drafts, stopRelay: null },
   grants: { ...drafts, pendingTasks: null },
+  stock: { elsewhere: null },
   setup: drafts,
   login: { timeClock: null },
   catalogue: { itemParts: [] },

@@ -62,18 +62,32 @@ async function catalogue({ client, identity }: Core, till: Till): Promise<Screen
   return createCatalogue(client, deps)
 }
 
-async function stock({ client, platform }: Core): Promise<Screen> {
-  const [{ createInventory }, { createStockAdjust }] = await Promise.all([
+/** One item's stock, which the till shows too. */
+export async function itemPanel({ client }: Core) {
+  const { createItemPanel } = await import('../stock/item-panel.ts')
+  return createItemPanel(client, LATER.stock)
+}
+
+async function stock(core: Core): Promise<Screen> {
+  const { client, platform } = core
+  const [{ createInventory }, { createStockAdjust }, { download }, panel] = await Promise.all([
     import('../stock/inventory.ts'),
     import('../stock/stock-adjust.ts'),
+    import('../shell/files.ts'),
+    itemPanel(core),
   ])
-  const inventory = createInventory(client, { document: platform.page })
   const adjust = createStockAdjust(client)
-  return {
-    pages: inventory.pages,
-    actions: { ...inventory.actions, ...adjust.actions },
-    change: [...inventory.change, ...adjust.change],
-  }
+  const inventory = createInventory(client, {
+    ...panel,
+    save: (name, content) => download(platform.page, name, content, 'text/csv;charset=utf-8'),
+    fetchText: async (path) => {
+      const answer = await fetch(platform.apiUrl() + path, { credentials: 'same-origin' })
+      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+      return answer.text()
+    },
+  })
+  const actions = { ...inventory.actions, ...adjust.actions }
+  return { pages: inventory.pages, actions, change: [...inventory.change, ...adjust.change] }
 }
 
 async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<Screen> {

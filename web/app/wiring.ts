@@ -9,12 +9,13 @@ import { ignoreStrayTaps } from '../shell/double-tap.ts'
 import { installEvents } from '../shell/events.ts'
 import { createShellActions } from '../shell/shell-actions.ts'
 import { createSyncSheet } from '../shell/sync-sheet.ts'
+import { installTilePress } from '../stock/tile-press.ts'
 import { createScrollKeeper } from '../till/scroll.ts'
 import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
-import { officeScreens } from './office.ts'
+import { itemPanel, officeScreens } from './office.ts'
 import { createRender } from './render.ts'
 import { createScreens } from './screens.ts'
 import { createStart, type StartDeps } from './start.ts'
@@ -83,6 +84,10 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     changed: cart.schedule,
   })
   installPinPad(page)
+  installTilePress(page, {
+    atTill: () => memory.view === 'pos',
+    showItem: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
+  })
   installKit(page)
   configureKit({ currency: () => client.envelope?.state.settings.currency || 'IDR' })
   page.defaultView?.addEventListener('tobrena-barcode', access.enrollScanned)

@@ -1,16 +1,16 @@
 import { csv } from '../../shared/core/csv.ts'
 import { stockExportRows } from '../../shared/stock/stock-export.ts'
-import type { Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
-import type { Screen } from '../app/screen.ts'
+import type { FieldListener, Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import { download } from '../shell/files.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary, segmented } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { searchBox } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { seesCosts } from './stock-access.ts'
+import { createStockHistory, type HistoryDeps, type HistoryView } from './stock-history.ts'
 import { createStockLevels } from './stock-levels.ts'
 
 /** The stock of the shop at work: what is there, how it moved, and what it is worth. */
@@ -18,35 +18,39 @@ import { createStockLevels } from './stock-levels.ts'
 const VIEWS = ['levels', 'movements', 'valuation'] as const
 type View = (typeof VIEWS)[number]
 
-export interface InventoryDeps {
-  document: Document
+export interface InventoryDeps extends HistoryDeps {
+  showItem(itemId: string): void
 }
 
-export function createInventory(client: Client, { document }: InventoryDeps) {
+export function createInventory(client: Client, deps: InventoryDeps) {
   const levels = createStockLevels(client)
-  let view: View = 'levels'
-  const viewNow = (): View => (seesCosts(client) ? view : 'levels')
+  const history = createStockHistory(client, deps)
+  let chosen: View = 'levels'
+  /** Whoever sees no costs has the first view alone. */
+  const view = (): View => (seesCosts(client) ? chosen : 'levels')
 
-  const tabs = (): Markup =>
-    segmented({
-      label: t('nav.inventory'),
-      action: 'stock-tab',
-      value: viewNow(),
-      options: VIEWS.filter((id) => id === 'levels').map((id) => ({
-        id,
-        label: t(`stockcard.${id}`),
-        attrs: { 'data-stock-card': 'tab', 'data-stock-tab': id },
-      })),
-    })
+  function tabs(): Markup | false {
+    if (!seesCosts(client)) return false
+    const options = VIEWS.map((id) => ({
+      id,
+      label: t(`stockcard.${id}`),
+      attrs: { 'data-stock-card': 'tab', 'data-stock-tab': id },
+    }))
+    return segmented({ label: t('nav.inventory'), action: 'stock-tab', value: view(), options })
+  }
 
   const tools = (): Markup =>
     html`<div class="toolbar" data-page-search>${searchBox('', t('inventory.search'))}${ghost('CSV', 'export-stock', { icon: 'download' })}</div>`
 
   function renderInventory(): Markup {
+    const shown = view()
+    if (shown !== 'levels') {
+      return live('main', { class: 'main office stock-page', 'data-page': shown }, tabs(), history.report(shown))
+    }
     return live(
       'main',
-      { class: 'main office stock-page' },
-      pageHeading('', '', primary(t('inventory.adjust'), 'stock-adjust')),
+      { class: 'main office stock-page', 'data-page': shown },
+      pageHeading('', '', client.can('stock.write') && primary(t('inventory.adjust'), 'stock-adjust')),
       tabs(),
       tools(),
       levels.filters(),
@@ -57,33 +61,32 @@ export function createInventory(client: Client, { document }: InventoryDeps) {
 
   function exportStock(): void {
     const name = `tobrena-${t('export.file.stock')}-${dayOf(client.now())}.csv`
-    download(
-      document,
-      name,
-      csv(stockExportRows(client.state, client.page.activeStore, seesCosts(client))),
-      'text/csv;charset=utf-8',
-    )
+    deps.save(name, csv(stockExportRows(client.state, client.page.activeStore, seesCosts(client))))
     client.toast(t('export.done'))
   }
 
-  return {
-    pages: { inventory: renderInventory },
-    actions: {
-      'stock-tab': ({ dataset }) => {
-        view = VIEWS.find((id) => id === dataset.id) ?? 'levels'
+  const actions: ActionTable = {
+    'stock-tab': ({ dataset }) => {
+      chosen = VIEWS.find((id) => id === dataset.id) ?? 'levels'
+      client.render()
+    },
+    'stock-panel': ({ dataset }) => deps.showItem(dataset.item ?? ''),
+    'stock-previous': () => history.turn(-1),
+    'stock-next': () => history.turn(1),
+    'stock-refresh': history.refresh,
+    'stock-csv': () => history.exportCsv(view() as HistoryView),
+    'export-stock': exportStock,
+  }
+  const change: readonly FieldListener[] = [
+    {
+      in: 'page:inventory',
+      on: '[data-stock-status]',
+      run: ({ value }) => {
+        levels.choose(value)
         client.render()
       },
-      'export-stock': exportStock,
     },
-    change: [
-      {
-        in: 'page:inventory',
-        on: '[data-stock-status]',
-        run: ({ value }) => {
-          levels.choose(value)
-          client.render()
-        },
-      },
-    ],
-  } satisfies Screen
+    { in: 'page:inventory', on: '[data-stock-filter]', run: history.choose },
+  ]
+  return { pages: { inventory: renderInventory }, actions, change } satisfies Screen
 }

@@ -13,6 +13,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
+import { latestMovements } from './movement-table.ts'
 import { seesCosts } from './stock-access.ts'
 import { movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
 
@@ -87,12 +88,12 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
       <td class="amount" data-cell="amount">${quantity}</td>
       <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
       <td data-cell="meta">${stockStatusLine(status)}</td>
-      <td data-cell="action">${textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
+      <td data-cell="action">${client.can('stock.write') && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
   }
 
   function rowOf(item: Item): Markup {
     const { state, page } = client
-    const key = `${page.activeStore} ${getLanguage()} ${seesCosts(client)}`
+    const key = `${page.activeStore} ${getLanguage()} ${seesCosts(client)} ${client.can('stock.write')}`
     if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
     const row = drawn.rows.get(item) ?? draw(item)
     drawn.rows.set(item, row)
@@ -130,15 +131,11 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
 
   function latest(): Markup {
     const { state, page } = client
-    const rows: Markup[] = []
-    for (let at = state.stockMovements.length - 1; at >= 0 && rows.length < LATEST; at--) {
-      const row = state.stockMovements[at]
-      if (row?.storeId !== page.activeStore) continue
-      const name = findById(state.items, row.itemId)?.name ?? row.itemName
-      rows.push(
-        html`<tr><td data-cell="meta">${formatDate(row.at)}</td><td data-cell="title">${name}</td><td class="${classes('amount', row.quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(row.quantity)}</td><td data-cell="meta">${row.reason || movementKind(row.type)}</td></tr>`,
-      )
-    }
+    const moved = latestMovements(state.stockMovements, LATEST, (row) => row.storeId === page.activeStore)
+    const rows = moved.map(
+      ({ itemId, itemName, type, quantity, reason, at }) =>
+        html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${findById(state.items, itemId)?.name ?? itemName}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reason || movementKind(type)}</td></tr>`,
+    )
     const head = html`<tr><th>${t('common.date')}</th><th>${t('common.item')}</th><th class="amount">${t('inventory.movement')}</th><th>${t('inventory.reasonCol')}</th></tr>`
     return html`<section class="panel latest"><h3>${t('inventory.movements')}</h3>${
       rows.length

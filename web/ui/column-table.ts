@@ -12,6 +12,8 @@ export interface Column<Row> {
   /** A card names this text, which doesn't speak for itself. */
   named?: boolean
   help?: string
+  /** What a cell shows where its figure alone doesn't say enough. */
+  shown?(row: Row): Content
 }
 
 export interface ColumnTable<Row> {
@@ -24,6 +26,8 @@ export interface ColumnTable<Row> {
   bar?: ((row: Row) => number) | undefined
   /** A last cell for what can be done with a row, and the words for it. */
   action?: { label: string; cell(row: Row): Content } | undefined
+  /** By which a row is found again. */
+  id?(row: Row): string
 }
 
 const isFigure = <Row>({ type }: Column<Row>) => type !== 'text'
@@ -39,7 +43,7 @@ function shareCell(part: number, highest: number): Markup {
   return html`<td class="share"><i class="${classes('share-line', look)}" style="--share:${share}"></i></td>`
 }
 
-export function columnTable<Row>({ caption, columns, rows, money, bar, action }: ColumnTable<Row>): Markup {
+export function columnTable<Row>({ caption, columns, rows, money, bar, action, id }: ColumnTable<Row>): Markup {
   const highest = bar ? Math.max(1, ...rows.map((row) => Math.abs(bar(row)))) : 1
 
   function textOf(row: Row, { value, type }: Column<Row>): string {
@@ -61,7 +65,7 @@ export function columnTable<Row>({ caption, columns, rows, money, bar, action }:
       'data-cell': column.main ? 'amount' : 'meta',
       'data-label': !column.main && (figure || column.named) ? column.label : null,
     })
-    return html`<td ${own}>${text}</td>`
+    return html`<td ${own}>${column.shown?.(row) ?? text}</td>`
   }
 
   const head = html`<tr>${columns.map(headCell)}${bar && html`<th scope="col" class="share">${t('reports.col.share')}</th>`}${
@@ -69,7 +73,7 @@ export function columnTable<Row>({ caption, columns, rows, money, bar, action }:
   }</tr>`
   const body = rows.map(
     (row) =>
-      html`<tr>${columns.map(cell(row))}${bar && shareCell(bar(row), highest)}${
+      html`<tr ${attributes({ 'data-id': id?.(row) })}>${columns.map(cell(row))}${bar && shareCell(bar(row), highest)}${
         action && html`<td data-cell="action">${action.cell(row)}</td>`
       }</tr>`,
   )

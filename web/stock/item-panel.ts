@@ -1,0 +1,47 @@
+import { findById } from '../../shared/core/validate.ts'
+import { stockSlots } from '../../shared/stock/thresholds.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { latestMovements, movementTable } from './movement-table.ts'
+import { seesCosts } from './stock-access.ts'
+import { quantityText, stockStatusLine } from './stock-words.ts'
+
+/** What the shop at work has of one item, and how it came to be. */
+
+const LATEST = 20
+
+type PanelClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'showModal'>
+
+export interface ItemPanelDeps {
+  /** What the other shops have of it. */
+  elsewhere: ((itemId: string) => Markup) | null
+}
+
+export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDeps) {
+  function showItem(itemId: string): void {
+    if (!client.envelope) return
+    const { state, page } = client
+    const storeId = page.activeStore
+    const item = findById(state.items, itemId)
+    const slots = item?.deleted || item?.active === false ? [] : stockSlots(state, item, storeId)
+    const [first] = slots
+    if (!item || !first) return
+
+    const slot = ({ variantName, quantity, status }: (typeof slots)[number]) =>
+      html`<div class="slot is-${status}"><span class="slot-name">${variantName || item.name}</span><b class="amount" aria-label="${t('inventory.current')}: ${formatNumber(quantity)}">${quantityText(quantity)}</b>${stockStatusLine(status)}</div>`
+    const moved = latestMovements(
+      state.stockMovements,
+      LATEST,
+      (row) => row.itemId === itemId && row.storeId === storeId,
+    )
+    const body = html`<div class="stock-card">
+      <p class="slots-title">${t('inventory.current')}</p><div class="slots">${slots.map(slot)}</div>
+      <p class="threshold">${t('inventory.threshold')}: <b>${formatNumber(first.threshold)}</b> · ${t(`stockcard.source.${first.source}`)}</p>
+      ${elsewhere?.(itemId)}${moved.length > 0 && movementTable(client, moved, { costs: seesCosts(client) })}
+      <p class="muted">${t('stockcard.recent')}</p></div>`
+    client.showModal(item.name, body, null, { name: 'stock-panel', wide: true, footer: false })
+  }
+
+  return { showItem }
+}

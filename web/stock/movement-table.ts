@@ -1,0 +1,91 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { StockMovement } from '../../shared/stock/rows.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { type Column, columnTable } from '../ui/column-table.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { movementKind, quantityText } from './stock-words.ts'
+
+/** How the stock came to be what it is, a line a movement. */
+
+const SHORT_ID = 8
+
+/** The paper that somebody can look up; an id has too many characters to be read. */
+function referenceOf({ sales, documents }: State, { refId }: StockMovement): string {
+  const receipt = findById(sales, refId)
+  const number = receipt && 'number' in receipt ? receipt.number : findById(documents, refId)?.reference
+  return number || refId.slice(-SHORT_ID)
+}
+
+/** The newest movements that a test keeps, read from the end: a till may hold a hundred thousand of them. */
+export function latestMovements(
+  movements: readonly StockMovement[],
+  count: number,
+  keeps: (row: StockMovement) => boolean,
+): StockMovement[] {
+  const rows: StockMovement[] = []
+  for (let at = movements.length - 1; at >= 0 && rows.length < count; at--) {
+    const row = movements[at]
+    if (row && keeps(row)) rows.push(row)
+  }
+  return rows
+}
+
+const estimated = () => html`<small>${t('stockcard.estimated')}</small>`
+
+export function movementTable(
+  { state, money }: Pick<Client, 'state' | 'money'>,
+  rows: readonly StockMovement[],
+  { costs, items = false }: { costs: boolean; items?: boolean },
+): Markup {
+  const item: Column<StockMovement> = {
+    label: t('common.item'),
+    type: 'text',
+    value: ({ itemId, itemName }) => findById(state.items, itemId)?.name ?? itemName,
+  }
+  const amount = (value: number | undefined) => (value === undefined ? estimated() : money(value))
+  const average = ({ costAfter, costSource }: StockMovement) =>
+    costAfter !== undefined && costSource && costSource !== 'average'
+      ? html`${money(costAfter)} ${estimated()}`
+      : amount(costAfter)
+  const columns: Column<StockMovement>[] = [
+    { label: t('common.date'), type: 'text', value: (row) => formatDate(row.at) },
+    ...(items ? [item] : []),
+    { label: t('common.type'), type: 'text', value: (row) => movementKind(row.type) },
+    {
+      label: t('doc.reference'),
+      type: 'text',
+      value: (row) => referenceOf(state, row),
+      shown: (row) => html`<span title="${row.refId}">${referenceOf(state, row)}</span>`,
+    },
+    { label: t('stockcard.actor'), type: 'text', value: (row) => findById(state.staff, row.actor)?.name ?? row.actor },
+    { label: t('stockcard.in'), type: 'number', value: (row) => Math.max(0, row.quantity) },
+    { label: t('stockcard.out'), type: 'number', value: (row) => Math.max(0, -row.quantity) },
+    {
+      label: t('stockcard.balance'),
+      type: 'number',
+      value: (row) => row.after,
+      shown: (row) => quantityText(row.after),
+      main: true,
+    },
+  ]
+  const valued: Column<StockMovement>[] = [
+    { label: t('doc.unitCost'), type: 'money', value: (row) => row.unitCost, shown: (row) => amount(row.unitCost) },
+    {
+      label: t('inventory.value'),
+      type: 'money',
+      value: (row) => row.value,
+      shown: ({ value }) => (value === undefined ? '' : money(value)),
+    },
+    { label: t('stockcard.average'), type: 'money', value: (row) => row.costAfter, shown: average },
+  ]
+  const reason: Column<StockMovement> = { label: t('inventory.reasonCol'), type: 'text', value: (row) => row.reason }
+  return columnTable({
+    caption: t('stockcard.movements'),
+    columns: [...columns, ...(costs ? valued : []), reason],
+    rows,
+    money,
+    id: (row) => row.id,
+  })
+}
