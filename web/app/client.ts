@@ -88,6 +88,8 @@ export interface CommandOptions {
   clearStaffDraft?: string
 }
 
+export type ScanTaker = (code: string, options: { lenient: boolean }) => boolean
+
 export interface SheetOptions {
   /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
   kind?: 'page' | 'sheet' | 'dialog'
@@ -102,6 +104,8 @@ export interface SheetOptions {
   footer?: false
   name?: string
   autofocus?: string | true
+  /** Takes what is scanned while the sheet is open; false when the code was not used. Without it, scans are refused. */
+  scan?: ScanTaker
 }
 
 export interface NoticeOptions {

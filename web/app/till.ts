@@ -28,6 +28,7 @@ import { createTicketOps } from '../till/line-editor.ts'
 import { createOrderTypeUI } from '../till/order-type.ts'
 import { createTillPreferences } from '../till/preferences.ts'
 import { createReasons } from '../till/reasons.ts'
+import { createScan } from '../till/scan.ts'
 import { createPosUI } from '../till/till-screen.ts'
 import type { Client } from './client.ts'
 import type { Core } from './core.ts'
@@ -76,7 +77,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     page,
     preferences: platform.preferences,
     changed: () => client.envelope && client.render(),
-    scanned: () => undefined,
+    scanned: (event) => void scan.sources.accept(event, { source: 'integrated' }),
   })
   const printers = createPrinters(client, hardware, bridge.offers)
   const paper = {
@@ -115,6 +116,16 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     needsShift: shifts.needsShift,
     shiftGate: shifts.shiftGate,
     scheduleCart,
+  })
+
+  const scan = createScan(client, {
+    basket,
+    bridge,
+    sheets: core.sheets,
+    locked: core.identity.locked,
+    needsShift: shifts.needsShift,
+    scheduleCart,
+    store: platform.preferences,
   })
 
   const tickets = createTickets(client, { ...LATER.tickets, ...basket, ...reasons, resetBasket })
@@ -182,6 +193,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     cash,
     cashOuts,
     zSheet,
+    scan,
     createEntities(client),
   ]
   return {
@@ -201,6 +213,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     photos,
     tickets,
     ticketTotal,
+    scan,
   }
 }
 

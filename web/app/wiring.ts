@@ -91,6 +91,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   installKit(page)
   configureKit({ currency: () => client.envelope?.state.settings.currency || 'IDR' })
   page.defaultView?.addEventListener('tobrena-barcode', access.enrollScanned)
+  if (page.defaultView) till.scan.installScans(page.defaultView)
 
   const handleBack = createBackButton({
     page,

@@ -24,29 +24,12 @@ export interface PayView {
   refuse(text: string): boolean
 }
 
-/** No hand is as quick as a scanner, which ends its code with Enter. */
-const SCAN_GAP_MS = 50
-const SCAN_MIN_LENGTH = 4
-
 export function createPayView(page: Document): PayView {
   const painted = new WeakMap<Element, string>()
   const find = <E extends Element>(selector: string) => page.querySelector<E>(`#modal-root ${selector}`)
   const amountField = (id: number) => find<HTMLInputElement>(`#pay-amount-${id}`)
   const insert = (place: InsertPosition, selector: string, markup: Markup) =>
     find(selector)?.insertAdjacentHTML(place, markup.text)
-
-  /** An item scanned too late must not confirm a payment of its barcode. */
-  function ignoreScans(form: HTMLElement): void {
-    let last = 0
-    let burst = 0
-    form.addEventListener('keydown', (event) => {
-      const quick = event.timeStamp - last < SCAN_GAP_MS
-      if (event.key === 'Enter' && quick && burst >= SCAN_MIN_LENGTH) event.preventDefault()
-      last = event.timeStamp
-      if (event.key.length > 1) burst = 0
-      else burst = quick ? burst + 1 : 1
-    })
-  }
 
   function closeQris(): void {
     page.getElementById('qris-screen')?.remove()
@@ -58,7 +41,6 @@ export function createPayView(page: Document): PayView {
       insert('beforeend', '.modal-head', head)
       insert('afterbegin', '.modal-footer', foot)
       const form = find<HTMLElement>('#modal-form')
-      if (form) ignoreScans(form)
       nameAmount(form, '')
     },
     paint(parts, active) {

@@ -1,4 +1,4 @@
-import type { SheetOptions, SubmitHandler } from '../app/client.ts'
+import type { ScanTaker, SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { type Content, classes, fill, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -15,12 +15,14 @@ export interface Sheets {
   /** The handler of the open sheet, for the form that is being submitted. */
   submitHandler(): SubmitHandler | null
   modalName(): string
+  takesScan(): ScanTaker | undefined
   modalOpen(): boolean
 }
 
 export function createSheets(page: Document, onClose: () => void = () => {}): Sheets {
   let handler: SubmitHandler | null = null
   let name = ''
+  let scan: ScanTaker | undefined
   /** Where the keys, or a scanner, were at work before a sheet came over it. */
   let opener: HTMLElement | null = null
   const layer = () => page.getElementById('modal-root') as HTMLElement
@@ -47,6 +49,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     const { kind = 'page', cta, danger, wide, footer } = options
     handler = submit
     name = options.name ?? ''
+    scan = options.scan
     const replaces = layer().hasChildNodes()
     if (!replaces) cover(true)
     const barAction = kind !== 'dialog' && !cta && footer !== false
@@ -79,6 +82,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
   function closeModal(): void {
     handler = null
     name = ''
+    scan = undefined
     layer().replaceChildren()
     cover(false)
     onClose()
@@ -89,6 +93,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     closeModal,
     submitHandler: () => handler,
     modalName: () => name,
+    takesScan: () => scan,
     modalOpen: () => layer().childElementCount > 0,
   }
 }

@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest'
+import { createScanListener } from '../device/scan-listener.ts'
+import { createScanSources } from '../device/scan-sources.ts'
+import { normalizeCardCode } from './codes.ts'
+import { fakeTill } from './fake-till.ts'
+import { createScan } from './scan.ts'
+
+/** Fields of a page, as far as a burst of keys needs them. */
+function fieldOf(marks: string, value = '') {
+  return {
+    value,
+    matches: (selector: string) => marks.split(' ').some((mark) => selector.includes(mark)),
+    closest: (selector: string) => (marks.includes('data-scan-capture') ? selector : null),
+    dispatchEvent: () => true,
+  }
+}
+
+function typed(field: ReturnType<typeof fieldOf>, keys: string, gap: number, used = true) {
+  const codes: string[] = []
+  let swallowed = false
+  const listener = createScanListener({ onScan: (code) => codes.push(code) > 0 && used })
+  ;[...keys, 'Enter'].forEach((key, at) => {
+    const stop = () => {
+      swallowed = true
+    }
+    const event = {
+      key,
+      target: field,
+      timeStamp: 1000 + at * gap,
+      preventDefault: stop,
+      stopImmediatePropagation: stop,
+    }
+    listener.keydown(event as unknown as KeyboardEvent)
+    if (key.length === 1) field.value += key
+  })
+  return { codes, swallowed, left: field.value }
+}
+
+test.each([
+  [
+    'a scan',
+    'input:not([type]) data-scan-capture',
+    'lat',
+    '8991',
+    40,
+    true,
+    { codes: ['8991'], swallowed: true, left: 'lat' },
+  ],
+  [
+    'a code nobody used',
+    'input:not([type]) data-scan-capture',
+    '',
+    '8991',
+    40,
+    false,
+    { codes: ['8991'], swallowed: true, left: '8991' },
+  ],
+  [
+    'a person',
+    'input:not([type]) data-scan-capture',
+    '',
+    '8991',
+    60,
+    true,
+    { codes: [], swallowed: false, left: '8991' },
+  ],
+  [
+    'too short',
+    'input:not([type]) data-scan-capture',
+    '',
+    '899',
+    40,
+    true,
+    { codes: [], swallowed: false, left: '899' },
+  ],
+  ['a plain field', 'input:not([type])', '', '8991', 40, true, { codes: [], swallowed: true, left: '8991' }],
+  ['a password', '[type=password]', '', '8991', 40, true, { codes: [], swallowed: false, left: '8991' }],
+])('%s, typed into a field', (_what, marks, before, keys, gap, used, expected) => {
+  expect(typed(fieldOf(marks, before), keys, gap, used)).toEqual(expected)
+})
+
+test('a card code is read however it was typed', () => {
+  const typed = ['ab12-cd34-ef56', '12345', '1'.repeat(17)]
+  expect(typed.map(normalizeCardCode)).toEqual(['AB12CD34EF56', null, null])
+})
+
+test('one delivery is one scan, and only the chosen scanner of a terminal is heard', () => {
+  const heard: string[] = []
+  const kept = new Map<string, string>()
+  const store = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+  }
+  const sources = createScanSources({ onScan: (text) => heard.push(text) > 0, store, deviceId: () => 'till-1' })
+  sources.accept({ text: 'one', eventId: 'e1' }, { source: 'hid' })
+  sources.accept({ text: 'one', eventId: 'e1' }, { source: 'hid' })
+  sources.accept('one', { source: 'hid' })
+  sources.accept('twice', { source: 'integrated' })
+  sources.setActive('integrated')
+  sources.accept('keys', { source: 'hid' })
+  sources.accept('broadcast', { source: 'integrated' })
+  sources.accept('x'.repeat(257), { source: 'camera' })
+  expect(heard).toEqual(['one', 'one', 'broadcast'])
+  expect(() => sources.setActive('nose')).toThrow('unknown scan source nose')
+})
+
+test('a code goes to the basket, to the sheet that counts goods, or is refused aloud', () => {
+  const till = fakeTill()
+  till.client.state.items = till.client.state.items.map((item) =>
+    item.id === 'tea' ? { ...item, barcode: '8991' } : item,
+  )
+  const open = { name: '', shift: true }
+  const counted: string[] = []
+  const { routeScan } = createScan({ ...till.client, envelope: {} } as never, {
+    basket: till.basket,
+    bridge: { offers: () => false, bridgeCall: () => null },
+    sheets: {
+      modalOpen: () => open.name !== '',
+      modalName: () => open.name,
+      takesScan: () => (open.name === 'count' ? (code) => counted.push(code) > 0 : undefined),
+    },
+    locked: () => false,
+    needsShift: () => !open.shift,
+    scheduleCart: () => undefined,
+    store: undefined,
+  })
+  routeScan('8991')
+  routeScan('0000')
+  open.name = 'count'
+  routeScan('8991')
+  open.name = 'checkout'
+  routeScan('8991')
+  Object.assign(open, { name: '', shift: false })
+  routeScan('8991')
+  till.page.view = 'sales'
+  routeScan('8991')
+  expect(till.page.basket.map(({ itemId, quantity }) => [itemId, quantity])).toEqual([['tea', 1]])
+  expect(counted).toEqual(['8991'])
+  expect(till.notices).toEqual([
+    'Item scanned.',
+    'No item for code 0000',
+    'Close the open dialog before scanning.',
+    'Open the till before scanning.',
+    'Scanning adds items on the till and on stock sheets (count, reception, transfer, stock report).',
+  ])
+})
