@@ -10,6 +10,7 @@ import { fill, html } from '../web/ui/html.ts'
 import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
 import { overview, settings } from './gallery.pages.ts'
+import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 
 /** What to tap, one after the other, from the till on. */
 const SCENES: Record<string, readonly string[]> = {
@@ -42,6 +43,7 @@ const SCENES: Record<string, readonly string[]> = {
   'stock-adjust': ['[data-id="inventory"]', '[data-action="stock-adjust"]'],
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
   ...FLOOR_SCENES,
+  ...RESTOCK_SCENES,
 }
 /** Drawn ahead of their screens. */
 const DRAWN = { kit, overview, settings }
@@ -144,6 +146,7 @@ async function open(): Promise<void> {
   if (office) {
     await find('.main')
     await moveStock(client)
+    await nameSuppliers(client)
   } else {
     // A shift is open, as most of the day.
     await tap('#shift-open-form [type="submit"]')

@@ -16,6 +16,7 @@ export const LATER = {
   tickets: { billedGuard: null, billChip: null, offerSend: null },
   kitchen: { productionSheet: null },
   sales: { paymentProofsOf: null, billActions: null },
+  replenish: { purchaseOrders: null },
   receipts: { issued: null },
   shifts: { shiftAttendanceHtml: null },
   session: { ...drafts, stopRelay: null },

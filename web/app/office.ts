@@ -95,6 +95,11 @@ async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<
   return createFloorUI(client, { ...tickets, ticketTotal })
 }
 
+async function replenish({ client, platform }: Core): Promise<Screen> {
+  const { createReplenish } = await import('../stock/replenish.ts')
+  return createReplenish(client, { ...LATER.replenish, document: platform.page })
+}
+
 /**
  * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
  * `{ pages: ['catalog'], load: async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client) }`
@@ -123,5 +128,6 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       load: () => stock(core),
     },
     { pages: ['floor'], actions: ['floor-settings'], plugin: 'restaurant', load: () => floor(core, till) },
+    { pages: ['replenish'], load: () => replenish(core) },
   ]
 }

@@ -1,0 +1,29 @@
+import type { Client } from '../web/app/client.ts'
+
+/** The restocking page of a shop that knows who sells its goods, and how much of each it wants. */
+
+const page = '[data-action="navigate"][data-id="replenish"]'
+const tab = (id: string) => `[data-action="rp-tab"][data-id="${id}"]`
+const SUPPLIER = [page, tab('toorder'), '[data-action="rp-supplier"][data-id="sari"]']
+
+export const RESTOCK_SCENES: Record<string, readonly string[]> = {
+  'restock-order': SUPPLIER,
+  'restock-po': [...SUPPLIER, '[data-action="rp-make-po"]'],
+  'restock-dormant': [page, tab('dormant')],
+  'restock-rules': [page, tab('rules')],
+}
+
+export async function nameSuppliers({ state, page, command }: Client): Promise<void> {
+  const suppliers = [
+    { id: 'sari', name: 'UD Sari Tirta', phone: '081234567890', leadTimeDays: 3, orderNote: 'Minimum Rp 500.000' },
+    { id: 'benang', name: 'Benang Bali', phone: '', leadTimeDays: 10 },
+  ]
+  for (const supplier of suppliers) await command('entity.upsert', supplier, { entity: 'suppliers' })
+  const goods = { water: 'sari', coffee: 'sari', fruit: 'sari', cake: 'sari', tshirt: 'benang' }
+  for (const [id, supplierId] of Object.entries(goods)) {
+    const item = state.items.find((row) => row.id === id)
+    await command('entity.upsert', { ...item, supplierId }, { entity: 'items' })
+  }
+  const rules = [...Object.keys(goods), 'bowl'].map((itemId) => ({ itemId, min: 50, max: 120 }))
+  await command('stock.rules.set', { storeId: page.activeStore, rules })
+}

@@ -1,0 +1,91 @@
+import { toCSV } from '../../shared/core/csv.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { DormantRow } from '../../shared/stock/dormant.ts'
+import type { Client } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
+import { download } from '../shell/files.ts'
+import { columnTable } from '../ui/column-table.ts'
+import { field } from '../ui/fields.ts'
+import { type Content, html } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import { empty, notice } from '../ui/states.ts'
+import { lineLabel, loadingLines } from './replenish-lines.ts'
+import type { ReplenishReportsReader } from './replenish-reports.ts'
+import type { ReplenishView } from './replenish-view.ts'
+
+/** Goods that nobody buys here, what they tie up, and where they would sell. */
+
+const PERIODS = [30, 60, 90, 180]
+
+export interface DormantDeps {
+  document: Document
+  reports: ReplenishReportsReader
+}
+
+export function createDormantTab(
+  client: Pick<Client, 'state' | 'money' | 'render'>,
+  view: ReplenishView,
+  { document, reports }: DormantDeps,
+) {
+  const made = () => reports.report('dormant', { storeId: view.storeId, days: view.dormantDays })
+
+  function bestStore({ bestStore: best }: DormantRow): string {
+    if (!best) return '—'
+    return `${findById(client.state.stores, best.storeId)?.name ?? best.storeId} (${formatNumber(best.sold)})`
+  }
+
+  function list(): Content {
+    const { value, error } = made()
+    if (error) return notice(error, 'error')
+    if (!value) return loadingLines()
+    if (!value.rows.length) return empty(t('rp.noDormant'), '', { icon: 'check' })
+    const total = t('rp.dormantTotal', { count: value.rows.length, value: client.money(value.total) })
+    const file = ghost(t('rp.csv'), 'rp-dormant-csv', { icon: 'download', small: true })
+    return html`<div class="restock-total"><b>${total}</b>${file}</div>${columnTable<DormantRow>({
+      caption: t('rp.tab.dormant'),
+      rows: value.rows,
+      money: client.money,
+      columns: [
+        { label: t('common.item'), value: lineLabel, type: 'text' },
+        { label: t('inventory.current'), value: (row) => row.quantity, type: 'number' },
+        { label: t('rp.value'), value: (row) => row.value, type: 'money', main: true },
+        {
+          label: t('rp.lastSale'),
+          value: ({ lastSale }) => (lastSale ? formatDate(lastSale) : t('rp.neverSold')),
+          type: 'text',
+          named: true,
+        },
+        { label: t('rp.bestStore'), value: bestStore, type: 'text', named: true },
+      ],
+    })}`
+  }
+
+  function content(): Content {
+    const options = PERIODS.map((days) => ({ id: days, name: t('rp.daysOption', { days }) }))
+    const period = field('rpDays', t('rp.dormantDays'), view.dormantDays, 'select', { options })
+    return [html`<div class="form-grid restock-choices">${period}</div>`, list()]
+  }
+
+  function exportRows(): void {
+    const { value } = made()
+    if (!value) return
+    const head = ['item', 'variant', 'quantity', 'unit_cost', 'value', 'last_sale', 'last_receipt']
+    const rows = value.rows.map((row) => [
+      ...[row.name, row.variantName, row.quantity, row.unitCost, row.value],
+      ...[row.lastSale, row.lastReceipt],
+    ])
+    download(document, `dormant-${view.storeId}.csv`, toCSV([head, ...rows]), 'text/csv;charset=utf-8')
+  }
+
+  function choosePeriod(select: HTMLInputElement): void {
+    view.dormantDays = Number(select.value)
+    client.render()
+  }
+
+  return {
+    content,
+    actions: { 'rp-dormant-csv': exportRows },
+    change: [{ in: 'page:replenish', on: '[name="rpDays"]', run: choosePeriod }] satisfies FieldListener[],
+  }
+}

@@ -1,0 +1,67 @@
+import type { SlotName } from '../../shared/stock/replenish.ts'
+import { t } from '../i18n.ts'
+import { numberInput } from '../ui/fields.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { skeleton } from '../ui/states.ts'
+
+/** Lines of the restocking page: what runs low, why, and how much of it somebody wants. */
+
+/** What somebody typed on the page, by the id of its field: it outlives a look at another page. */
+export type Typed = Map<string, string>
+
+type Slot = Pick<SlotName, 'itemId' | 'variantId'>
+
+export const slotKey = ({ itemId, variantId }: Slot): string => `${itemId}|${variantId ?? '_'}`
+
+export const lineLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'variantName'>): string =>
+  variantName && variantName !== name ? `${name} · ${variantName}` : name
+
+/** Null for an empty field, and for what is no number. */
+export function typedNumber(text: string): number | null {
+  const plain = text.trim().replace(',', '.')
+  const number = Number(plain)
+  return plain && Number.isFinite(number) ? number : null
+}
+
+export interface QuantityBox {
+  /** Also the key by which the typed text is kept. */
+  id: string
+  label: string
+  /** Read aloud: what the quantity is of. */
+  of: string
+  value: string | number
+  max?: number
+}
+
+export function quantityBox({ id, label, of, value, max }: QuantityBox): Markup {
+  const own = { id, min: 0, max, step: 'any', inputmode: 'decimal', 'aria-label': of }
+  const input = numberInput({ value, own, attrs: { 'data-restock': true } })
+  return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
+}
+
+export interface RestockLine {
+  title: string
+  help?: Content
+  /** Nothing is left to sell. */
+  out?: boolean
+  boxes: Content
+}
+
+export const restockLine = ({ title, help, out, boxes }: RestockLine): Markup =>
+  html`<div class="${classes('list-row restock-line', out && 'is-out')}"><span class="list-text"><span class="list-title">${title}</span>${
+    help && html`<span class="list-subtitle">${help}</span>`
+  }</span><span class="restock-boxes">${boxes}</span></div>`
+
+/** A line that runs out names it before the figures. */
+export interface LinesCard {
+  title: string
+  help?: Content
+  lines: readonly Markup[]
+  foot?: Content
+}
+
+export const linesCard = ({ title, help, lines, foot }: LinesCard): Markup =>
+  html`<section class="panel restock-card"><h3>${title}</h3>${help && html`<p class="muted">${help}</p>`}<div class="list-group">${lines}</div>${foot}</section>`
+
+export const loadingLines = (): Markup =>
+  html`<section class="panel" ${attributes({ 'aria-busy': 'true', 'aria-label': t('rp.loading') })}>${skeleton('rows')}</section>`

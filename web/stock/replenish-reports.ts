@@ -1,0 +1,92 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import { type DormantStock, dormant } from '../../shared/stock/dormant.ts'
+import { type OrderSuggestions, orderSuggestions } from '../../shared/stock/order-suggestions.ts'
+import { type RefillProposal, replenishProposal } from '../../shared/stock/refill.ts'
+import type { Client } from '../app/client.ts'
+import { withParams } from '../device/transport.ts'
+import { serverReports } from '../reports/server-access.ts'
+
+/** What restocking proposes: by the server, which knows every sale, or by what this device holds. */
+
+export type ReplenishReportsClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can' | 'now' | 'errorText'
+>
+
+export interface ReplenishReports {
+  replenish: RefillProposal
+  'to-order': OrderSuggestions
+  dormant: DormantStock
+}
+type Kind = keyof ReplenishReports
+
+export interface ReportParams {
+  storeId: string
+  sourceId?: string
+  method?: string
+  days?: number
+}
+
+/** Neither a value nor an error while it is being made. */
+export interface Made<Report> {
+  value?: Report
+  error?: string
+}
+
+interface Kept extends Made<unknown> {
+  state: State
+  madeAt: number
+}
+
+type Makers = { [K in Kind]: (state: State, params: ReportParams & { at: string }) => ReplenishReports[K] }
+const MAKERS: Makers = { replenish: replenishProposal, 'to-order': orderSuggestions, dormant }
+
+/** Each sale changes the shop's state; nobody wants their list to change that often under their eyes. */
+const KEPT_MS = 60_000
+
+const afterPaint = () => new Promise((resolve) => setTimeout(resolve))
+
+export function createReplenishReports(client: ReplenishReportsClient) {
+  let reports = new Map<string, Kept>()
+
+  async function served(kind: Kind, params: ReportParams & { at: string }): Promise<unknown> {
+    if (client.networkDown() || !serverReports(client)) return null
+    const query = Object.fromEntries(Object.entries(params).map(([name, value]) => [name, String(value)]))
+    const answer = await client.request('GET', withParams('/api/reports', { kind, ...query })).catch(() => null)
+    return isPlainObject(answer) && !answer.error ? answer : null
+  }
+
+  async function make(kind: Kind, params: ReportParams, kept: Kept): Promise<void> {
+    const asked = { ...params, at: client.now() }
+    try {
+      await afterPaint()
+      kept.value = (await served(kind, asked)) ?? MAKERS[kind](client.state, asked)
+    } catch (error) {
+      kept.error = client.errorText(error)
+    }
+    client.render()
+  }
+
+  /** At once what is known; what is missing or old is made anew, and the page drawn again. */
+  function report<K extends Kind>(kind: K, params: ReportParams): Made<ReplenishReports[K]> {
+    const key = JSON.stringify([kind, params])
+    const known = reports.get(key)
+    const now = Date.parse(client.now())
+    const holds = known && (known.error || known.state === client.state || now - known.madeAt < KEPT_MS)
+    if (holds) return known as Made<ReplenishReports[K]>
+    const kept: Kept = { state: client.state, madeAt: now, value: known?.value }
+    reports.set(key, kept)
+    void make(kind, params, kept)
+    return kept as Made<ReplenishReports[K]>
+  }
+
+  /** After a change that the proposals depend on. */
+  function forget(): void {
+    reports = new Map()
+  }
+
+  return { report, forget }
+}
+
+export type ReplenishReportsReader = ReturnType<typeof createReplenishReports>

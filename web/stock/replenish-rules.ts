@@ -1,0 +1,91 @@
+import { type ReorderRule, reorderRule } from '../../shared/stock/reorder-rules.ts'
+import { type SlotName, storeSlots } from '../../shared/stock/replenish.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import type { Content, Markup } from '../ui/html.ts'
+import { primary } from '../ui/kit.ts'
+import { empty, pageSearch } from '../ui/states.ts'
+import { lineLabel, linesCard, quantityBox, restockLine, slotKey, typedNumber } from './replenish-lines.ts'
+import type { ReplenishView } from './replenish-view.ts'
+
+/** Between which quantities the shop keeps each of its goods. */
+
+const RULE_ROWS = 40
+const BOUNDS = ['min', 'max'] as const
+type Bound = (typeof BOUNDS)[number]
+
+interface RuleRow {
+  slot: SlotName
+  rule: ReorderRule | null
+}
+
+export function createRulesTab(
+  client: Pick<Client, 'state' | 'page' | 'command' | 'toast'>,
+  view: ReplenishView,
+  /** Draws the page anew once a command has used what was typed. */
+  done: () => void,
+) {
+  const boxId = ({ slot }: RuleRow, bound: Bound) => `${bound}:${slotKey(slot)}`
+  const textOf = (row: RuleRow, bound: Bound) => view.typed.get(boxId(row, bound)) ?? String(row.rule?.[bound] ?? '')
+
+  const allRows = (): RuleRow[] =>
+    storeSlots(client.state, view.storeId).map(({ item, variantId, names }) => ({
+      slot: names,
+      rule: reorderRule(item, view.storeId, variantId),
+    }))
+
+  function found(): RuleRow[] {
+    const words = client.page.search.trim().toLowerCase()
+    return allRows()
+      .filter(({ slot }) => lineLabel(slot).toLowerCase().includes(words))
+      .sort(
+        (one, other) =>
+          Number(other.rule !== null) - Number(one.rule !== null) || one.slot.name.localeCompare(other.slot.name),
+      )
+  }
+
+  function line(row: RuleRow): Markup {
+    const title = lineLabel(row.slot)
+    const box = (bound: Bound) => {
+      const label = t(`rp.${bound}`)
+      return quantityBox({ id: boxId(row, bound), label, of: `${title}: ${label}`, value: textOf(row, bound) })
+    }
+    return restockLine({ title, boxes: BOUNDS.map(box) })
+  }
+
+  function content(): Content {
+    const rows = found()
+    const shown = rows.slice(0, RULE_ROWS)
+    const help = t('rp.rulesHelp', { shown: shown.length, total: rows.length })
+    return [
+      pageSearch(t('common.search')),
+      shown.length > 0
+        ? linesCard({ title: t('rp.tab.rules'), help, lines: shown.map(line) })
+        : empty(t('rp.noTracked'), ''),
+    ]
+  }
+
+  const heading = (): Content => found().length > 0 && primary(t('rp.rulesSave'), 'rp-rules-save')
+
+  async function save(): Promise<void> {
+    const rules = allRows().flatMap((row) => {
+      const [min, max] = BOUNDS.map((bound) => typedNumber(textOf(row, bound)))
+      if (min === (row.rule?.min ?? null) && max === (row.rule?.max ?? null)) return []
+      const { itemId, variantId } = row.slot
+      return [
+        {
+          itemId,
+          ...(variantId !== null && { variantId }),
+          ...(min !== null && { min }),
+          ...(max !== null && { max }),
+        },
+      ]
+    })
+    if (!rules.length) throw new Error(t('rp.err.noChange'))
+    await client.command('stock.rules.set', { storeId: view.storeId, rules })
+    done()
+    client.toast(t('rp.rulesSaved', { count: rules.length }))
+  }
+
+  return { content, heading, actions: { 'rp-rules-save': save } }
+}

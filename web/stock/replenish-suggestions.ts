@@ -1,0 +1,155 @@
+import { sum } from '../../shared/core/money.ts'
+import { stockValue } from '../../shared/stock/average-cost.ts'
+import type { InsufficientRow, SuggestedLine, SupplierSuggestion } from '../../shared/stock/order-suggestions.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
+import { empty, notice } from '../ui/states.ts'
+import {
+  lineLabel,
+  linesCard,
+  loadingLines,
+  quantityBox,
+  restockLine,
+  slotKey,
+  typedNumber,
+} from './replenish-lines.ts'
+import type { ReplenishReportsReader } from './replenish-reports.ts'
+import type { ReplenishView } from './replenish-view.ts'
+
+/** What runs low and why, by supplier, each list one tap from its order. */
+
+const SHORT_LIST = 20
+
+export interface SuggestionsDeps {
+  reports: ReplenishReportsReader
+  /** Shows an order that was just made. */
+  ordered(id: string): void
+}
+
+export function createSuggestionsTab(
+  client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'money' | 'showModal' | 'closeModal'>,
+  view: ReplenishView,
+  { reports, ordered }: SuggestionsDeps,
+) {
+  const made = () => reports.report('to-order', { storeId: view.storeId })
+  const boxId = (line: SuggestedLine) => `o:${slotKey(line)}`
+
+  /** The supplier in sight: the one chosen, while there is something to order from them. */
+  function shown(): SupplierSuggestion | undefined {
+    const suppliers = made().value?.suppliers ?? []
+    return suppliers.find(({ supplierId }) => (supplierId ?? '') === view.supplierId) ?? suppliers[0]
+  }
+
+  const supplierLabel = ({ supplierId, supplierName }: SupplierSuggestion) =>
+    supplierName || supplierId || t('rp.noSupplier')
+
+  function line(row: SuggestedLine): Markup {
+    const id = boxId(row)
+    const label = lineLabel(row)
+    const [stock, incoming, target, pack] = [row.stock, row.incoming, row.target, row.pack].map((value) =>
+      formatNumber(value),
+    )
+    return restockLine({
+      title: label,
+      help: t('rp.orderLineHelp', { stock, incoming, target, pack, cost: client.money(row.unitCost) }),
+      out: row.stock <= 0,
+      boxes: quantityBox({ id, label: t('common.quantity'), of: label, value: view.typed.get(id) ?? row.quantity }),
+    })
+  }
+
+  function group(suggestion: SupplierSuggestion): Content {
+    const { supplierId, leadTimeDays, orderNote, lines, total } = suggestion
+    const help = [
+      supplierId ? t('rp.leadTime', { days: leadTimeDays }) : '',
+      orderNote && `${t('rp.orderNote')}: ${orderNote}`,
+    ]
+    return [
+      !supplierId && notice(t('rp.noSupplierHelp'), 'warn'),
+      linesCard({
+        title: supplierLabel(suggestion),
+        help: help.filter(Boolean).join(' · '),
+        lines: lines.map(line),
+        foot: summaryRow(t('common.total'), client.money(total), 'total'),
+      }),
+    ]
+  }
+
+  function tooNew(rows: readonly InsufficientRow[]): Content {
+    if (!rows.length) return ''
+    const lines = rows.slice(0, SHORT_LIST).map((row) =>
+      listRow({
+        title: lineLabel(row),
+        subtitle: t('rp.insufficientRow', { sold: formatNumber(row.sold), days: row.usableDays }),
+      }),
+    )
+    return linesCard({ title: t('rp.insufficient'), help: t('rp.insufficientHelp'), lines })
+  }
+
+  function content(): Content {
+    const { value, error } = made()
+    if (error) return notice(error, 'error')
+    if (!value) return loadingLines()
+    const suggestion = shown()
+    if (!suggestion) return [empty(t('rp.nothingToOrder'), '', { icon: 'check' }), tooNew(value.insufficient)]
+    const suppliers = chips({
+      label: t('rp.suppliers'),
+      action: 'rp-supplier',
+      value: suggestion.supplierId ?? '',
+      options: value.suppliers.map((one) => ({
+        id: one.supplierId ?? '',
+        label: `${supplierLabel(one)} · ${one.lines.length}`,
+      })),
+    })
+    return [suppliers, group(suggestion), tooNew(value.insufficient)]
+  }
+
+  const heading = (): Content => shown()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
+
+  function makePo(): void {
+    const suggestion = shown()
+    const supplierId = suggestion?.supplierId
+    if (!suggestion || !supplierId) return
+    const lines = suggestion.lines.flatMap((row) => {
+      const quantity = typedNumber(view.typed.get(boxId(row)) ?? String(row.quantity))
+      return quantity !== null && quantity > 0 ? [{ ...row, quantity }] : []
+    })
+    if (!lines.length) throw new Error(t('rp.err.nothingToSend'))
+    const { storeId } = view
+    const total = sum(lines, ({ quantity, unitCost }) => stockValue(quantity, unitCost))
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const reference = String(formValues(form).reference ?? '').trim()
+      const id = client.uid()
+      await client.command('document.save', {
+        id,
+        type: 'purchase_order',
+        status: 'ordered',
+        storeId,
+        supplierId,
+        ...(reference && { reference }),
+        lines: lines.map(({ itemId, variantId, quantity, unitCost }) => ({
+          itemId,
+          ...(variantId !== null && { variantId }),
+          quantity,
+          ...(unitCost > 0 && { cost: Math.round(unitCost) }),
+        })),
+      })
+      client.closeModal()
+      ordered(id)
+      client.toast(t('rp.poCreated'))
+    }
+    const summary = t('rp.poSummary', { count: lines.length, total: client.money(total) })
+    client.showModal(
+      t('rp.makePo'),
+      html`${listGroup(listRow({ title: supplierLabel(suggestion), subtitle: summary }))}${field('reference', t('doc.reference'))}`,
+      submit,
+      { kind: 'dialog', name: 'replenish-po', submit: t('rp.makePo') },
+    )
+  }
+
+  return { content, heading, actions: { 'rp-make-po': makePo } }
+}

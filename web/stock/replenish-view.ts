@@ -1,0 +1,18 @@
+import type { Typed } from './replenish-lines.ts'
+
+/** The parts of the restocking page, and what it shows of each; kept for as long as the client runs. */
+
+export const REPLENISH_TABS = ['restok', 'toorder', 'orders', 'dormant', 'rules'] as const
+export type ReplenishTab = (typeof REPLENISH_TABS)[number]
+
+export interface ReplenishView {
+  tab: ReplenishTab
+  storeId: string
+  /** Empty for the store's own source and method. */
+  sourceId: string
+  method: string
+  /** Null for the first supplier of the list; empty for what has none. */
+  supplierId: string | null
+  dormantDays: number
+  typed: Typed
+}

@@ -1,0 +1,154 @@
+import '../ui/styles/restock.css'
+import { findById } from '../../shared/core/validate.ts'
+import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener, Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { chips, segmented } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { createDormantTab } from './replenish-dormant.ts'
+import { createRefillTab } from './replenish-refill.ts'
+import { createReplenishReports } from './replenish-reports.ts'
+import { createRulesTab } from './replenish-rules.ts'
+import { createSuggestionsTab } from './replenish-suggestions.ts'
+import { REPLENISH_TABS, type ReplenishTab, type ReplenishView } from './replenish-view.ts'
+
+/** Restocking one store: from another one, or from its suppliers. */
+
+/** The orders of a store, as their own screens show them. */
+export interface PurchaseOrdersTab {
+  content(storeId: string): Content
+  /** Chooses the order that is shown. */
+  open(id: string): void
+}
+
+export interface ReplenishDeps {
+  document: Document
+  purchaseOrders: PurchaseOrdersTab | null
+}
+
+interface Tab {
+  content(): Content
+  /** Its next step. */
+  heading?(): Content
+}
+
+export function createReplenish(client: Client, { document, purchaseOrders }: ReplenishDeps) {
+  const view: ReplenishView = {
+    tab: 'restok',
+    storeId: '',
+    sourceId: '',
+    method: '',
+    supplierId: null,
+    dormantDays: REPLENISH_DEFAULTS.dormantDays,
+    typed: new Map(),
+  }
+  const reports = createReplenishReports(client)
+
+  /** What was typed belongs to the lines that it was typed for. */
+  function forgetTyped(): void {
+    view.typed.clear()
+    document.querySelector<HTMLFormElement>('#restock-form')?.reset()
+  }
+
+  function done(): void {
+    forgetTyped()
+    reports.forget()
+    client.render()
+  }
+
+  function ordered(id: string): void {
+    purchaseOrders?.open(id)
+    if (purchaseOrders) view.tab = 'orders'
+    done()
+  }
+
+  const refill = createRefillTab(client, view, { reports, done })
+  const suggestions = createSuggestionsTab(client, view, { reports, ordered })
+  const dormant = createDormantTab(client, view, { document, reports })
+  const rules = createRulesTab(client, view, done)
+  const tabs: Readonly<Record<ReplenishTab, Tab | null>> = {
+    restok: refill,
+    toorder: suggestions,
+    orders: purchaseOrders && { content: () => purchaseOrders.content(view.storeId) },
+    dormant,
+    rules,
+  }
+
+  const activeStores = () => client.state.stores.filter(({ active }) => active !== false)
+
+  /** A shop alone has nobody to take goods from. */
+  const shownTabs = () => REPLENISH_TABS.filter((id) => tabs[id] && (id !== 'restok' || activeStores().length > 1))
+
+  function showStore(storeId: string): void {
+    Object.assign(view, { storeId, sourceId: '', method: '', supplierId: null })
+    forgetTyped()
+  }
+
+  function keepStore(): void {
+    const stores = activeStores()
+    if (findById(stores, view.storeId)) return
+    const { activeStore } = client.page
+    showStore((findById(stores, activeStore) ?? stores[0])?.id ?? activeStore)
+  }
+
+  function renderReplenishPage(): Markup {
+    keepStore()
+    const shown = shownTabs()
+    if (!shown.includes(view.tab)) view.tab = shown[0] as ReplenishTab
+    const tab = tabs[view.tab] as Tab
+    const stores = activeStores()
+    return live(
+      'main',
+      { class: 'main office restock', 'data-page': `replenish/${view.tab}/${view.storeId}` },
+      pageHeading('', '', tab.heading?.()),
+      segmented({
+        label: t('nav.replenish'),
+        action: 'rp-tab',
+        value: view.tab,
+        options: shown.map((id) => ({ id, label: t(`rp.tab.${id}`) })),
+      }),
+      stores.length > 1 &&
+        chips({
+          label: t('common.store'),
+          action: 'rp-store',
+          value: view.storeId,
+          options: stores.map(({ id, name }) => ({ id, label: name })),
+        }),
+      html`<form id="restock-form" class="restock-form" novalidate>${tab.content()}</form>`,
+    )
+  }
+
+  const actions: ActionTable = {
+    'rp-tab': ({ dataset }) => {
+      view.tab = REPLENISH_TABS.find((id) => id === dataset.id) ?? view.tab
+      forgetTyped()
+      client.page.search = ''
+      client.render()
+    },
+    'rp-store': ({ dataset }) => {
+      showStore(dataset.id ?? '')
+      client.render()
+    },
+    'rp-supplier': ({ dataset }) => {
+      view.supplierId = dataset.id ?? ''
+      forgetTyped()
+      client.render()
+    },
+    ...refill.actions,
+    ...suggestions.actions,
+    ...dormant.actions,
+    ...rules.actions,
+  }
+  const input: FieldListener[] = [
+    { in: 'page:replenish', on: '[data-restock]', run: ({ id, value }) => void view.typed.set(id, value) },
+  ]
+  return {
+    pages: { replenish: renderReplenishPage },
+    actions,
+    input,
+    change: [...refill.change, ...dormant.change],
+  } satisfies Screen
+}
