@@ -7,7 +7,7 @@ const drafts = { saveDrafts: null }
 
 export const LATER = {
   basket: { availabilityCheck: null },
-  till: { availability: null, panels: null, menuChip: null },
+  till: { availability: null, panels: null },
   checkout: {
     requireBill: null,
     display: null,

@@ -25,6 +25,7 @@ import { createBasketController } from '../till/basket.ts'
 import { createBasketOptions } from '../till/basket-options.ts'
 import { createDiscounts } from '../till/discounts.ts'
 import { createTicketOps } from '../till/line-editor.ts'
+import { createMenuSuggestUI } from '../till/menu-suggest.ts'
 import { createOrderTypeUI } from '../till/order-type.ts'
 import { createTillPreferences } from '../till/preferences.ts'
 import { createReasons } from '../till/reasons.ts'
@@ -106,8 +107,10 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     checkout: () => checkout.checkout(),
     refusedNotice: createRefusedNotice(client),
   })
+  const sets = createMenuSuggestUI(client, { basket, scheduleCart })
   const pos = createPosUI(client, {
     ...LATER.till,
+    menuChip: sets.chip,
     orderTypeControl: orderTypes.control,
     basket,
     preferences,
@@ -180,6 +183,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     reasons,
     discounts,
     orderTypes,
+    sets,
     options,
     customers,
     tickets,

@@ -45,6 +45,7 @@ export function fakeTill(more: Partial<State> = {}) {
   })
   const screen = createPosUI(client, {
     ...LATER.till,
+    menuChip: () => null,
     orderTypeControl: () => null,
     basket,
     preferences: createTillPreferences({ native: () => false }),

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { item, shop } from '../../shared/testing/shop.ts'
+import { fakeTill } from './fake-till.ts'
+import { createMenuSuggestUI } from './menu-suggest.ts'
+
+const step = (id: string, itemId: string) => ({ id, name: id, min: 1, max: 1, choices: [{ itemId, supplement: 0 }] })
+
+function cafe() {
+  const menu = { steps: [step('drink', 'coffee'), step('warm', 'tea')], allocation: 'list' as const }
+  const till = fakeTill({ items: [...shop().items, item('cake', 30_000), item('breakfast', 30_000, { menu })] })
+  let saved = 0
+  const sets = createMenuSuggestUI(till.client, { basket: till.basket, scheduleCart: () => saved++ })
+  const convert = () => sets.actions['menu-convert']({ dataset: { id: 'breakfast' } } as unknown as HTMLElement)
+  return { ...till, sets, convert, saved: () => saved }
+}
+
+test('lines that a cheaper set menu covers become that menu with one tap, and the rest stays', () => {
+  const { tap, page, sets, convert, saved, notices } = cafe()
+  tap('coffee')
+  expect(sets.candidates()).toEqual([])
+  tap('tea', 'coffee', 'cake')
+  const [offer] = sets.candidates()
+  expect(offer?.saving).toBe(10_000)
+  // Drawn again with nothing changed, nothing is priced again.
+  expect(sets.candidates()[0]).toBe(offer)
+  convert()
+  expect(page.basket.map(({ itemId, quantity }) => [itemId, quantity])).toEqual([
+    ['breakfast', 1],
+    ['coffee', 1],
+    ['cake', 1],
+  ])
+  expect([saved(), notices]).toEqual([1, ['breakfast: the lines became one set menu']])
+  convert()
+  expect(page.basket).toHaveLength(3)
+})
+
+test('what the kitchen has already is not offered as a set', () => {
+  const { tap, page, sets, client } = cafe()
+  tap('coffee', 'tea')
+  page.currentTicket = 't1'
+  expect(sets.candidates()).toHaveLength(1)
+  Object.assign(client, { state: { ...client.state, kitchenOrders: [{ ticketId: 't1' }] } })
+  expect(sets.candidates()).toEqual([])
+})

@@ -1,0 +1,74 @@
+import { type MenuCandidate, menuCandidates } from '../../shared/catalogue/menu-suggestion.ts'
+import { isMenu } from '../../shared/catalogue/menus.ts'
+import { clone } from '../../shared/core/json.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { type Content, html } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import type { Basket } from './basket.ts'
+
+/** Offers to sell what stands in the basket as a set menu, where that is cheaper for the guest. */
+
+export interface MenuSuggestDeps {
+  basket: Pick<Basket, 'catalogState' | 'salePayload'>
+  scheduleCart(): void
+}
+
+type SuggestClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'toast' | 'uid' | 'now'>
+
+const NONE: readonly MenuCandidate[] = []
+
+export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCart }: MenuSuggestDeps) {
+  const { page, t } = client
+  let memo: { key: string; priced: State; offers: readonly MenuCandidate[] } | null = null
+
+  function isOn(priced: State): boolean {
+    const { state } = client
+    if (findById(state.stores, page.activeStore)?.menuSuggest === false) return false
+    // What the kitchen has already would have to be cancelled there and sent again.
+    if (state.kitchenOrders.some((order) => order.ticketId === page.currentTicket)) return false
+    return priced.items.some((item) => isMenu(item) && item.active !== false && !item.deleted)
+  }
+
+  function candidates(): readonly MenuCandidate[] {
+    if (!page.basket.length) return NONE
+    const priced = basket.catalogState()
+    if (!isOn(priced)) return NONE
+    const payload = basket.salePayload()
+    const { customerId, diningOption, orderTypeId = '' } = payload
+    const key = JSON.stringify([page.activeStore, customerId, diningOption, orderTypeId, page.basket])
+    if (memo?.key === key && memo.priced === priced) return memo.offers
+    const at = client.now()
+    const offers = menuCandidates(priced, page.basket, {
+      storeId: page.activeStore,
+      at,
+      newId: client.uid(),
+      total: (lines) => calculateSale(priced, { ...payload, lines: [...lines] }, { at }).total,
+    })
+    memo = { key, priced, offers }
+    return offers
+  }
+
+  function chip(): Content {
+    const [best] = candidates()
+    if (!best) return null
+    const text = t('menu.convert', { amount: client.money(best.saving) })
+    return html`<button type="button" class="chip" data-action="menu-convert" data-id="${best.itemId}" data-saving="${best.saving}">${uiIcon('percent')}${text}</button>`
+  }
+
+  function convert({ dataset }: HTMLElement): void {
+    const offer = candidates().find(({ itemId }) => itemId === dataset.id)
+    if (!offer) return
+    page.basket = clone(offer.lines)
+    page.touchedLine = null
+    memo = null
+    client.render()
+    scheduleCart()
+    client.toast(t('menu.converted', { name: offer.name }))
+  }
+
+  return { chip, candidates, actions: { 'menu-convert': convert } } satisfies Screen & Record<string, unknown>
+}
