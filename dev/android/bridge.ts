@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import { createPrinting } from './printing.ts'
+import { createPrinting, newCounter } from './printing.ts'
 
 /** Stands in for the Android app: the object that it gives the page, with what it prints and asks written down. */
 
@@ -8,7 +8,8 @@ export interface AndroidDeps {
   events: Pick<EventTarget, 'dispatchEvent'>
   /** The app's own way to the server; without one it is offline. */
   fetch?: typeof globalThis.fetch
-  deviceId?: string
+  /** Of an app that was closed. */
+  memory?: AndroidMemory | undefined
   now?: () => number
 }
 
@@ -16,17 +17,30 @@ const FREE_PINS = 5
 const FIRST_LOCK_MS = 30_000
 const LONGEST_LOCK_MS = 600_000
 
-export function createAndroid({ events, fetch, deviceId = 'android-1', now = Date.now }: AndroidDeps) {
-  const settings = { apiUrl: 'http://shop', deviceId, token: '' }
-  const profiles = [
-    { id: 'default', name: 'Printer', config: { type: 'tcp', widthDots: 576, cut: true }, capabilities: {} },
-  ]
+/** What the app keeps on the device. */
+export const newMemory = (apiUrl = 'http://shop') => ({
+  workspace: 'null',
+  settings: { apiUrl, deviceId: 'android-1', token: '' },
+  profiles: [
+    {
+      id: 'default',
+      name: 'Counter',
+      transport: 'tcp',
+      config: { type: 'tcp', widthDots: 576, cut: true },
+      capabilities: { drawerKick: 'declared', cut: 'yes' },
+    },
+  ],
+  counter: newCounter(),
+})
+export type AndroidMemory = ReturnType<typeof newMemory>
+
+export function createAndroid({ events, fetch, memory = newMemory(), now = Date.now }: AndroidDeps) {
+  const { settings, profiles, counter } = memory
   const pins = { failCount: 0, lockedUntil: 0 }
   /** Every call with its arguments, in order. */
   const calls: Array<[name: string, ...args: unknown[]]> = []
   /** Answers that a test puts in the place of the usual ones, by operation. */
   const refusals = new Map<string, { code: string; error: string }>()
-  let stored = 'null'
 
   const tell = (name: string, detail: object) => {
     events.dispatchEvent(new CustomEvent(`tobrena-${name}`, { detail }))
@@ -47,7 +61,7 @@ export function createAndroid({ events, fetch, deviceId = 'android-1', now = Dat
     }
   }
 
-  const { operations: printing, ...counter } = createPrinting(now, ({ requestId, state, error, attempts }) => {
+  const { operations: printing, work } = createPrinting(counter, now, ({ requestId, state, error, attempts }) => {
     tell('hardware', { requestId, state, error, attempt: attempts })
   })
 
@@ -60,9 +74,9 @@ export function createAndroid({ events, fetch, deviceId = 'android-1', now = Dat
   }
 
   const operations: Record<string, (...args: never[]) => unknown> = {
-    load: () => stored,
+    load: () => memory.workspace,
     save(text: string) {
-      stored = text
+      memory.workspace = text
       return { ok: true }
     },
     config: () => ({ apiUrl: settings.apiUrl, deviceId: settings.deviceId }),
@@ -110,5 +124,5 @@ export function createAndroid({ events, fetch, deviceId = 'android-1', now = Dat
     ]),
   )
 
-  return { Tobrena, calls, refusals, tell, ...counter }
+  return { Tobrena, calls, refusals, tell, memory, work, ...counter }
 }

@@ -13,17 +13,26 @@ interface Job extends PlainObject {
 const PENDING = ['queued', 'sending', 'waiting_permission', 'failed_before_send', 'outcome_unknown']
 const REFUSED = { ok: false, code: 'REQUEST_INVALID', error: 'Unknown job' }
 
-export function createPrinting(now: () => number, changed: (job: Job) => void) {
-  const journal = new Map<string, { request: Request; job: Job }>()
-  const papers: Array<{ requestId: string; text: string }> = []
-  const openings: string[] = []
-  const printer = {
+/** What stays while the app is closed. */
+export const newCounter = () => ({
+  journal: [] as Array<{ request: Request; job: Job }>,
+  papers: [] as Array<{ requestId: string; text: string }>,
+  openings: [] as string[],
+  printer: {
     paper: true,
     /** The cable comes loose while it prints. */
     breaks: false,
     /** It tells when the paper is out; most don't. */
     confirms: false,
-  }
+  },
+})
+
+export function createPrinting(
+  { journal, papers, openings, printer }: ReturnType<typeof newCounter>,
+  now: () => number,
+  changed: (job: Job) => void,
+) {
+  const find = (requestId: unknown) => journal.find(({ job }) => job.requestId === requestId)
 
   function move(job: Job, state: string, error: { code: string; message: string } | null = null): void {
     Object.assign(job, { state, error })
@@ -45,20 +54,20 @@ export function createPrinting(now: () => number, changed: (job: Job) => void) {
 
   /** Prints what waits, one after the other. */
   function work(): void {
-    for (const entry of journal.values()) if (entry.job.state === 'queued') print(entry)
+    for (const entry of journal) if (entry.job.state === 'queued') print(entry)
   }
 
   function add(request: Request, more: object = {}): Job {
     const { requestId, operation, profileId, source, destination } = request
     const about = { requestId, operation, profileId, source, destination, createdAt: now() }
     const job: Job = { ...about, state: 'queued', attempts: 0, ...more }
-    journal.set(requestId, { request, job })
+    journal.push({ request, job })
     return job
   }
 
   /** The same request with the same content is the same job: it never prints twice. */
   function hardwareSubmit(request: Request) {
-    const known = journal.get(request.requestId)
+    const known = find(request.requestId)
     if (known && known.request.payloadHash !== request.payloadHash) {
       return { ok: false, code: 'REQUEST_CONFLICT', error: 'Same request, other content' }
     }
@@ -66,14 +75,14 @@ export function createPrinting(now: () => number, changed: (job: Job) => void) {
   }
 
   function hardwareResolve({ requestId, decision }: PlainObject) {
-    const known = journal.get(String(requestId))
+    const known = find(requestId)
     if (!known) return REFUSED
     const { request, job } = known
     job.decision = decision
     if (decision === 'retry') move(job, 'queued')
     if (decision === 'cancel') move(job, 'cancelled')
     if (decision === 'reprint_copy') {
-      const copyIndex = [...journal.values()].filter((entry) => entry.job.copyOf === requestId).length + 1
+      const copyIndex = journal.filter((entry) => entry.job.copyOf === requestId).length + 1
       add({ ...request, requestId: `${requestId}~${copyIndex}` }, { copyOf: requestId, copyIndex })
     }
     return { ok: true }
@@ -82,11 +91,11 @@ export function createPrinting(now: () => number, changed: (job: Job) => void) {
   const operations = {
     hardwareSubmit,
     hardwareResolve,
-    hardwareGet: (requestId: string) => ({ ok: journal.has(requestId), job: journal.get(requestId)?.job }),
+    hardwareGet: (requestId: string) => ({ ok: find(requestId) !== undefined, job: find(requestId)?.job }),
     hardwareListPending: () => ({
       ok: true,
-      jobs: [...journal.values()].map(({ job }) => job).filter(({ state }) => PENDING.includes(state)),
+      jobs: journal.map(({ job }) => job).filter(({ state }) => PENDING.includes(state)),
     }),
   }
-  return { operations, printer, papers, openings, work }
+  return { operations, work }
 }

@@ -117,6 +117,7 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       actions: ['export-sales'],
       load: () => reports(core, till),
     },
+    { pages: ['printjobs'], load: async () => (await import('./devices.ts')).printJobs(core, till) },
     {
       pages: ['catalog'],
       // Lists of other pages open the same forms.

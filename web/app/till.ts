@@ -10,6 +10,7 @@ import { createTicketShares } from '../checkout/ticket-shares.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
 import { createCustomerPicker } from '../customers/customer-picker.ts'
 import { createHardware } from '../device/hardware.ts'
+import { createPrintRows } from '../device/print-rows.ts'
 import { createPrinters } from '../device/printers.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
@@ -81,6 +82,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     scanned: (event) => void scan.sources.accept(event, { source: 'integrated' }),
   })
   const printers = createPrinters(client, hardware, bridge.offers)
+  const prints = createPrintRows(hardware)
   const paper = {
     bridge,
     queue: hardware,
@@ -205,6 +207,8 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     offers,
     older,
     hardware,
+    printers,
+    prints,
     pos,
     basket,
     reasons,

@@ -62,7 +62,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   })
   const render = createRender(core, {
     screens,
-    chrome: createChrome(client, identity),
+    chrome: createChrome(client, identity, till),
     applyLanguage: language.applyLanguage,
     signIn: access.renderLogin,
     signInBlocked: access.signInBlocked,

@@ -6,6 +6,7 @@ import { createBridge } from './bridge.ts'
 import type { Envelope } from './envelope.ts'
 import { createHardware, type JobSpec } from './hardware.ts'
 import { hashText } from './hardware-intents.ts'
+import { createPrintRows } from './print-rows.ts'
 
 /** A till that may die at any of its steps; what it stored and what the app holds stay. */
 function createDevice() {
@@ -113,4 +114,32 @@ test('a payload has one fingerprint, with and without a secure context', async (
     'sha256:0131084640a739a71cf1a9399e385ac61dc452c38185d354cdb596b9bff733aa',
   )
   expect(await hashText('', {} as SubtleCrypto)).toBe('fnv:cbf29ce484222325')
+})
+
+test('a printer without paper loses no receipt, however often it is tried', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  const { attention, unconfirmed } = createPrintRows(till)
+  const states = () => attention().map(({ label, state, error }) => [label, state, error?.code])
+  android.printer.paper = false
+  await till.submit(receipt('s1', { label: 'Receipt 1' }))
+  await till.submit(receipt('s2'))
+  for (let time = 0; time < 2; time++) {
+    android.work()
+    expect(states()).toEqual([
+      ['Receipt 1', 'failed_before_send', 'PAPER_OUT'],
+      [`${t('hw.kind.receipt')} · s2`, 'failed_before_send', 'PAPER_OUT'],
+    ])
+    await till.resolve('receipt.s1.1', 'retry')
+  }
+  android.printer.paper = true
+  android.work()
+  await till.resolve('receipt.s2.1', 'retry')
+  android.work()
+  expect([attention(), android.papers.map(({ text }) => text)]).toEqual([[], ['s1', 's2']])
+
+  await till.resolve('receipt.s1.1', 'reprint_copy')
+  android.work()
+  expect(android.papers).toHaveLength(3)
+  expect(unconfirmed().map(({ copyOf, requestId }) => copyOf ?? requestId)).toEqual(['receipt.s1.1', 'receipt.s2.1'])
 })

@@ -1,6 +1,6 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
-import type { TextKey } from '../i18n.ts'
+import { tIf } from '../i18n.ts'
 import type { Bridge } from './bridge.ts'
 import type { Envelope } from './envelope.ts'
 import {
@@ -12,7 +12,7 @@ import {
   requestText,
   textOnly,
 } from './hardware-intents.ts'
-import { type HardwareJob, isJob, PENDING_STATES } from './hardware-jobs.ts'
+import { type HardwareJob, isDecided, isJob, PENDING_STATES } from './hardware-jobs.ts'
 
 /**
  * The one road to printers and the cash drawer where the Android app has a queue for them. A job is stored before the
@@ -87,10 +87,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   }
 
   function causeText(code = '', fallback = ''): string {
-    const key = `hw.cause.${code.replace(/^HARDWARE_/, '')}`
-    const text = t(key as TextKey)
-    if (text !== key && key !== 'hw.cause.') return text
-    return fallback || t('hw.cause.UNKNOWN')
+    return tIf(`hw.cause.${code.replace(/^HARDWARE_/, '')}`) ?? (fallback || t('hw.cause.UNKNOWN'))
   }
 
   const failure = ({ code = '', error }: Answer, id: string): Error =>
@@ -206,10 +203,10 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
         .filter(({ registered }) => registered)
         .slice(-RECENT_LOOKUP)) {
         const job = jobs.get(id)
-        if (!listed.has(id) && !job?.decision && job?.state !== 'confirmed_by_device') reread(id)
+        if (!listed.has(id) && !isDecided(job) && job?.state !== 'confirmed_by_device') reread(id)
       }
-      for (const [id, { decision, state }] of jobs) {
-        if (decision && state !== 'cancelled' && !intentOf(id)) jobs.delete(id)
+      for (const [id, job] of jobs) {
+        if (isDecided(job) && job.state !== 'cancelled' && !intentOf(id)) jobs.delete(id)
       }
     }
     notify()

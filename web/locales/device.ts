@@ -282,6 +282,11 @@ export const device = {
     id: 'Belum ada printer yang diatur di perangkat ini (Pengaturan › Printer).',
     fr: 'Aucune imprimante configurée sur cet appareil (Réglages › Imprimantes).',
   },
+  'hw.cause.PAPER_OUT': {
+    en: 'Out of paper. Load a new roll, then retry.',
+    id: 'Kertas habis. Pasang gulungan baru, lalu coba lagi.',
+    fr: 'Plus de papier. Mettez un nouveau rouleau, puis réessayez.',
+  },
   'hw.cause.RENDER_FAILED': {
     en: 'The document could not be laid out for this printer.',
     id: 'Dokumen tidak dapat disusun untuk printer ini.',

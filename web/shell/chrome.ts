@@ -28,6 +28,11 @@ interface Family {
 /** Holds the place of a piece that isn't shown. */
 const NOTHING = html`<i hidden></i>`
 
+export interface ChromeDeps {
+  /** Papers that somebody has to look at. */
+  prints: { attentionCount(): number; chip(): Content }
+}
+
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
 
 const current = (on: boolean) => on && html`aria-current="page"`
@@ -38,7 +43,7 @@ const names = (full: string, short: string): Content =>
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
-export function createChrome(client: ChromeClient, identity: Identity) {
+export function createChrome(client: ChromeClient, identity: Identity, { prints }: ChromeDeps) {
   function families(): Family[] {
     return FAMILIES.flatMap(([id, keys]) => {
       const pages = keys.filter(identity.canView)
@@ -53,6 +58,7 @@ export function createChrome(client: ChromeClient, identity: Identity) {
   const groupOf = (family: string) => [...GROUPS].find(([, ids]) => ids.includes(family))?.[0] ?? 'management'
 
   function familyCount(family: string): number {
+    if (family === 'printjobs') return prints.attentionCount()
     return family === 'tickets' ? client.state.tickets.length : 0
   }
 
@@ -145,7 +151,7 @@ export function createChrome(client: ChromeClient, identity: Identity) {
         html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
       }</div>
       <div class="top-actions">
-        <span data-hw-chip-slot></span><span data-pay-chip-slot></span><span data-relay-chip-slot></span>
+        <span data-hw-chip-slot>${prints.chip()}</span><span data-pay-chip-slot></span><span data-relay-chip-slot></span>
         ${sync.demo && html`<span class="pill demo-badge">${t('shell.demoBadge')}</span>`}
         ${store}
         ${syncStatusButton(sync)}

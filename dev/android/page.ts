@@ -1,0 +1,21 @@
+import { createAndroid, newMemory } from './bridge.ts'
+
+/**
+ * Makes this page one of the Android app: its object is there before the client looks for it. What the app keeps lasts
+ * as long as the tab. `android.printer.paper = false` takes the paper out.
+ */
+
+const KEPT = 'android-app'
+const PRINTS_EVERY = 300
+
+const kept = sessionStorage.getItem(KEPT)
+const android = createAndroid({
+  events: globalThis,
+  fetch: (...request) => fetch(...request),
+  memory: kept ? JSON.parse(kept) : newMemory(location.origin),
+})
+addEventListener('pagehide', () => sessionStorage.setItem(KEPT, JSON.stringify(android.memory)))
+setInterval(android.work, PRINTS_EVERY)
+
+Object.assign(globalThis, { Tobrena: android.Tobrena, android })
+export type AndroidPage = typeof android
