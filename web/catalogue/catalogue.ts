@@ -3,7 +3,7 @@ import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { listRow, primary, tabs } from '../ui/kit.ts'
+import { ghost, listRow, primary, tabs } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { pageSearch } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
@@ -12,6 +12,7 @@ import { createEntityForms, type EntityForms } from './entity-forms.ts'
 import { createEntityTable } from './entity-table.ts'
 import { createItemForm, type ItemFormDeps } from './item-form.ts'
 import { createItemList, type ItemListDeps } from './item-list.ts'
+import { createItemsCSV } from './items-csv.ts'
 import { createPaymentMethods, type PaymentMethodsDeps } from './payment-methods.ts'
 import { createPeopleForms, type PeopleDeps } from './people-forms.ts'
 import { createPromotionsUI } from './promotions.ts'
@@ -41,6 +42,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   const entityTable = createEntityTable(client, forms)
   const itemList = createItemList(client, deps)
   const itemForm = createItemForm(client, deps)
+  const csv = createItemsCSV(client)
   const charges = createChargesPreset(client)
   const promotions = createPromotionsUI(client)
 
@@ -85,11 +87,17 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
 
   function renderCatalog(): Markup {
     const tab = tabNow()
-    const add: Content = primary(words(tab).label, 'new-entity', tab, { icon: 'plus' })
+    const buttons: Content = [
+      primary(words(tab).label, 'new-entity', tab, { icon: 'plus' }),
+      tab === 'items' && [
+        ghost(t('catalog.import'), 'import-items', { icon: 'upload' }),
+        ghost('CSV', 'export-items', { icon: 'download' }),
+      ],
+    ]
     return live(
       'main',
       { class: 'main office catalogue', 'data-page': `catalog/${tab}` },
-      pageHeading('', '', add),
+      pageHeading('', '', buttons),
       tabs({
         label: t('nav.catalog'),
         action: 'tab',
@@ -106,6 +114,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     'new-entity': ({ dataset }) => edit(dataset.id),
     'edit-entity': ({ dataset }) => edit(dataset.entity, dataset.id),
     ...itemForm.actions,
+    ...csv.actions,
     ...charges.actions,
     ...methods.actions,
     ...store.actions,

@@ -564,6 +564,11 @@ export const catalogue = {
     id: 'Pratinjau dibatasi 20 baris pertama.',
     fr: 'Aperçu limité aux 20 premières lignes.',
   },
+  'import.unchanged': {
+    en: 'Nothing to change: every item is already as the file says.',
+    id: 'Tidak ada yang berubah: semua produk sudah sesuai dengan file.',
+    fr: 'Rien à changer : chaque article est déjà conforme au fichier.',
+  },
   'import.columnsHelp': {
     en: 'Accepted columns: id, name, sku, barcode, price, cost, categoryId or category (name, created if missing), variablePrice, trackStock, active, variants (JSON array), stockByStore. Export the catalog to get a template. Prices are whole IDR amounts.',
     id: 'Kolom yang diterima: id, name, sku, barcode, price, cost, categoryId atau category (nama, dibuat jika belum ada), variablePrice, trackStock, active, variants (array JSON), stockByStore. Ekspor katalog untuk mendapatkan contoh. Harga dalam IDR tanpa desimal.',

@@ -1,0 +1,119 @@
+import { itemsCSV } from '../../shared/catalogue/item-csv.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import { type ItemImport, itemImport } from '../../shared/setup/item-import.ts'
+import type { Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+import { t } from '../i18n.ts'
+import { download, pickFile } from '../shell/files.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { table } from '../ui/tables.ts'
+
+/** The catalogue out to a spreadsheet and back: every row is judged before anything is written. */
+
+const MAX_BYTES = 10 * 1024 * 1024
+const ERRORS_IN_SIGHT = 50
+const ROWS_IN_SIGHT = 20
+
+/** A spreadsheet on Windows saves in its own alphabet unless it is told otherwise. */
+async function textOf(file: File): Promise<string> {
+  const bytes = await file.arrayBuffer()
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes)
+  }
+}
+
+type CsvClient = Pick<
+  Client,
+  'state' | 'uid' | 'now' | 'money' | 'command' | 'errorText' | 'render' | 'showModal' | 'closeModal' | 'toast'
+>
+
+export function createItemsCSV(client: CsvClient) {
+  function exportItems(): void {
+    const name = `tobrena-${t('export.file.catalog')}-${dayOf(client.now())}.csv`
+    download(document, name, itemsCSV(client.state.items), 'text/csv;charset=utf-8')
+    client.toast(t('export.done'))
+  }
+
+  function summary({ items, errors, count, categories }: ItemImport): Markup {
+    const variants = items.reduce((sum, item) => sum + (item.variants?.length ?? 0), 0)
+    const found = [
+      t('import.valid', { count: items.length }),
+      variants > 0 && t('import.variants', { count: variants }),
+      categories.length > 0 && t('import.newCategories', { count: categories.length }),
+    ]
+    const text = `${t('import.read', { count })} ${found.filter(Boolean).join(', ')}. ${t('import.errors', { count: errors.length })} ${t('import.atomic')}`
+    return notice(text, errors.length ? 'error' : 'ok')
+  }
+
+  function errorList({ errors }: ItemImport): Content {
+    if (!errors.length) return null
+    const lines = errors
+      .slice(0, ERRORS_IN_SIGHT)
+      .map(({ row, error }) => html`<li>${t('import.rowError', { row, message: client.errorText(error) })}</li>`)
+    const more = errors.length - lines.length
+    return html`<ul class="import-errors">${lines}${more > 0 && html`<li>${t('import.moreErrors', { count: more })}</li>`}</ul>`
+  }
+
+  function itemRow(item: Item, categories: ItemImport['categories']): Markup {
+    const { id, name, sku, categoryId, variants = [], variablePrice, price } = item
+    const before = rowById(client.state.items, id)
+    const category = findById(categories, categoryId) ?? findById(client.state.categories, categoryId)
+    const was = before && before.price !== price && html`<s>${client.money(before.price)}</s> `
+    const cost = variablePrice ? t('import.freePrice') : html`${was}${client.money(price)}`
+    return html`<tr>
+      <td><b>${name}</b>${variants.length > 0 && html`<small>${t('import.variants', { count: variants.length })}</small>`}</td>
+      <td>${category?.name ?? '—'}</td>
+      <td>${sku || (variants.length ? t('import.perVariant') : '—')}</td>
+      <td>${cost}</td>
+      <td>${t(before ? 'import.update' : 'import.create')}</td></tr>`
+  }
+
+  /** What the file changes comes first: the rest of it is as it was. */
+  function preview({ rows, items, categories }: ItemImport): Content {
+    if (!items.length) return null
+    const changed = new Set(rows.map(({ id }) => id))
+    const shown = items.filter(({ id }) => changed.has(id))
+    if (!shown.length) return html`<p>${t('import.unchanged')}</p>`
+    const headers = [t('common.item'), t('common.category'), 'SKU', t('import.price'), t('import.action')]
+    return [
+      table(
+        headers,
+        shown.slice(0, ROWS_IN_SIGHT).map((item) => itemRow(item, categories)),
+      ),
+      shown.length > ROWS_IN_SIGHT && html`<p class="muted">${t('import.previewLimit')}</p>`,
+    ]
+  }
+
+  async function importItems(): Promise<void> {
+    const file = await pickFile(document, '.csv,text/csv')
+    if (!file) return
+    if (file.size > MAX_BYTES) throw new Error(t('import.tooLarge'))
+    const result = itemImport(await textOf(file), client.state, { uid: client.uid, at: client.now() })
+    const { rows, errors, categories } = result
+    const ready = !errors.length && rows.length > 0
+
+    async function apply(): Promise<void> {
+      if (!ready) throw new Error(t('import.fixErrors'))
+      if (categories.length) {
+        const created = { entity: 'categories', rows: categories }
+        await client.command('entity.import', created, { entity: 'categories' })
+      }
+      await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
+      client.closeModal()
+      client.render()
+      client.toast(t('import.done', { count: rows.length }))
+    }
+
+    const body = html`${summary(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
+    const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
+    if (submit) submit.disabled = !ready
+  }
+
+  return { actions: { 'export-items': exportItems, 'import-items': importItems } }
+}
