@@ -1,18 +1,74 @@
-import { rowsOf } from '../schemas/fields.ts'
+import { rowsWith } from '../core/row-index.ts'
+import { findById, type PlainObject } from '../core/validate.ts'
+import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
+import type { BillRelease, BillRow } from './rows.ts'
 
-interface TicketBill {
-  id: string
-  ticketId: string
-}
+/** The bills of a ticket: each version belongs to the revision of the ticket that it was printed from. */
 
-interface BillRelease {
-  id: string
-  billId: string
-}
+export type Billed = Pick<State, 'tickets' | 'bills' | 'billReleases'>
+
+export const ticketBills = (state: Pick<State, 'bills'>, ticketId: string): BillRow[] =>
+  rowsWith(state.bills, 'ticketId', ticketId)
+
+export const latestBill = (state: Pick<State, 'bills'>, ticketId: string): BillRow | null =>
+  ticketBills(state, ticketId).at(-1) ?? null
+
+export const billRelease = (state: Pick<State, 'billReleases'>, billId: string): BillRelease | null =>
+  rowsWith(state.billReleases, 'billId', billId)[0] ?? null
 
 /** Whether the guests of a ticket hold a bill: its latest one was not released, stale or not. */
-export function billHeld(state: State, ticketId: string): boolean {
-  const bill = rowsOf<TicketBill>(state, 'bills').findLast((row) => row.ticketId === ticketId)
-  return bill !== undefined && !rowsOf<BillRelease>(state, 'billReleases').some((row) => row.billId === bill.id)
+export function billHeld(state: Pick<State, 'bills' | 'billReleases'>, ticketId: string): boolean {
+  const bill = latestBill(state, ticketId)
+  return bill !== null && !billRelease(state, bill.id)
 }
+
+export interface BillStatus extends BillRow {
+  /** The ticket has changed since, or is gone. */
+  stale: boolean
+  /** How often this revision was printed. */
+  copies: number
+  released: boolean
+}
+
+export function billStatus(state: Billed, ticketId: string): BillStatus | null {
+  const bill = latestBill(state, ticketId)
+  if (!bill) return null
+  const ticket = findById(state.tickets, ticketId)
+  const copies = ticketBills(state, ticketId).filter(({ revision }) => revision === bill.revision).length
+  const stale = !ticket || (ticket.revision ?? 0) !== bill.revision
+  return { ...bill, stale, copies, released: billRelease(state, bill.id) !== null }
+}
+
+export type BillNumber = Pick<BillRow, 'version' | 'copyIndex'>
+
+/** A revision keeps the version it got first, and counts its prints; a new one gets the next version. */
+export function billNumber(bills: readonly BillRow[], revision: number): BillNumber {
+  const same = bills.filter((bill) => bill.revision === revision)
+  const version = same[0]?.version ?? new Set(bills.map((bill) => bill.revision)).size + 1
+  return { version, copyIndex: same.length }
+}
+
+export type NextBill = Pick<BillRow, 'ticketId' | 'revision' | 'version' | 'copyIndex'>
+
+/** What the next bill of a ticket prints about itself. */
+export function nextBill(state: Pick<State, 'tickets' | 'bills'>, ticketId: string): NextBill {
+  const revision = findById(state.tickets, ticketId)?.revision ?? 0
+  return { ticketId, revision, ...billNumber(ticketBills(state, ticketId), revision) }
+}
+
+export function isBillCopy(state: Pick<State, 'bills'>, { ticketId, revision }: PlainObject): boolean {
+  return typeof ticketId === 'string' && ticketBills(state, ticketId).some((bill) => bill.revision === revision)
+}
+
+type StoreId = string | null | undefined
+const storeOf = (state: Pick<State, 'stores'>, storeId: StoreId): Partial<Store> =>
+  findById(state.stores, storeId || MAIN_STORE) ?? {}
+
+/** Whether a dine-in ticket is paid only after its bill. */
+export const billRequiredInStore = (state: Pick<State, 'stores'>, storeId: StoreId): boolean =>
+  storeOf(state, storeId).billRequiredInStore === true
+
+export const billReprintRole = (state: Pick<State, 'stores'>, storeId: StoreId): 'any' | 'manager' =>
+  storeOf(state, storeId).billReprintRole ?? 'any'

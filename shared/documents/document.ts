@@ -9,13 +9,13 @@ import {
   type DocumentHeader,
   type DocumentParams,
   headerBlock,
-  type Presentation,
   paramsBlock,
   presentationHash,
   presentationSettings,
   RENDER_VERSION,
   storeRegistration,
 } from './presentation.ts'
+import type { Presentation } from './rows.ts'
 import { type SaleBody, saleBody } from './sale-body.ts'
 import { DOCUMENT_TYPES, type DocumentType, documentSections, openedByOf, type Section } from './sections.ts'
 import type { ReceiptSource } from './source.ts'

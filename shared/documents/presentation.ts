@@ -3,6 +3,7 @@ import type { Settings } from '../schemas/settings.ts'
 import type { TaxRegistration } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { fingerprint } from './fingerprint.ts'
+import type { Presentation } from './rows.ts'
 
 /**
  * How the shop looks on paper. A receipt keeps the looks it was issued with, so that a copy printed a year later is
@@ -28,13 +29,9 @@ const KEPT_LENGTH = {
   paperWidth: 0,
   language: 10,
   logoHash: 0,
-} as const
+} as const satisfies Record<keyof Presentation, number>
 
-type PresentationKey = keyof typeof KEPT_LENGTH
-
-export const PRESENTATION_KEYS = Object.freeze(Object.keys(KEPT_LENGTH)) as readonly PresentationKey[]
-
-export type Presentation = Record<Exclude<PresentationKey, 'paperWidth'>, string> & { paperWidth: 58 | 80 }
+export const PRESENTATION_KEYS = Object.freeze(Object.keys(KEPT_LENGTH)) as ReadonlyArray<keyof Presentation>
 
 /** The logo itself is never kept: an old receipt shows it only while the shop still uses it. */
 export function logoFingerprint(dataUrl: string | null | undefined): string {
@@ -45,7 +42,7 @@ export function receiptPresentation(
   settings: Partial<Settings>,
   { language }: { language?: string } = {},
 ): Presentation {
-  const cut = (key: Exclude<PresentationKey, 'paperWidth'>, value: string | undefined) =>
+  const cut = (key: Exclude<keyof Presentation, 'paperWidth'>, value: string | undefined) =>
     String(value ?? '').slice(0, KEPT_LENGTH[key])
   return {
     businessName: cut('businessName', settings.businessName || DEFAULT_BUSINESS_NAME),

@@ -1,6 +1,7 @@
 import { CASH_COMMANDS } from '../cash/commands.ts'
 import { CATALOGUE_COMMANDS } from '../catalogue/commands.ts'
 import type { PlainObject } from '../core/validate.ts'
+import { DOCUMENT_COMMANDS } from '../documents/commands.ts'
 import { SERVER_OPERATIONS } from '../payments/operations.ts'
 import { type PluginCommandTables, pluginCommands } from '../plugins/index.ts'
 import { SALE_COMMANDS } from '../sale/commands.ts'
@@ -21,6 +22,7 @@ export const CORE_COMMANDS = {
   ...CATALOGUE_COMMANDS,
   ...SALE_COMMANDS,
   ...TICKET_COMMANDS,
+  ...DOCUMENT_COMMANDS,
   ...CASH_COMMANDS,
   ...STOCK_COMMANDS,
   ...EMAIL_COMMANDS,

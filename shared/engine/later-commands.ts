@@ -24,11 +24,6 @@ const reviews = { run: later, needs: 'stock.review', audit: 'staff' } as const
 const soldAsValue = { run: later, needs: 'account.settle', cashier: 'money', shops: ofData } as const
 
 export const LATER_COMMANDS = {
-  'receipt.whatsapp': { run: later, needs: 'receipt.send', cashier: 'shift', shops: ofSale },
-  'receipt.issue': { run: later, cashier: 'shift' },
-  'print.reprint': { run: later, needs: 'print.reprint', cashier: 'shift' },
-  'ticket.bill': { run: later, cashier: 'shift', waiter: 'self' },
-  'ticket.unbill': { run: later, cashier: 'shift', waiter: 'self' },
   'account.settle': soldAsValue,
   'task.save': { run: later, needs: 'task.manage' },
   'task.complete': { run: later, needs: 'task.complete' },

@@ -1,5 +1,6 @@
 import type { CashMovement, DrawerOpening, Shift } from '../cash/rows.ts'
 import type { PlainObject } from '../core/validate.ts'
+import type { BillRelease, BillRow, ReceiptDocument, ReceiptPresentations, ReceiptShare } from '../documents/rows.ts'
 import type { PaymentCorrection, ReceiptRow, TipRow } from '../sale/receipt-rows.ts'
 import type { Category, CustomerGroup, Discount, Tax } from '../schemas/catalogue.ts'
 import type { Table, Zone } from '../schemas/floor.ts'
@@ -130,7 +131,10 @@ export type State = {
   valueReceipts?: Rows<OpaqueRow>
   accounts?: Rows<OpaqueRow>
   engagements?: Rows<OpaqueRow>
-  bills?: Rows<OpaqueRow>
-  receiptShares?: Rows<OpaqueRow>
+  bills?: Rows<BillRow>
+  billReleases?: Rows<BillRelease>
+  receiptDocuments?: Rows<ReceiptDocument>
+  receiptPresentations?: ReceiptPresentations
+  receiptShares?: Rows<ReceiptShare>
   history?: HistoryWindow
 }

@@ -90,12 +90,12 @@ describe('splitting a ticket', () => {
   })
 
   it('refuses while something binds the whole ticket', () => {
-    const bills = [{ id: 'b1', ticketId: 'T' }]
-    const billed = tables({ bills })
+    const bill = command('ticket.bill', { ticketId: 'T', revision: 5, total: 50_000 })
+    const billed = run(tables(), bill)
     expect(refusal(() => run(billed, split(take(1))))).toBe(
       'TICKET_BILLED: Ticket "Table 4" has a bill given: release the bill first',
     )
-    const released = { ...billed, billReleases: [{ id: 'r1', billId: 'b1' }] }
+    const released = run(billed, command('ticket.unbill', { ticketId: 'T' }))
     expect(run(released, split(take(1))).tickets).toHaveLength(2)
     expect(refusal(() => run(tables(), split(take(1), { actor: 'ana' })))).toContain('TICKET_CLAIMED')
     const discounted = tables({ tickets: [{ ...source, discount: 5_000 }] })

@@ -162,4 +162,10 @@ export function splitTicket(state: State, command: Command): void {
   left.lines = kept
   stampTicket(left, command)
   state.tickets.push(ticket)
+  noteBirth(state, newId, command)
+}
+
+/** The command's own trace names the ticket that was split: the new one is known by this, once it is paid and gone. */
+function noteBirth(state: State, refId: string, { id, type, actor, deviceId, at }: Command): void {
+  state.audit.push({ id: `${id}:${type}:${refId}`, type, entity: null, actor, deviceId, at, refId })
 }

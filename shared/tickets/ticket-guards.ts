@@ -24,6 +24,13 @@ export function wasSaved(state: State, ticketId: string): boolean {
   )
 }
 
+/** Whether there ever was such a ticket, also one born of a split. */
+export function wasOpen(state: State, ticketId: string): boolean {
+  return (
+    wasSaved(state, ticketId) || rowsWith(state.audit, 'refId', ticketId).some(({ type }) => type === 'ticket.split')
+  )
+}
+
 export function assertNeverClosed(state: State, ticketId: string): void {
   if (wasSaved(state, ticketId)) {
     fail('TICKET_CLOSED', `Ticket "${ticketId}" was already collected or closed on another till`)

@@ -1,6 +1,7 @@
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { type Presentation, presentationSettings } from '../../shared/documents/presentation.ts'
+import { presentationSettings } from '../../shared/documents/presentation.ts'
+import type { Presentation } from '../../shared/documents/rows.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'

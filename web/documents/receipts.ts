@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ORIGINAL_CSS } from '../../shared/documents/paper.ts'
-import type { Presentation } from '../../shared/documents/presentation.ts'
+import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'

@@ -1,0 +1,136 @@
+import { describe, expect, it, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { command, refusal, run, shop } from '../testing/shop.ts'
+import { billHeld, billStatus, nextBill } from './bills.ts'
+import { frozenPresentation, nextCopyIndex, receiptOriginal } from './issues.ts'
+import { receiptPresentation } from './presentation.ts'
+import { normalizeWhatsAppNumber, whatsappUrl } from './whatsapp.ts'
+
+const coffee = { itemId: 'coffee', quantity: 1 }
+const save = (id = 't1', more = {}) => command('ticket.save', { id, lines: [coffee, coffee], ...more })
+const bill = (revision = 1, ticketId = 't1') => command('ticket.bill', { ticketId, revision, total: 50_000 })
+const unbill = (data = {}, more = {}) => command('ticket.unbill', { ticketId: 't1', ...data }, more)
+const pay = (ticketId: string | null = null, cups = 2) => {
+  const payments = [{ methodId: 'cash', amount: cups * 25_000 }]
+  return command('sale.complete', { id: 'sale', lines: Array(cups).fill(coffee), ticketId, payments })
+}
+
+describe('a bill', () => {
+  it('belongs to the revision it was printed from', () => {
+    const { bills } = run(shop(), save(), bill(3), bill(3), bill(5), bill(3))
+    expect(bills?.map(({ version, copyIndex }) => [version, copyIndex])).toEqual([
+      [1, 0],
+      [1, 1],
+      [2, 0],
+      [1, 2],
+    ])
+  })
+
+  it('goes out of date with the ticket, binds until it is released, and binds again when printed anew', () => {
+    const given = run(shop(), save(), bill())
+    expect(billStatus(given, 't1')).toMatchObject({ version: 1, stale: false, copies: 1, released: false })
+    const changed = run(given, command('ticket.lines.add', { id: 't1', lines: [coffee] }))
+    expect(billStatus(changed, 't1')).toMatchObject({ stale: true, released: false })
+    expect(nextBill(changed, 't1')).toEqual({ ticketId: 't1', revision: 2, version: 2, copyIndex: 0 })
+    const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['t1:line1'] })
+    expect(refusal(() => run(changed, split))).toContain('TICKET_BILLED')
+
+    const released = run(changed, unbill({ reason: ' ' }), unbill({ reason: 'Wrong table' }))
+    expect(released.billReleases).toHaveLength(1)
+    expect(released.billReleases?.[0]).not.toHaveProperty('reason')
+    expect(run(released, split).tickets).toHaveLength(2)
+    expect(billHeld(run(released, bill(2)), 't1')).toBe(true)
+  })
+
+  const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['t1:line1'] })
+  it.each<[string, State, string]>([
+    ['saved', run(shop(), save(), pay('t1')), 't1'],
+    [
+      'opened without an id',
+      run(shop(), command('ticket.save', { lines: [coffee, coffee] }, { id: 'u' }), pay('u')),
+      'u',
+    ],
+    ['born of a split', run(shop(), save(), split, pay('t2', 1)), 't2'],
+  ])('that comes after its ticket, %s, was paid is noted all the same', (_name, paid, id) => {
+    expect(paid.tickets.some((ticket) => ticket.id === id)).toBe(false)
+    const after = run(paid, bill(1, id))
+    expect(after.bills).toMatchObject([{ ticketId: id, storeId: null, version: 1 }])
+    expect(billStatus(after, id)?.stale).toBe(true)
+  })
+
+  it.each([
+    [bill(1, 'never'), 'UNKNOWN_TICKET: Ticket not found'],
+    [bill(-1), 'INVALID_NUMBER'],
+    [unbill(), 'TICKET_NOT_BILLED'],
+    [unbill({ ticketId: 'never' }), 'UNKNOWN_TICKET'],
+    [unbill({ reason: 'x'.repeat(201) }), 'INVALID_STRING'],
+  ])('refuses %j', (sent, message) => {
+    expect(refusal(() => run(shop(), save(), sent))).toContain(message)
+  })
+})
+
+describe('a receipt', () => {
+  const looks = receiptPresentation({ businessName: 'Warung Ana' })
+  const issue = (presentation: object = looks, more = {}) =>
+    command('receipt.issue', { saleId: 'sale', presentation }, more)
+  const copy = (copyIndex = 1) => command('print.reprint', { saleId: 'sale', copyIndex })
+  const sold = run(shop(), pay())
+
+  it('keeps the looks of its first original, also when another till issues it again', () => {
+    const after = run(sold, issue(), issue({ ...looks, businessName: 'Kafe Ana' }))
+    expect(after.receiptDocuments).toHaveLength(1)
+    expect(Object.keys(after.receiptPresentations ?? {})).toHaveLength(1)
+    expect(frozenPresentation(after, 'sale')).toEqual(looks)
+  })
+
+  it('numbers its copies as they were printed', () => {
+    const after = run(sold, copy(), issue(), copy(4))
+    expect(after.receiptDocuments?.map((row) => [row.kind, row.copyIndex, row.presentationHash !== null])).toEqual([
+      ['copy', 1, false],
+      ['original', undefined, true],
+      ['copy', 4, true],
+    ])
+    expect(nextCopyIndex(after, 'sale')).toBe(5)
+    expect(receiptOriginal(after, 'other')).toBeNull()
+  })
+
+  it('of a settled account has copies, and no original', () => {
+    const settled = { ...shop(), accountPayments: [{ id: 'sale' }] }
+    expect(run(settled, copy()).receiptDocuments).toHaveLength(1)
+    expect(refusal(() => run(settled, issue()))).toBe('UNKNOWN_SALE: Receipt not found')
+  })
+
+  it.each([
+    [issue({ ...looks, colour: 'red' }), 'UNKNOWN_FIELD'],
+    [issue({ phone: 812 }), 'INVALID_TYPE'],
+    [copy(0), 'INVALID_NUMBER'],
+    [copy(1000), 'INVALID_NUMBER'],
+    [command('receipt.whatsapp', { saleId: 'sale', phone: '0812345678' }), 'INVALID_PHONE'],
+    [command('receipt.whatsapp', { saleId: 'none', phone: '6281234567890' }), 'UNKNOWN_SALE'],
+  ])('refuses %j', (sent, message) => {
+    expect(refusal(() => run(sold, sent))).toContain(message)
+  })
+})
+
+test.each([
+  ['0812 3456 7890', '6281234567890'],
+  ['+62 0812-3456-7890', '6281234567890'],
+  ['0062 (812) 3456.7890', '6281234567890'],
+  ['812/3456/7890', '6281234567890'],
+  ['+33 6 12 34 56 78', '33612345678'],
+  ['+0033 6 12 34 56 78', '33612345678'],
+  ['0361 123456', null],
+  ['+0812 3456 7890', null],
+  ['+62+812 3456 7890', null],
+  ['0812 3456', null],
+  ['Ana', null],
+  ['', null],
+])('reads %j as a WhatsApp number', (typed, digits) => {
+  expect(normalizeWhatsAppNumber(typed)).toBe(digits)
+})
+
+test('a chat opens with the whole message, also where no number is known', () => {
+  expect(whatsappUrl(null, 'Rp 5.000 & *terima kasih*\n')).toBe(
+    'https://wa.me/?text=Rp%205.000%20%26%20*terima%20kasih*%0A',
+  )
+})
