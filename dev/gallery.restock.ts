@@ -10,6 +10,9 @@ export const RESTOCK_SCENES: Record<string, readonly string[]> = {
   'restock-order': SUPPLIER,
   'restock-po': [...SUPPLIER, '[data-action="rp-make-po"]'],
   'restock-dormant': [page, tab('dormant')],
+  'restock-store': ['[data-id="settings"]', '[data-action="rp-store-edit"]'],
+  'restock-supplier': ['[data-id="settings"]', '[data-action="rp-supplier-edit"]'],
+  'restock-elsewhere': ['[data-id="inventory"]', '.item-open', '[data-action="rp-ask-transfer"]'],
   'restock-rules': [page, tab('rules')],
 }
 

@@ -11,12 +11,26 @@ import type { ReportFilters } from '../../shared/reports/filters.ts'
 import { salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
 import { report } from '../../shared/reports/summary.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import type { State } from '../../shared/state/model.ts'
+import { demandReport } from '../../shared/stock/demand.ts'
+import { dormant } from '../../shared/stock/dormant.ts'
+import { stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
+import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
+import { replenishProposal } from '../../shared/stock/refill.ts'
 import { STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import { localeOf, translate } from '../../web/i18n.ts'
 import { type Call, type Routes, refuse } from './call.ts'
 import { open } from './secrets.ts'
 import type { Shop } from './shop.ts'
+
+type RestockingQuery = Parameters<typeof replenishProposal>[1]
+const RESTOCKING: Readonly<Record<string, (state: State, query: RestockingQuery) => object>> = {
+  replenish: replenishProposal,
+  'to-order': orderSuggestions,
+  dormant,
+  demand: demandReport,
+}
 
 /** Reports over the whole history, for those who may read the figures of the shops that they ask for. */
 
@@ -71,6 +85,8 @@ export function reportRoutes(shop: Shop): Routes {
     if (kind === 'summary') return report(shop.state, filters)
     if (kind === 'breakdown') return salesBreakdown(shop.state, filters)
     if (kind === 'sales-rows') return { rows: exportRows(rest) }
+    const makes = RESTOCKING[kind ?? '']
+    if (makes) return makes(shop.state, { ...rest, ...(rest.days && { days: Number(rest.days) }) } as RestockingQuery)
     if (kind === 'valuation') return valuationAt(shop.state, rest)
     if (kind === 'movements') return movements(rest)
     return refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
@@ -88,6 +104,15 @@ export function reportRoutes(shop: Shop): Routes {
     return { text: digestText(made, format), sending: false, deliveries: [] }
   }
 
+  function elsewhere({ query, principal }: Call) {
+    const exceptStoreId = (principal.kind === 'device' && principal.storeId) || null
+    return stockElsewhereOf(shop.state, query.get('itemId') ?? '', { exceptStoreId })
+  }
+
   const anybody = ['owner', 'device', 'staff'] as const
-  return { 'GET /api/reports': [anybody, reports], 'GET /api/digest': [anybody, digest] }
+  return {
+    'GET /api/stock/elsewhere': [anybody, elsewhere],
+    'GET /api/reports': [anybody, reports],
+    'GET /api/digest': [anybody, digest],
+  }
 }

@@ -21,7 +21,6 @@ export const LATER = {
   shifts: { shiftAttendanceHtml: null },
   session: { ...drafts, stopRelay: null },
   grants: { ...drafts, pendingTasks: null },
-  stock: { elsewhere: null },
   setup: drafts,
   login: { timeClock: null },
   catalogue: { itemParts: [] },

@@ -4,7 +4,7 @@ import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
 async function settings({ client, platform }: Core): Promise<Screen> {
-  const [settings, invites, security, staff, roles, profile, transfer, { setupRows }, { tablesRow }] =
+  const [settings, invites, security, staff, roles, profile, transfer, { setupRows }, { tablesRow }, stock] =
     await Promise.all([
       import('../settings/settings.ts'),
       import('../access/account-invites.ts'),
@@ -15,21 +15,24 @@ async function settings({ client, platform }: Core): Promise<Screen> {
       import('../setup/config-transfer.ts'),
       import('../setup/setup-rows.ts'),
       import('../plugins/restaurant/settings-row.ts'),
+      import('../stock/replenish-settings.ts'),
     ])
   const { inviteRow, ...invitations } = invites.createAccountInvites(client)
   const { securityRow, ...account } = security.createAccountSecurity(client)
   const access = staff.createStaffAccess(client)
   const editor = roles.createRolesUI(client)
+  const { replenishSettings, ...restocking } = stock.createReplenishSettings(client)
   const { pages } = settings.createSettings(client, {
     accountRows: [inviteRow, securityRow, () => tablesRow(client)],
     members: access.members,
     roleList: editor.list,
     setupRows,
+    replenishSettings,
   })
   const profiles = profile.createProfileSheet(client)
   const { actions: transfers } = transfer.createConfigTransfer(client, platform)
   const people = { ...invitations.actions, ...account.actions, ...access.actions, ...editor.actions }
-  const actions = { ...people, ...profiles.actions, ...transfers }
+  const actions = { ...people, ...profiles.actions, ...transfers, ...restocking.actions }
   return { pages, actions, change: [...editor.change, ...profiles.change] }
 }
 
@@ -63,9 +66,12 @@ async function catalogue({ client, identity }: Core, till: Till): Promise<Screen
 }
 
 /** One item's stock, which the till shows too. */
-export async function itemPanel({ client }: Core) {
-  const { createItemPanel } = await import('../stock/item-panel.ts')
-  return createItemPanel(client, LATER.stock)
+export async function itemPanel({ client, platform }: Core) {
+  const [{ createItemPanel }, { createStockElsewhere }] = await Promise.all([
+    import('../stock/item-panel.ts'),
+    import('../stock/stock-elsewhere.ts'),
+  ])
+  return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
 async function stock(core: Core): Promise<Screen> {
@@ -96,8 +102,13 @@ async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<
 }
 
 async function replenish({ client, platform }: Core): Promise<Screen> {
-  const { createReplenish } = await import('../stock/replenish.ts')
-  return createReplenish(client, { ...LATER.replenish, document: platform.page })
+  const [{ createReplenish }, { createStockElsewhere }] = await Promise.all([
+    import('../stock/replenish.ts'),
+    import('../stock/stock-elsewhere.ts'),
+  ])
+  const restocking = createReplenish(client, { ...LATER.replenish, document: platform.page })
+  const { actions } = createStockElsewhere(client, platform.page)
+  return { ...restocking, actions: { ...restocking.actions, ...actions } }
 }
 
 /**
@@ -129,6 +140,7 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       load: () => stock(core),
     },
     { pages: ['floor'], actions: ['floor-settings'], plugin: 'restaurant', load: () => floor(core, till) },
-    { pages: ['replenish'], load: () => replenish(core) },
+    // A till asks another store for an item.
+    { pages: ['replenish'], actions: ['rp-ask-transfer'], load: () => replenish(core) },
   ]
 }

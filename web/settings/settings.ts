@@ -16,6 +16,8 @@ export interface SettingsDeps {
   roleList(): Markup
   /** Ways to set up a store at once. */
   setupRows(): readonly Markup[]
+  /** Where stores take their goods from, and how long suppliers take. */
+  replenishSettings(): Content
 }
 
 export function createSettings(client: Pick<Client, 'envelope'>, deps: SettingsDeps) {
@@ -36,6 +38,7 @@ export function createSettings(client: Pick<Client, 'envelope'>, deps: SettingsD
       ${fieldGroup(t('office.group.account'), listGroup(account))}
       ${members.length > 0 && fieldGroup(t('office.page.staff'), listGroup(members))}
       ${fieldGroup(t('cus.group.shop'), listGroup(deps.setupRows()))}
+      ${deps.replenishSettings()}
       ${fieldGroup(t('tab.roles'), [deps.roleList(), newRole])}
     </div></main>`
   }

@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { REPLENISH_METHODS } from '../../shared/schemas/stores.ts'
 import type { RefillLine, RefillProposal } from '../../shared/stock/refill.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { Client } from '../app/client.ts'
@@ -23,7 +24,6 @@ import type { ReplenishView } from './replenish-view.ts'
 
 /** What a shop takes from the store that supplies it, ready to be asked for. */
 
-const METHODS = ['sales', 'max'] as const
 const BASIS_LENGTH = 120
 /** Quantities come from sums of thousandths. */
 const TOLERANCE = 1e-9
@@ -64,7 +64,7 @@ export function createRefillTab(
       method,
       'select',
       {
-        options: METHODS.map((id) => ({ id, name: t(`rp.method.${id}`) })),
+        options: REPLENISH_METHODS.map((id) => ({ id, name: t(`rp.method.${id}`) })),
         help: t(`rp.method.${method}.help` as TextKey),
       },
     )}</div>`

@@ -52,8 +52,7 @@ export function createReplenishReports(client: ReplenishReportsClient) {
 
   async function served(kind: Kind, params: ReportParams & { at: string }): Promise<unknown> {
     if (client.networkDown() || !serverReports(client)) return null
-    const query = Object.fromEntries(Object.entries(params).map(([name, value]) => [name, String(value)]))
-    const answer = await client.request('GET', withParams('/api/reports', { kind, ...query })).catch(() => null)
+    const answer = await client.request('GET', withParams('/api/reports', { kind, ...params })).catch(() => null)
     return isPlainObject(answer) && !answer.error ? answer : null
   }
 

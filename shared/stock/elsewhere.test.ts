@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { item, shop } from '../testing/shop.ts'
+import { stockElsewhere, stockElsewhereOf } from './elsewhere.ts'
+
+const stores = ['main', 'depot', 'annex'].map((id) => ({ id, name: id, active: true }))
+const sizes = ['s', 'm'].map((id) => ({ id, name: id, price: 10 }))
+const held = (id: string, more: object) => item(id, 10, { trackStock: true, ...more })
+
+test('a till learns which other stores hold an item, and nothing of those that don’t', () => {
+  const items = [
+    held('tea', { stockByStore: { main: 3, depot: 8, annex: 0 } }),
+    held('shirt', { variants: sizes, stockByStore: { depot: { s: 2, m: -1 }, annex: 5 } }),
+    held('gone', { stockByStore: { main: 0, depot: -4 } }),
+    held('old', { active: false, stockByStore: { depot: 4 } }),
+    item('coffee', 10, { trackStock: false, stockByStore: { depot: 4 } }),
+  ]
+  const state = shop({ stores, items })
+  expect(stockElsewhere(state, { exceptStoreId: 'main' })).toEqual({
+    tea: { _: { depot: 8 } },
+    shirt: { s: { depot: 2 }, _: { annex: 5 } },
+  })
+  expect(stockElsewhereOf(state, 'gone')).toEqual({ itemId: 'gone', stores: {} })
+  expect(() => stockElsewhereOf(state, 'milk')).toThrow('Unknown item')
+  expect(
+    stockElsewhere(shop({ stores: [...stores.slice(0, 1), { id: 'b', name: 'b', active: false }], items })),
+  ).toBeNull()
+})

@@ -1,0 +1,58 @@
+import { fail } from '../core/errors.ts'
+import { findById } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+import { restocked } from './replenish.ts'
+
+/** What other stores hold of an item, for a till that knows its own stock alone. Quantities only, never a cost. */
+
+/** In bytes: above it, the state sent to tills leaves the map out and they ask item by item. */
+export const STOCK_ELSEWHERE_BUDGET = 100_000
+
+/** The key of a store that keeps one quantity for all variants. */
+export const POOLED = '_'
+
+/** By slot, then by store. */
+export type ElsewhereStores = Record<string, Record<string, number>>
+export type ElsewhereMap = Record<string, ElsewhereStores>
+
+export interface ElsewhereOptions {
+  /** The till's own store. */
+  exceptStoreId?: string | null
+}
+
+function heldIn(item: Item, storeIds: readonly string[]): ElsewhereStores {
+  const slots: ElsewhereStores = {}
+  for (const storeId of storeIds) {
+    const entry = item.stockByStore?.[storeId] ?? {}
+    const held = typeof entry === 'number' ? { [POOLED]: entry } : entry
+    for (const [slot, quantity] of Object.entries(held)) {
+      if (quantity > 0) slots[slot] = { ...slots[slot], [storeId]: quantity }
+    }
+  }
+  return slots
+}
+
+/** Null for a shop of one store. */
+export function stockElsewhere(state: State, { exceptStoreId = null }: ElsewhereOptions = {}): ElsewhereMap | null {
+  const active = state.stores.filter((store) => store.active !== false)
+  if (active.length < 2) return null
+  const storeIds = active.map(({ id }) => id).filter((id) => id !== exceptStoreId)
+  const items = state.items.filter((item) => item.active !== false && restocked(item))
+  const held = items.map((item): [string, ElsewhereStores] => [item.id, heldIn(item, storeIds)])
+  return Object.fromEntries(held.filter(([, slots]) => Object.keys(slots).length))
+}
+
+export function stockElsewhereOf(
+  state: State,
+  itemId: string,
+  options: ElsewhereOptions = {},
+): { itemId: string; stores: ElsewhereStores } {
+  const item = findById(state.items, itemId) ?? fail('UNKNOWN_ITEM', 'Unknown item')
+  return { itemId, stores: stockElsewhere({ ...state, items: [item] }, options)?.[itemId] ?? {} }
+}
+
+/** Up to when a map made of this state knows what moved. */
+export function stockElsewhereAt(state: State): string | null {
+  return state.stockMovements.reduce<string | null>((last, { at }) => (last === null || at > last ? at : last), null)
+}

@@ -1,0 +1,124 @@
+import '../ui/styles/restock.css'
+import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import { type ElsewhereStores, POOLED, stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
+import type { Client } from '../app/client.ts'
+import { withParams } from '../device/transport.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { attributes, fill, html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { typedNumber } from './replenish-lines.ts'
+
+/** Which other store has what a customer asks for, and a way to have it brought over. */
+
+const TOLERANCE = 1e-9
+
+interface HeldRow {
+  storeId: string
+  variantId: string
+  label: string
+  quantity: number
+}
+
+type ElsewhereClient = Pick<
+  Client,
+  | 'state'
+  | 'page'
+  | 'envelope'
+  | 'can'
+  | 'networkDown'
+  | 'request'
+  | 'command'
+  | 'uid'
+  | 'toast'
+  | 'showModal'
+  | 'closeModal'
+>
+
+export function createStockElsewhere(client: ElsewhereClient, page: Document) {
+  const storeName = (id: string) => findById(client.state.stores, id)?.name ?? id
+
+  /** Null where nobody can tell. */
+  async function storesOf(itemId: string): Promise<ElsewhereStores | null> {
+    const { state } = client
+    const sent: unknown = Reflect.get(state, 'stockElsewhere')
+    if (isPlainObject(sent)) return (sent[itemId] as ElsewhereStores | undefined) ?? {}
+    if (client.can('reports.view')) {
+      return stockElsewhereOf(state, itemId, { exceptStoreId: client.page.activeStore }).stores
+    }
+    if (client.envelope?.demo || client.networkDown()) return null
+    const answer = await client.request('GET', withParams('/api/stock/elsewhere', { itemId }))
+    return isPlainObject(answer) && isPlainObject(answer.stores) ? (answer.stores as ElsewhereStores) : {}
+  }
+
+  function rowsOf(itemId: string, slots: ElsewhereStores): HeldRow[] {
+    const item = findById(client.state.items, itemId)
+    const rows = Object.entries(slots).flatMap(([slot, stores]) =>
+      Object.entries(stores).map(([storeId, quantity]) => {
+        const label = slot === POOLED ? item?.name : findById(item?.variants, slot)?.name
+        return { storeId, variantId: slot === POOLED ? '' : slot, label: label ?? slot, quantity }
+      }),
+    )
+    return rows
+      .filter(({ storeId, quantity }) => quantity > 0 && storeId !== client.page.activeStore)
+      .sort((one, other) => one.storeId.localeCompare(other.storeId) || one.label.localeCompare(other.label))
+  }
+
+  const inStock = (quantity: number) => t('rp.elsewhere.qty', { qty: formatNumber(quantity) })
+
+  function list(itemId: string, slots: ElsewhereStores | null): Markup {
+    if (!slots) return html`<p class="muted">${t('rp.elsewhere.offline')}</p>`
+    const rows = rowsOf(itemId, slots)
+    if (!rows.length) return html`<p class="muted">${t('rp.elsewhere.none')}</p>`
+    const asks = client.can('stock.submit')
+    return html`<div class="slots">${rows.map(({ storeId, variantId, label, quantity }) => {
+      const attrs = { 'data-store': storeId, 'data-variant': variantId, 'data-quantity': quantity }
+      const name = variantId ? `${storeName(storeId)} · ${label}` : storeName(storeId)
+      const ask = asks && textButton(t('rp.ask'), 'rp-ask-transfer', { id: itemId, small: true, attrs })
+      return html`<div class="slot"><span class="slot-name">${name}</span>${ask}<span class="muted">${inStock(quantity)}</span></div>`
+    })}</div>`
+  }
+
+  /** The panel it stands in may be gone, or be about another item, when the answer comes. */
+  async function load(itemId: string): Promise<void> {
+    const slots = await storesOf(itemId).catch(() => null)
+    const places = [...page.querySelectorAll<HTMLElement>('[data-elsewhere]')]
+    const place = places.find(({ dataset }) => dataset.elsewhere === itemId)
+    if (place) fill(place, list(itemId, slots))
+  }
+
+  function elsewhere(itemId: string): Markup {
+    void load(itemId)
+    return html`<section class="stock-elsewhere"><p class="slots-title">${t('rp.elsewhere.title')}</p><div ${attributes({ 'data-elsewhere': itemId })}><p class="muted">${t('rp.loading')}</p></div></section>`
+  }
+
+  function askTransfer({ dataset }: HTMLElement): void {
+    const { id: itemId = '', store = '', variant = '', quantity = '' } = dataset
+    const item = findById(client.state.items, itemId)
+    if (!item) return
+    const available = Number(quantity)
+    const own = { min: 0, max: available, step: item.soldByWeight ? 'any' : 1, required: true }
+    const from = `${storeName(store)} · ${inStock(available)}`
+    const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', own)}`
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const asked = typedNumber(String(formValues(form).quantity)) ?? 0
+      if (asked <= 0) throw new Error(t('rp.err.nothingToSend'))
+      if (asked > available + TOLERANCE) {
+        throw new Error(t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))
+      }
+      await client.command('staff.transfer.request', {
+        id: client.uid(),
+        storeId: client.page.activeStore,
+        sourceStoreId: store,
+        lines: [{ itemId, ...(variant && { variantId: variant }), quantity: asked }],
+      })
+      client.closeModal()
+      client.toast(t('rp.asked'))
+    }
+    client.showModal(t('rp.ask'), body, submit, { kind: 'dialog', name: 'replenish-ask', submit: t('rp.ask') })
+  }
+
+  return { elsewhere, actions: { 'rp-ask-transfer': askTransfer } }
+}
