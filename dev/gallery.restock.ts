@@ -13,6 +13,8 @@ export const RESTOCK_SCENES: Record<string, readonly string[]> = {
   'restock-store': ['[data-id="settings"]', '[data-action="rp-store-edit"]'],
   'restock-supplier': ['[data-id="settings"]', '[data-action="rp-supplier-edit"]'],
   'restock-elsewhere': ['[data-id="inventory"]', '.item-open', '[data-action="rp-ask-transfer"]'],
+  labels: ['[data-id="catalog"]', '[data-label-item]', '[data-label-all]', '[data-action="labels-print"]'],
+  'labels-generate': ['[data-id="catalog"]', '[data-action="labels-generate"]'],
   'restock-rules': [page, tab('rules')],
 }
 

@@ -54,15 +54,23 @@ async function reports({ client, platform }: Core, till: Till): Promise<Screen> 
   return { pages: { ...home.pages, ...figures.pages }, actions: { ...home.actions, ...figures.actions } }
 }
 
-async function catalogue({ client, identity }: Core, till: Till): Promise<Screen> {
-  const [{ createCatalogue }, staff] = await Promise.all([
+async function catalogue({ client, identity, platform }: Core, till: Till): Promise<Screen> {
+  const [{ createCatalogue }, { createLabelsUI }, staff] = await Promise.all([
     import('../catalogue/catalogue.ts'),
+    import('../stock/labels.ts'),
     import('../access/staff-access.ts'),
   ])
   const { accessRows } = staff.createStaffAccess(client)
   const { boundStore } = identity
-  const deps = { ...till.pos, ...till.photos, ...LATER.catalogue, accessRows, boundStore, offers: till.offers }
-  return createCatalogue(client, deps)
+  const { labels, ...printing } = createLabelsUI(client, { ...platform, ...till })
+  const deps = { ...till.pos, ...till.photos, ...LATER.catalogue, accessRows, boundStore, offers: till.offers, labels }
+  const screen = createCatalogue(client, deps)
+  return {
+    ...screen,
+    actions: { ...screen.actions, ...printing.actions },
+    change: [...screen.change, ...printing.change],
+    input: [...screen.input, ...printing.input],
+  }
 }
 
 /** One item's stock, which the till shows too. */
@@ -132,7 +140,7 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
     {
       pages: ['catalog'],
       // Lists of other pages open the same forms.
-      actions: ['new-entity', 'edit-entity'],
+      actions: ['new-entity', 'edit-entity', 'labels-document', 'labels-staff-document'],
       load: () => catalogue(core, till),
     },
     {

@@ -1,7 +1,8 @@
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import type { Content, Markup } from '../ui/html.ts'
+import type { LabelTicks } from '../stock/label-selection.ts'
+import { type Content, classes, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listRow, primary, tabs } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
@@ -27,6 +28,7 @@ type Tab = (typeof TABS)[number]
 export interface CatalogueDeps extends ItemListDeps, ItemFormDeps, PaymentMethodsDeps, PeopleDeps {
   /** Whether some screen answers to an action. */
   offers(action: string): boolean
+  labels: LabelTicks
 }
 
 export function createCatalogue(client: Client, deps: CatalogueDeps) {
@@ -80,7 +82,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
 
   /** What stands between the search and the list. */
   function head(tab: Tab): readonly (Markup | false)[] {
-    if (tab === 'items') return [importMenuRow()]
+    if (tab === 'items') return [importMenuRow(), deps.labels.selectionBar()]
     if (tab === 'taxes') return [client.role() === 'owner' && charges.chargesPresetPanel()]
     return tab === 'paymentMethods' ? methods.head() : []
   }
@@ -92,11 +94,15 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
       tab === 'items' && [
         ghost(t('catalog.import'), 'import-items', { icon: 'upload' }),
         ghost('CSV', 'export-items', { icon: 'download' }),
+        deps.labels.toolbar(),
       ],
     ]
     return live(
       'main',
-      { class: 'main office catalogue', 'data-page': `catalog/${tab}` },
+      {
+        class: classes('main office catalogue', deps.labels.selecting() && 'is-selecting'),
+        'data-page': `catalog/${tab}`,
+      },
       pageHeading('', '', buttons),
       tabs({
         label: t('nav.catalog'),

@@ -6,6 +6,7 @@ import { stockOf } from '../../shared/stock/ledger.ts'
 import { type StockStatus, stockStatus } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, getLanguage, t } from '../i18n.ts'
+import type { LabelTicks } from '../stock/label-selection.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
@@ -15,13 +16,20 @@ import { editButton } from './entity-table.ts'
 
 export interface ItemListDeps {
   itemVisual(item: Item): Markup
+  /** The ticks of items that get a label. */
+  labels: Pick<LabelTicks, 'has' | 'checkbox' | 'headerCheckbox'>
+}
+
+interface DrawnRow {
+  row: Markup
+  ticked: boolean
 }
 
 const COLOURS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
 
-export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>, { itemVisual }: ItemListDeps) {
+export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>, { itemVisual, labels }: ItemListDeps) {
   /** Drawn lines, for as long as nothing else may show in them. */
-  let drawn = { state: null as State | null, key: '', rows: new Map<Item, Markup>() }
+  let drawn = { state: null as State | null, key: '', rows: new Map<Item, DrawnRow>() }
   let last = { items: [] as readonly Item[], search: '', found: [] as readonly Item[] }
 
   function found(): readonly Item[] {
@@ -56,6 +64,7 @@ export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>,
     const stock = count === null ? html`<span class="nil">—</span>` : formatNumber(count)
 
     return html`<tr class="${hidden && 'is-hidden'}">
+      <td data-cell="select">${labels.checkbox(id)}</td>
       <td data-cell="title"><div class="item-line">${itemVisual(item)}<div><b>${name}</b><small class="item-reference">${reference}</small><small class="item-detail">${detail.length ? detail : reference}</small></div></div></td>
       <td data-cell="meta" data-optional>${category || '—'}</td>
       <td data-cell="amount">${money(item.price)}</td>
@@ -68,17 +77,18 @@ export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>,
     const { state, page } = client
     const key = `${page.activeStore} ${getLanguage()}`
     if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
+    const ticked = labels.has(item.id)
     const known = drawn.rows.get(item)
-    if (known) return known
+    if (known?.ticked === ticked) return known.row
     const row = draw(item)
-    drawn.rows.set(item, row)
+    drawn.rows.set(item, { row, ticked })
     return row
   }
 
   return function itemList(): LiveMarkup {
     const all = found()
     const shown = all.slice(0, client.page.listLimit)
-    const head = html`<thead><tr><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th><th></th></tr></thead>`
+    const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th><th></th></tr></thead>`
     const more = showMore(all.length, shown.length)
     return live(
       'section',

@@ -50,7 +50,7 @@ function fitPage(paper: HTMLElement): void {
 
 /** Shows the browser's print dialog for one paper; the print styles hide the rest of the page. */
 export async function printBrowser(page: Document, markup: string): Promise<void> {
-  page.getElementById(PRINT_ID)?.remove()
+  for (const id of [PRINT_ID, 'print-labels']) page.getElementById(id)?.remove()
   const paper = page.createElement('div')
   paper.id = PRINT_ID
   paper.setAttribute('aria-hidden', 'true')

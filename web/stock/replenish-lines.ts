@@ -31,10 +31,13 @@ export interface QuantityBox {
   of: string
   value: string | number
   max?: number
+  /** Nothing is counted in parts. */
+  whole?: boolean
 }
 
-export function quantityBox({ id, label, of, value, max }: QuantityBox): Markup {
-  const own = { id, min: 0, max, step: 'any', inputmode: 'decimal', 'aria-label': of }
+export function quantityBox({ id, label, of, value, max, whole = false }: QuantityBox): Markup {
+  const kind = whole ? { step: 1, inputmode: 'numeric' } : { step: 'any', inputmode: 'decimal' }
+  const own = { id, min: 0, max, ...kind, 'aria-label': of }
   const input = numberInput({ value, own, attrs: { 'data-restock': true } })
   return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
 }

@@ -1,0 +1,85 @@
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { stockOf } from './ledger.ts'
+
+/** What stands on a price label, and how many labels a thing needs. */
+
+export interface LabelEntry {
+  itemId: string
+  variantId: string | null
+  quantity: number
+}
+
+/** Texts are empty for what a thing lacks. */
+export interface Label {
+  itemId: string
+  variantId: string | null
+  name: string
+  variantName: string
+  priceText: string
+  barcode: string
+  sku: string
+  store: string
+}
+
+export interface LabelWords {
+  money(amount: number): string
+  storeName?: string
+}
+
+/** Null for what the catalogue no longer knows. */
+export function labelData(
+  state: State,
+  { itemId, variantId }: Pick<LabelEntry, 'itemId' | 'variantId'>,
+  { money, storeName = '' }: LabelWords,
+): Label | null {
+  const item = findById(state.items, itemId)
+  const variant = findById(item?.variants, variantId)
+  if (!item || (variantId && !variant)) return null
+  const unit = item.soldByWeight && item.unit ? ` / ${item.unit}` : ''
+  return {
+    itemId,
+    variantId: variantId || null,
+    name: item.name,
+    variantName: variant?.name ?? '',
+    priceText: item.variablePrice ? '' : money((variant ?? item).price ?? 0) + unit,
+    // The item's own code would ring up the item, and not this variant of it.
+    barcode: (variant ?? item).barcode ?? '',
+    sku: variant?.sku || item.sku || '',
+    store: storeName,
+  }
+}
+
+/** One label for each piece on the shelf; at least one. */
+export function catalogEntries(state: State, itemIds: readonly string[], storeId: string): LabelEntry[] {
+  return itemIds.flatMap((itemId): LabelEntry[] => {
+    const item = findById(state.items, itemId)
+    if (!item) return []
+    const variants = (item.variants ?? []).filter(({ active }) => active !== false)
+    const slots = item.variants?.length ? variants.map(({ id }) => id) : [null]
+    const counted = item.trackStock !== false && !item.soldByWeight
+    return slots.map((variantId) => {
+      const held = counted ? Math.floor(stockOf(item, storeId, variantId)) : 1
+      return { itemId, variantId, quantity: Math.max(1, held) }
+    })
+  })
+}
+
+interface ReceivedLine {
+  itemId?: string
+  variantId?: string | null
+  quantity?: unknown
+}
+
+/** One label for each piece that came in. */
+export function receivedEntries(lines: readonly ReceivedLine[]): LabelEntry[] {
+  const entries = new Map<string, LabelEntry>()
+  for (const { itemId, variantId = null, quantity } of lines) {
+    const pieces = Math.max(0, Math.round(Number(quantity) || 0))
+    if (!itemId || !pieces) continue
+    const key = JSON.stringify([itemId, variantId])
+    const before = entries.get(key)?.quantity ?? 0
+    entries.set(key, { itemId, variantId, quantity: before + pieces })
+  }
+  return [...entries.values()]
+}

@@ -1,0 +1,92 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import { printerConfig } from '../../shared/documents/paper.ts'
+import type { Label } from '../../shared/stock/labels.ts'
+import type { Client } from '../app/client.ts'
+import type { Bridge } from '../device/bridge.ts'
+import type { Hardware } from '../device/hardware.ts'
+import type { Printers } from '../device/printers.ts'
+import { t } from '../i18n.ts'
+import { fill, html, raw } from '../ui/html.ts'
+import {
+  LABEL_CSS,
+  LABEL_PRESETS,
+  type LabelOptions,
+  type LabelPresetId,
+  pageSize,
+  printSheetHTML,
+  thermalJobs,
+} from './label-layout.ts'
+
+/** The ways of labels to paper: the app's queue, the app's own print, or the browser's dialog. */
+
+export interface LabelPrintingDeps {
+  page: Document
+  bridge: Pick<Bridge, 'native' | 'bridgeCall'>
+  hardware: Pick<Hardware, 'available' | 'submit'>
+  printers: Pick<Printers, 'labelProfile'>
+}
+
+export interface LabelRun extends LabelOptions {
+  preset: LabelPresetId
+  /** The roll is cut already: nothing is fed, nothing is cut. */
+  labelStock: boolean
+}
+
+const PRINT_ID = 'print-labels'
+
+/** In print nothing else is on the page; on screen the labels are not. */
+const PRINT_CSS = `@media screen{#${PRINT_ID}{display:none}}@media print{html #${PRINT_ID}{display:block!important}}.lbl-page{page:labels;break-after:page}.lbl-page:last-child{break-after:auto}`
+
+export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toast'>, deps: LabelPrintingDeps) {
+  const { page, bridge, hardware, printers } = deps
+
+  async function queue(labels: readonly Label[], { preset, ...options }: LabelRun): Promise<void> {
+    const batch = client.uid()
+    for (const [at, { payload, widthDots }] of thermalJobs(labels, preset, options).entries()) {
+      await hardware.submit({
+        kind: 'label',
+        id: `${batch}-${at + 1}`,
+        label: t('hw.label.labels', { count: labels.length }),
+        destination: 'labels',
+        profileId: printers.labelProfile(widthDots, !options.labelStock),
+        payload,
+      })
+    }
+    client.toast(t('hw.toast.queued'))
+  }
+
+  function printNative(labels: readonly Label[], { preset, ...options }: LabelRun): void {
+    let warned = ''
+    for (const { payload, widthDots } of thermalJobs(labels, preset, options)) {
+      const printer = { ...printerConfig(client.state.settings), widthDots, ...(options.labelStock && { cut: false }) }
+      const reply = bridge.bridgeCall('print', JSON.stringify({ ...payload, printer }))
+      const { ok, error, warning } = isPlainObject(reply) ? reply : {}
+      if (error || ok === false) throw new Error(String(error || t('printer.failed')))
+      if (warning) warned = String(warning)
+    }
+    if (warned) client.toast(warned, { error: true })
+    else client.toast(t('labels.sent', { count: labels.length }))
+  }
+
+  function printBrowser(labels: readonly Label[], { preset, ...options }: LabelRun): void {
+    for (const id of ['print-receipt', PRINT_ID]) page.getElementById(id)?.remove()
+    const paper = page.createElement('div')
+    paper.id = PRINT_ID
+    paper.dataset.preset = preset
+    paper.setAttribute('aria-hidden', 'true')
+    const styles = `@page labels{size:${pageSize(preset)};margin:0}${PRINT_CSS}${LABEL_CSS}`
+    fill(paper, html`<style>${raw(styles)}</style>${printSheetHTML(labels, preset, options)}`)
+    page.body.append(paper)
+    const view = page.defaultView
+    view?.addEventListener('afterprint', () => paper.remove(), { once: true })
+    client.toast(t('labels.opened', { count: labels.length }))
+    view?.print()
+  }
+
+  return async function printLabels(labels: readonly Label[], run: LabelRun): Promise<void> {
+    if (bridge.native() && LABEL_PRESETS[run.preset].kind === 'sheet') throw new Error(t('labels.a4Console'))
+    if (hardware.available()) await queue(labels, run)
+    else if (bridge.native()) printNative(labels, run)
+    else printBrowser(labels, run)
+  }
+}

@@ -1,0 +1,259 @@
+import '../ui/styles/restock.css'
+import '../ui/styles/labels.css'
+import { INTERNAL_PREFIX, missingBarcodeTargets, planBarcodes } from '../../shared/catalogue/barcodes.ts'
+import { isEan13 } from '../../shared/catalogue/ean13.ts'
+import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { rowsOf } from '../../shared/schemas/fields.ts'
+import { catalogEntries, type Label, type LabelEntry, labelData, receivedEntries } from '../../shared/stock/labels.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener, Screen } from '../app/screen.ts'
+import { receiptWords } from '../documents/paper.ts'
+import { t } from '../i18n.ts'
+import { field, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, fill, html, type Markup, raw } from '../ui/html.ts'
+import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { notice, tag } from '../ui/states.ts'
+import { isLabelPreset, LABEL_CSS, LABEL_PRESETS, type LabelPresetId, labelName, previewHTML } from './label-layout.ts'
+import { createLabelPrinting, type LabelPrintingDeps, type LabelRun } from './label-printing.ts'
+import { createLabelSelection } from './label-selection.ts'
+import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
+
+/** Barcode and price labels, for ticked items or for goods that came in, and codes for what has none. */
+
+const PREFS = 'tobrena-label-prefs'
+const MAX_LABELS = 1000
+const MAX_PER_LINE = 999
+const PREVIEWS = 3
+const PLAN_ROWS = 200
+
+export interface LabelsDeps extends LabelPrintingDeps {
+  preferences?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+}
+
+/** One line of the sheet. */
+interface Line {
+  entry: LabelEntry
+  label: Label
+}
+
+interface Received {
+  id: string
+  lines?: Parameters<typeof receivedEntries>[0]
+}
+
+export function createLabelsUI(client: Client, deps: LabelsDeps) {
+  const { page, bridge, preferences } = deps
+  const printLabels = createLabelPrinting(client, deps)
+  const { list, selection, start, cancel, change } = createLabelSelection(client, page)
+  let lines: readonly Line[] = []
+  let lastEntries: readonly LabelEntry[] = []
+
+  // ---------- what this device printed last ----------
+
+  function savedRun(): PlainObject {
+    try {
+      const saved: unknown = JSON.parse(preferences?.getItem(PREFS) ?? '')
+      return isPlainObject(saved) ? saved : {}
+    } catch {
+      return {}
+    }
+  }
+
+  function saveRun(run: LabelRun): void {
+    try {
+      preferences?.setItem(PREFS, JSON.stringify(run))
+    } catch {
+      // A device that keeps nothing still prints.
+    }
+  }
+
+  const presets = () =>
+    (Object.keys(LABEL_PRESETS) as LabelPresetId[]).filter(
+      (id) => !bridge.native() || LABEL_PRESETS[id].kind === 'thermal',
+    )
+
+  function presetNow(): LabelPresetId {
+    const { preset } = savedRun()
+    if (isLabelPreset(preset) && presets().includes(preset)) return preset
+    if (!bridge.native()) return 'a4'
+    return client.state.settings.paperWidth === 58 ? 'thermal58' : 'thermal80'
+  }
+
+  const isRoll = (preset: LabelPresetId) => bridge.native() && LABEL_PRESETS[preset].kind === 'thermal'
+
+  // ---------- the sheet ----------
+
+  const boxId = (at: number) => `labels-${at}`
+
+  function lineRow({ entry, label }: Line, at: number): Markup {
+    const name = labelName(label)
+    const code = label.barcode
+    return restockLine({
+      title: name,
+      help: code
+        ? html`<code>${code}</code>${!isEan13(code) && ` · ${t('labels.textCode')}`}`
+        : tag(t('labels.noBarcode'), 'orange'),
+      boxes: quantityBox({
+        id: boxId(at),
+        label: t('labels.quantity'),
+        of: t('labels.quantityFor', { name }),
+        value: Math.min(MAX_PER_LINE, entry.quantity),
+        max: MAX_PER_LINE,
+        whole: true,
+      }),
+    })
+  }
+
+  function missing(): Content {
+    const uncoded = lines.filter(({ label }) => !label.barcode)
+    if (!uncoded.length) return ''
+    const ids = [...new Set(uncoded.map(({ label }) => label.itemId))]
+    const attrs = { 'data-items': JSON.stringify(ids) }
+    const actions = textButton(t('labels.generateFor'), 'labels-generate', { small: true, attrs })
+    return notice(t('labels.missing', { count: uncoded.length }), 'warn', { actions })
+  }
+
+  function readRun(form: HTMLFormElement): LabelRun {
+    const { preset, sku, store, labelStock = true } = formValues(form)
+    return {
+      preset: isLabelPreset(preset) ? preset : presetNow(),
+      sku: sku === true,
+      store: store === true,
+      labelStock: labelStock === true,
+    }
+  }
+
+  /** An empty field asks for none; null stands for what is no quantity of labels. */
+  function quantities(): Array<number | null> {
+    return lines.map((_, at) => {
+      const text = page.querySelector<HTMLInputElement>(`#${boxId(at)}`)?.value ?? ''
+      return text.trim() ? typedNumber(text) : 0
+    })
+  }
+
+  function refresh(form: HTMLFormElement): void {
+    const run = readRun(form)
+    const asked = quantities()
+    const drawn = lines.filter((_, at) => (asked[at] ?? 0) > 0).slice(0, PREVIEWS)
+    const preview = drawn.length
+      ? html`${drawn.map(({ label }) => previewHTML(label, run.preset, run))}`
+      : html`<p class="muted">${t('labels.empty')}</p>`
+    const count = asked.reduce<number>((total, one) => total + Math.max(0, Math.floor(one ?? 0)), 0)
+    const place = (name: string) => form.querySelector<HTMLElement>(`[data-labels="${name}"]`)
+    const [previews, total, roll] = ['preview', 'total', 'roll'].map(place)
+    if (previews) fill(previews, preview)
+    if (total) total.textContent = t('labels.total', { count })
+    if (roll) roll.hidden = !isRoll(run.preset)
+  }
+
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const run = readRun(form)
+    saveRun(run)
+    const asked = quantities()
+    const valid = (one: number | null): one is number =>
+      one !== null && Number.isInteger(one) && one >= 0 && one <= MAX_PER_LINE
+    if (!asked.every(valid)) throw new Error(t('labels.quantityInvalid'))
+    const labels = lines.flatMap(({ label }, at) => Array<Label>(asked[at] ?? 0).fill(label))
+    if (!labels.length) throw new Error(t('labels.empty'))
+    if (labels.length > MAX_LABELS) throw new Error(t('labels.tooMany', { max: MAX_LABELS }))
+    await printLabels(labels, run)
+    client.closeModal()
+  }
+
+  function open(entries: readonly LabelEntry[]): void {
+    if (!entries.length) throw new Error(t('labels.noLines'))
+    const { state } = client
+    const { money } = receiptWords(state.settings)
+    const storeName = state.settings.businessName || findById(state.stores, client.page.activeStore)?.name || ''
+    lastEntries = entries
+    lines = entries.flatMap((entry) => {
+      const label = labelData(state, entry, { money, storeName })
+      return label ? [{ entry, label }] : []
+    })
+    const { sku = false, store = true, labelStock = true } = savedRun()
+    const options = presets().map((id) => ({ id, name: t(`labels.preset.${id}`) }))
+    const body = html`<style>${raw(LABEL_CSS)}</style>
+      ${field('preset', t('labels.preset'), presetNow(), 'select', { options, full: true })}
+      <div class="label-options">${switchRow({ name: 'sku', label: t('labels.showSku'), checked: sku === true })}${switchRow(
+        { name: 'store', label: t('labels.showStore'), checked: store !== false },
+      )}<div data-labels="roll" hidden>${switchRow({ name: 'labelStock', label: t('labels.labelStock'), checked: labelStock !== false })}</div></div>
+      ${missing()}
+      <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview"></div></section>
+      <div class="list-group">${lines.map(lineRow)}</div>
+      <p class="label-total" data-labels="total" role="status"></p>`
+    client.showModal(t('labels.title'), body, submit, { name: 'labels', wide: true, submit: t('labels.print') })
+    const form = page.querySelector<HTMLFormElement>('#modal-form')
+    if (form) refresh(form)
+  }
+
+  // ---------- codes for what has none ----------
+
+  const partName = ({ itemId, variantId }: { itemId: string; variantId: string | null }) => {
+    const item = findById(client.state.items, itemId)
+    return labelName({ name: item?.name ?? itemId, variantName: findById(item?.variants, variantId)?.name ?? '' })
+  }
+
+  function generate(itemIds: readonly string[], { reopen = false }: { reopen?: boolean } = {}): void {
+    const { state } = client
+    const plan = planBarcodes(state, missingBarcodeTargets(state, { itemIds: itemIds.length ? itemIds : null }))
+    if (!plan.length) {
+      client.toast(t('labels.noneMissing'))
+      return
+    }
+    const count = plan.length
+    const rows = plan
+      .slice(0, PLAN_ROWS)
+      .map((row) => listRow({ title: partName(row), trailing: html`<code>${row.barcode}</code>` }))
+    const more = count > PLAN_ROWS && html`<p class="muted">${t('labels.more', { count: count - PLAN_ROWS })}</p>`
+    const body = html`<p>${t('labels.generateIntro', { count, prefix: INTERNAL_PREFIX })}</p>${listGroup(rows)}${more}`
+
+    async function assign(): Promise<void> {
+      await client.command('items.barcodes', { assignments: plan }, { entity: 'items' })
+      client.closeModal()
+      client.render()
+      client.toast(t('labels.generated', { count }))
+      if (reopen && lastEntries.length) open(lastEntries)
+    }
+    client.showModal(t('labels.generateTitle'), body, assign, {
+      name: 'labels-generate',
+      wide: true,
+      submit: t('labels.generateSubmit', { count }),
+    })
+  }
+
+  // ---------- what can be tapped ----------
+
+  const ticked = () => [...selection].filter((id) => findById(client.state.items, id))
+
+  function printTicked(): void {
+    const ids = ticked()
+    if (!ids.length) {
+      start()
+      throw new Error(t('labels.selectFirst'))
+    }
+    open(catalogEntries(client.state, ids, client.page.activeStore))
+  }
+
+  const openReceived =
+    (collection: string) =>
+    ({ dataset }: HTMLElement): void => {
+      const document = findById(rowsOf<Received>({ ...client.state }, collection), dataset.id)
+      open(receivedEntries(document?.lines ?? []))
+    }
+
+  const actions: ActionTable = {
+    'labels-print': printTicked,
+    'labels-cancel': cancel,
+    'labels-generate': ({ dataset }) =>
+      dataset.items ? generate(JSON.parse(dataset.items), { reopen: true }) : generate(ticked()),
+    'labels-document': openReceived('documents'),
+    'labels-staff-document': openReceived('staffDocuments'),
+  }
+  const update: FieldListener = {
+    in: 'sheet:labels',
+    on: 'input, select',
+    run: ({ form }) => void (form && refresh(form)),
+  }
+  return { labels: list, actions, change: [...change, update], input: [update] } satisfies Screen & { labels: object }
+}
