@@ -1,4 +1,3 @@
-import { field, fieldGroup, switchRow } from '../web/ui/fields.ts'
 import { type Content, html, type Markup } from '../web/ui/html.ts'
 import { listGroup, listRow, stat } from '../web/ui/kit.ts'
 import { table } from '../web/ui/tables.ts'
@@ -47,38 +46,3 @@ export function overview(state = ''): Markup {
     { state, subnav: subnav('Today', 'Today', 'Yesterday', 'This week', 'This month') },
   )
 }
-
-const ENTRIES = [
-  'General',
-  'Stock',
-  'Receipts',
-  'Cash and shifts',
-  'Order types',
-  'Loyalty',
-  'Printers',
-  'Staff and roles',
-  'Taxes and fiscal',
-  'Plugins',
-  'Sync',
-]
-
-export const settings = (): Markup =>
-  shell(
-    'Settings',
-    html`<main class="main"><div class="settings-layout has-detail">
-      <nav class="settings-nav">${ENTRIES.map((title) => listRow({ title, action: 'tab', id: title, className: title === 'Cash and shifts' ? 'active' : '' }))}</nav>
-      <div class="settings-detail">
-        ${fieldGroup('Shifts', html`${switchRow({ label: 'Ask for an open shift before selling', help: 'The till stays closed until someone counts the opening cash.', checked: true })}${switchRow({ label: 'Count without seeing the expected amount', help: 'The cashier counts first; the difference shows afterwards.' })}`, { help: 'One person answers for one drawer.' })}
-        ${fieldGroup(
-          'Cash',
-          html`${field('rounding', 'Round cash to', 100, 'select', {
-            options: [
-              { id: 100, name: 'Rp 100' },
-              { id: 500, name: 'Rp 500' },
-            ],
-          })}${field('difference', 'Ask for a reason above a difference of', 10000, 'number', { money: true })}
-          ${field('notes', 'Notes and coins', '100.000, 50.000, 20.000, 10.000, 5.000, 2.000, 1.000', 'text', { full: true, help: 'Separated by commas; offered when counting the drawer.' })}
-          ${field('startingCash', 'Opening cash', -5000, 'number', { className: 'has-error', help: 'Opening cash: at least 0.' })}`,
-          { help: 'Applied to cash only; the tax return keeps the exact amounts.' },
-        )}</div></div></main>`,
-  )

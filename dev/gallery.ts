@@ -1,5 +1,5 @@
 // The real screens on the demo shop, each one link away, and the pieces they are made of.
-// `?show=checkout` opens one, `&lang=id` in a language, `&mode=console` as the office.
+// `?show=checkout` or `?show=settings/cash` opens one, `&lang=id` in a language, `&mode=console` as the office.
 import '../web/ui/styles/index.css'
 import type { Client } from '../web/app/client.ts'
 import { createApp } from '../web/app/wiring.ts'
@@ -9,7 +9,7 @@ import { navigationKeys } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'
 import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
-import { overview, settings } from './gallery.pages.ts'
+import { overview } from './gallery.pages.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 
 /** What to tap, one after the other, from the till on. */
@@ -46,7 +46,7 @@ const SCENES: Record<string, readonly string[]> = {
   ...RESTOCK_SCENES,
 }
 /** Drawn ahead of their screens. */
-const DRAWN = { kit, overview, settings }
+const DRAWN = { kit, overview }
 
 const asked = new URLSearchParams(location.search)
 const shown = asked.get('show') ?? ''
@@ -156,7 +156,8 @@ async function open(): Promise<void> {
   document.getElementById('toasts')?.replaceChildren()
   if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
   const pages = navigationKeys().filter(client.canView)
-  if (pages.includes(shown)) client.navigate(shown)
+  const [view = '', tab] = shown.split('/')
+  if (pages.includes(view)) client.navigate(view, tab)
   else if (SCENES[shown]) for (const selector of SCENES[shown]) await tap(selector)
   else list(pages)
 }

@@ -31,7 +31,7 @@ test('an invited manager creates a password from the mail, and keeps the account
   await office.page.getByRole('button', { name: 'Connect this device' }).click()
   await goTo(office.page, 'Settings')
   await office.page.getByRole('button', { name: 'Invite an account' }).click()
-  await office.page.getByLabel('Name').fill('Komang')
+  await office.page.getByLabel('Name', { exact: true }).fill('Komang')
   await office.page.getByLabel('E-mail', { exact: true }).fill('komang@shop.example')
   await office.page.getByLabel('E-mail language').selectOption('English')
   await confirm(office.page, 'Send')

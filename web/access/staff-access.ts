@@ -89,20 +89,6 @@ export function createStaffAccess(client: AccessClient) {
     ]
   }
 
-  /** The members for whom there is something to set here. */
-  function members(): Markup[] {
-    return client.state.staff
-      .filter((member) => member.active !== false && accessRows(member).length)
-      .map((member) => {
-        const { id, name } = member
-        return listRow({ avatar: name, title: name, subtitle: rolesSummary(member), action: 'member-access', id })
-      })
-  }
-
-  function showMember(member: Staff | undefined): void {
-    if (member) client.showModal(member.name, accessRows(member), null, { footer: false, name: 'member-access' })
-  }
-
   function editStoreRoles(member: Staff | undefined): void {
     if (!member || !mayGiveRoles(member)) return
     const given = new Map(staffStoreRoles(member))
@@ -161,9 +147,8 @@ export function createStaffAccess(client: AccessClient) {
 
   return {
     accessRows,
-    members,
+    rolesSummary,
     actions: {
-      'member-access': ({ dataset }) => showMember(saved(dataset.id)),
       'store-roles': ({ dataset }) => editStoreRoles(saved(dataset.id)),
       'account-password': ({ dataset }) => editPassword(saved(dataset.id)),
     },

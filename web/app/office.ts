@@ -3,39 +3,6 @@ import { LATER } from './later.ts'
 import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
-async function settings({ client, platform }: Core): Promise<Screen> {
-  const [settings, invites, security, staff, roles, profile, transfer, { setupRows }, { tablesRow }, stock] =
-    await Promise.all([
-      import('../settings/settings.ts'),
-      import('../access/account-invites.ts'),
-      import('../access/account-security.ts'),
-      import('../access/staff-access.ts'),
-      import('../access/roles-editor.ts'),
-      import('../setup/profile-sheet.ts'),
-      import('../setup/config-transfer.ts'),
-      import('../setup/setup-rows.ts'),
-      import('../plugins/restaurant/settings-row.ts'),
-      import('../stock/replenish-settings.ts'),
-    ])
-  const { inviteRow, ...invitations } = invites.createAccountInvites(client)
-  const { securityRow, ...account } = security.createAccountSecurity(client)
-  const access = staff.createStaffAccess(client)
-  const editor = roles.createRolesUI(client)
-  const { replenishSettings, ...restocking } = stock.createReplenishSettings(client)
-  const { pages } = settings.createSettings(client, {
-    accountRows: [inviteRow, securityRow, () => tablesRow(client)],
-    members: access.members,
-    roleList: editor.list,
-    setupRows,
-    replenishSettings,
-  })
-  const profiles = profile.createProfileSheet(client)
-  const { actions: transfers } = transfer.createConfigTransfer(client, platform)
-  const people = { ...invitations.actions, ...account.actions, ...access.actions, ...editor.actions }
-  const actions = { ...people, ...profiles.actions, ...transfers, ...restocking.actions }
-  return { pages, actions, change: [...editor.change, ...profiles.change] }
-}
-
 async function reports({ client, platform }: Core, till: Till): Promise<Screen> {
   const [served, reports, digest, overview] = await Promise.all([
     import('../reports/served-reports.ts'),
@@ -128,7 +95,7 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
     {
       pages: ['settings'],
       actions: ['account-security'],
-      load: () => settings(core),
+      load: async () => (await import('./settings.ts')).createSettingsScreen(core, till),
     },
     {
       pages: ['dashboard', 'reports'],
@@ -140,7 +107,7 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
     {
       pages: ['catalog'],
       // Lists of other pages open the same forms.
-      actions: ['new-entity', 'edit-entity', 'labels-document', 'labels-staff-document'],
+      actions: ['new-entity', 'edit-entity', 'seed-payment-presets', 'labels-document', 'labels-staff-document'],
       load: () => catalogue(core, till),
     },
     {

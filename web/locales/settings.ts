@@ -83,8 +83,32 @@ export const settings = {
   'office.group.business': { en: 'Business', id: 'Usaha', fr: 'Entreprise' },
   'office.group.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'settings.businessName': { en: 'Business name', id: 'Nama usaha', fr: 'Nom de l’entreprise' },
+  'settings.businessHelp': {
+    en: 'Printed at the top of every receipt.',
+    id: 'Dicetak di bagian atas setiap struk.',
+    fr: 'Imprimé en haut de chaque reçu.',
+  },
   'settings.currency': { en: 'Currency', id: 'Mata uang', fr: 'Devise' },
   'settings.negativeStock': { en: 'Allow negative stock', id: 'Izinkan stok minus', fr: 'Autoriser le stock négatif' },
+  'settings.negativeStockHelp': {
+    en: 'On: the till also sells what the stock says has run out. Off: it refuses, so counts must be kept up to date.',
+    id: 'Aktif: kasir tetap bisa menjual barang yang menurut stok sudah habis. Nonaktif: penjualan ditolak, jadi stok harus selalu dihitung.',
+    fr: 'Activé : la caisse vend aussi ce que le stock dit épuisé. Désactivé : elle refuse, les comptages doivent donc être à jour.',
+  },
+
+  // Team.
+  'settings.team.help': {
+    en: 'Everyone signs in at the till with their own PIN. Their role says what they may do.',
+    id: 'Setiap orang masuk ke kasir dengan PIN sendiri. Perannya menentukan apa yang boleh dilakukan.',
+    fr: 'Chacun se connecte à la caisse avec son code PIN. Son rôle dit ce qu’il peut faire.',
+  },
+  'settings.team.nobody': { en: 'Nobody yet', id: 'Belum ada karyawan', fr: 'Personne pour l’instant' },
+  'settings.team.nobodyHelp': {
+    en: 'Add whoever opens the till: a shift is always opened in somebody’s name.',
+    id: 'Tambahkan orang yang membuka kasir: shift selalu dibuka atas nama seseorang.',
+    fr: 'Ajoutez la personne qui ouvre la caisse : une session est toujours au nom de quelqu’un.',
+  },
+  'settings.team.noPin': { en: 'No PIN', id: 'Belum ada PIN', fr: 'Pas de code PIN' },
 
   // Receipt.
   'office.group.receiptText': { en: 'Receipt content', id: 'Isi struk', fr: 'Contenu du reçu' },
@@ -97,6 +121,16 @@ export const settings = {
     fr: 'Langue des reçus imprimés et partagés pour toute la boutique. Par défaut : la langue de l’appareil qui imprime.',
   },
   'settings.footer': { en: 'Receipt footer', id: 'Teks bawah struk', fr: 'Pied de page du reçu' },
+  'settings.costingHelp': {
+    en: 'Decides the profit that reports show: from the cost typed on each item, or from the average of what you really paid.',
+    id: 'Menentukan laba di laporan: dari HPP yang ditulis di setiap produk, atau dari rata-rata harga beli sebenarnya.',
+    fr: 'Décide du bénéfice des rapports : selon le coût saisi sur chaque article, ou la moyenne de ce que vous avez payé.',
+  },
+  'settings.footerHelp': {
+    en: 'The last words on every receipt, from the next sale on.',
+    id: 'Kata penutup di setiap struk, mulai penjualan berikutnya.',
+    fr: 'Les derniers mots de chaque reçu, dès la prochaine vente.',
+  },
   'settings.logo': {
     en: 'Receipt logo (local image)',
     id: 'Logo struk (gambar lokal)',
@@ -123,6 +157,11 @@ export const settings = {
     id: 'Wajib buka shift untuk berjualan',
     fr: 'Exiger une session ouverte pour vendre',
   },
+  'settings.requireShiftHelp': {
+    en: 'The till stays closed until somebody has counted the opening cash, so that one person answers for the drawer.',
+    id: 'Kasir tetap tertutup sampai ada yang menghitung kas awal, sehingga satu orang bertanggung jawab atas laci kas.',
+    fr: 'La caisse reste fermée tant que personne n’a compté le fond de caisse : une personne répond du tiroir.',
+  },
   'settings.personalShifts': {
     en: 'One session per person on a shared phone',
     id: 'Satu shift per orang di HP bersama',
@@ -137,6 +176,11 @@ export const settings = {
     en: 'Show the expected amounts at close',
     id: 'Tampilkan jumlah seharusnya saat tutup shift',
     fr: 'Afficher les montants attendus à la clôture',
+  },
+  'settings.showExpectedAtCloseHelp': {
+    en: 'Off: the cashier counts first and sees the difference afterwards, which finds missing money sooner.',
+    id: 'Nonaktif: kasir menghitung dulu, baru melihat selisihnya, sehingga uang yang kurang lebih cepat ketahuan.',
+    fr: 'Désactivé : le caissier compte d’abord et voit l’écart ensuite, ce qui révèle plus tôt l’argent manquant.',
   },
   'settings.cashDenominations': {
     en: 'Notes and coins of the close count',
@@ -169,6 +213,11 @@ export const settings = {
     en: 'Cash value of one point',
     id: 'Nilai tunai satu poin',
     fr: 'Valeur en argent d’un point',
+  },
+  'settings.pointsValueHelp': {
+    en: 'What a customer saves for each point they spend: this is money you give away.',
+    id: 'Potongan untuk setiap poin yang dipakai pelanggan: ini uang yang Anda berikan.',
+    fr: 'Ce que le client économise par point dépensé : c’est de l’argent que vous offrez.',
   },
 
   // Printers and this device.

@@ -1,26 +1,64 @@
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { t } from '../i18n.ts'
-import { fieldGroup } from '../ui/fields.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { getLanguage, LANGUAGE_NAMES, languageOptions, t } from '../i18n.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost, listGroup, listRow } from '../ui/kit.ts'
+import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import type { SettingsForm } from './settings-form.ts'
+import {
+  SETTINGS_GROUPS,
+  type SettingsGroup,
+  type SettingsKey,
+  type SettingsPage,
+  type SettingsPages,
+} from './settings-page.ts'
 
-/** The owner's settings: a list of what can be set, a group a subject. */
+/** The owner's settings: a list of pages on one side, the chosen one on the other. */
 
-export interface SettingsDeps {
-  /** Rows of other screens about accounts; each decides whether it shows. */
+export interface SettingsDeps extends SettingsForm {
+  pages: SettingsPages
+  /** Rows of other screens about this device, and about accounts and the shop's features; each decides whether it shows. */
+  deviceRows: readonly (() => Content)[]
   accountRows: readonly (() => Content)[]
-  /** Members whose access can be set, a row each. */
-  members(): readonly Markup[]
-  roleList(): Markup
-  /** Ways to set up a store at once. */
-  setupRows(): readonly Markup[]
-  /** Where stores take their goods from, and how long suppliers take. */
-  replenishSettings(): Content
 }
 
-export function createSettings(client: Pick<Client, 'envelope'>, deps: SettingsDeps) {
+/** What a wide screen shows before anything is chosen. */
+const FIRST: SettingsKey = 'general'
+
+export function createSettings(client: Pick<Client, 'envelope' | 'page'>, deps: SettingsDeps) {
+  const pageOf = (key: string): SettingsPage | undefined =>
+    Object.hasOwn(deps.pages, key) ? deps.pages[key as SettingsKey] : undefined
+
+  function pageRow(key: SettingsKey, current: string): Content {
+    const page = pageOf(key)
+    if (!page) return false
+    const on = key === current
+    return listRow({
+      leading: uiIcon(page.icon),
+      title: page.title(),
+      subtitle: page.summary?.(),
+      action: 'tab',
+      id: key,
+      ...(on && { className: 'active', attrs: { 'aria-current': 'page' } }),
+    })
+  }
+
+  /** The whole row is the list of languages. */
+  function languageRow(): Markup {
+    const options = languageOptions().map(
+      ({ id, name }) => html`<option ${attributes({ value: id, selected: id === getLanguage() })}>${name}</option>`,
+    )
+    const row = listRow({
+      leading: uiIcon('language'),
+      title: t('settings.deviceLanguage'),
+      subtitle: LANGUAGE_NAMES[getLanguage()],
+      trailing: uiIcon('expand'),
+    })
+    const help = t('settings.deviceLanguageHelp')
+    return html`<label class="language-row" title="${help}">${row}<select data-language-select aria-label="${t('settings.deviceLanguage')}">${options}</select></label>`
+  }
+
   const signOutRow = (): Markup =>
     listRow({
       leading: uiIcon('logout'),
@@ -30,18 +68,52 @@ export function createSettings(client: Pick<Client, 'envelope'>, deps: SettingsD
       chevron: false,
     })
 
-  function renderSettings(): Markup {
-    const account = [...deps.accountRows.map((row) => row()), signOutRow()]
-    const members = deps.members()
-    const newRole = ghost(t('roles.new'), 'new-role', { icon: 'plus' })
-    return html`<main class="main"><div class="settings-list">
-      ${fieldGroup(t('office.group.account'), listGroup(account))}
-      ${members.length > 0 && fieldGroup(t('office.page.staff'), listGroup(members))}
-      ${fieldGroup(t('cus.group.shop'), listGroup(deps.setupRows()))}
-      ${deps.replenishSettings()}
-      ${fieldGroup(t('tab.roles'), [deps.roleList(), newRole])}
-    </div></main>`
+  function otherRows(group: SettingsGroup): readonly Content[] {
+    const title = 'title' in group && group.title
+    if (title === 'office.group.device') return [languageRow(), ...deps.deviceRows.map((row) => row())]
+    return title === 'office.group.account' ? [...deps.accountRows.map((row) => row()), signOutRow()] : []
   }
 
-  return { pages: { settings: renderSettings } } satisfies Screen
+  function group(one: SettingsGroup, current: string): Markup | false {
+    const rows = [...one.pages.map((key) => pageRow(key, current)), ...otherRows(one)].filter(Boolean)
+    if (!rows.length) return false
+    return html`<section>${'title' in one && html`<h2>${t(one.title)}</h2>`}${listGroup(rows)}</section>`
+  }
+
+  function detail(key: string, page: SettingsPage): Markup {
+    const save = page.form && html`<button type="submit" class="primary">${t('common.save')}</button>`
+    const bar = appBar({
+      title: page.title(),
+      leading: html`<button type="button" class="icon-button app-bar-leading" ${dataAttr('tab')} aria-label="${t('nav.settings')}">${uiIcon('back')}</button>`,
+      actions: save || page.action?.(),
+    })
+    const own = { class: 'settings-detail', 'data-page': `settings/${key}`, 'aria-label': page.title() }
+    const form = page.form && { id: 'settings-form', 'data-settings-form': key, novalidate: true }
+    return live(
+      page.form ? 'form' : 'section',
+      { ...own, ...form },
+      bar,
+      html`<div class="settings-body">${page.body()}</div>`,
+    )
+  }
+
+  function renderSettings(): Markup {
+    const { tab } = client.page
+    const chosen = pageOf(tab) ? tab : FIRST
+    const page = pageOf(chosen)
+    const state = chosen === tab ? 'has-detail' : 'is-home'
+    const groups = SETTINGS_GROUPS.map((one) => group(one, chosen))
+    return live(
+      'main',
+      { class: classes('main', 'settings-layout', state), 'data-settings-page': chosen },
+      live('nav', { class: 'settings-nav', 'aria-label': t('nav.settings') }, groups),
+      page && detail(chosen, page),
+    )
+  }
+
+  return {
+    pages: { settings: renderSettings },
+    forms: { 'settings-form': deps.save },
+    change: [{ in: 'page:settings', on: '[data-settings-apply]', run: deps.applySetting }],
+  } satisfies Screen
 }

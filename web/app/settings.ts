@@ -1,0 +1,69 @@
+import { createAccountInvites } from '../access/account-invites.ts'
+import { createAccountSecurity } from '../access/account-security.ts'
+import { createRolesUI } from '../access/roles-editor.ts'
+import { createStaffAccess } from '../access/staff-access.ts'
+import { createEntityTable } from '../catalogue/entity-table.ts'
+import { createPaymentMethods } from '../catalogue/payment-methods.ts'
+import { createStoreForm } from '../catalogue/store-form.ts'
+import { tablesRow } from '../plugins/restaurant/settings-row.ts'
+import { createCustomization } from '../settings/customization.ts'
+import { createDataPages } from '../settings/data-pages.ts'
+import { createListPages } from '../settings/list-pages.ts'
+import { createSettings } from '../settings/settings.ts'
+import { createSettingsForm } from '../settings/settings-form.ts'
+import type { SettingsPages } from '../settings/settings-page.ts'
+import { createShopPages } from '../settings/shop-pages.ts'
+import { createTeamPage } from '../settings/team-page.ts'
+import { createConfigTransfer } from '../setup/config-transfer.ts'
+import { createProfileSheet } from '../setup/profile-sheet.ts'
+import { createRejectionsPanel } from '../shell/rejections-panel.ts'
+import { createReplenishSettings } from '../stock/replenish-settings.ts'
+import type { Core } from './core.ts'
+import type { Screen } from './screen.ts'
+import type { Till } from './till.ts'
+
+/** The owner's settings, put together: their pages, and what other screens bring to the list of them. */
+export function createSettingsScreen({ client, platform }: Core, till: Till): Screen {
+  const { inviteRow, ...invitations } = createAccountInvites(client)
+  const { securityRow, ...account } = createAccountSecurity(client)
+  const access = createStaffAccess(client)
+  const roles = createRolesUI(client)
+  const { head, paymentMethods } = createPaymentMethods(client, till.photos)
+  const { stores } = createStoreForm(client)
+  const shop = createShopPages(client, till.photos)
+  const profiles = createProfileSheet(client)
+  const { replenishSettings, ...restocking } = createReplenishSettings(client)
+
+  const pages: SettingsPages = {
+    ...shop.pages,
+    ...createListPages(client, {
+      entityTable: createEntityTable(client, { paymentMethods, stores }),
+      paymentHead: head,
+      reasonsPanel: till.reasons.reasonsPanel,
+      replenishSettings,
+    }),
+    ...createDataPages(client, { panels: [createRejectionsPanel(client, platform.online)] }),
+    customization: createCustomization(),
+    team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
+  }
+  const settings = createSettings(client, {
+    ...createSettingsForm(client),
+    pages,
+    deviceRows: [],
+    accountRows: [inviteRow, securityRow, () => tablesRow(client)],
+  })
+  return {
+    ...settings,
+    actions: {
+      ...invitations.actions,
+      ...account.actions,
+      ...access.actions,
+      ...roles.actions,
+      ...profiles.actions,
+      ...createConfigTransfer(client, platform).actions,
+      ...shop.actions,
+      ...restocking.actions,
+    },
+    change: [...roles.change, ...profiles.change, ...settings.change],
+  }
+}

@@ -1,0 +1,104 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Client } from '../app/client.ts'
+import { refusalError } from '../app/error-text.ts'
+import { pendingCount } from '../device/sync.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
+import { commandLabel } from '../shell/sync-sheet.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow, statusLine } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { table } from '../ui/tables.ts'
+import type { SettingsPage } from './settings-page.ts'
+
+/** What this device has sent and what the shop has done: where an owner looks when something seems missing. */
+
+const SHOWN_COMMANDS = 20
+const SHOWN_AUDIT = 100
+
+export interface DataDeps {
+  /** Parts of other screens about this device's work and its neighbours, in order; each decides whether it shows. */
+  panels: readonly (() => Content)[]
+}
+
+type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText'>
+
+export function createDataPages(client: DataClient, deps: DataDeps) {
+  const waiting = () => pendingCount(client.envelope?.outbox ?? [])
+
+  function toDo(): Markup {
+    const { demo, principal } = client.envelope ?? {}
+    const row = (icon: IconName, title: string, action: string) => listRow({ leading: uiIcon(icon), title, action })
+    return listGroup([
+      row('sync', t('shell.sync'), 'sync'),
+      row('download', t('settings.sync.export'), 'export-backup'),
+      row('upload', t('settings.sync.import'), 'import-backup'),
+      !demo && row('link', t('settings.sync.reconnect'), 'reconnect'),
+      !demo && principal?.kind !== 'device' && row('device', t('settings.sync.enroll'), 'enroll-device'),
+    ])
+  }
+
+  function body(): Content {
+    const { demo, lastSync, outbox = [], conflicts = [] } = client.envelope ?? {}
+    const { lastError } = client.page
+    const clashes = conflicts.map(({ id, error, code, detail }) =>
+      listRow({ title: statusLine(`${id} : ${client.errorText(refusalError(error, { code, detail }))}`, 'error') }),
+    )
+    const unsent = [...outbox]
+      .slice(-SHOWN_COMMANDS)
+      .reverse()
+      .map(({ id, type, at }) => listRow({ title: commandLabel(type), subtitle: `${formatDate(at)} · ${id}` }))
+    const rows = [...clashes, ...unsent]
+    return [
+      fieldGroup(
+        t('settings.sync.title'),
+        listGroup([
+          listRow({ title: t('settings.sync.pending'), trailing: formatNumber(waiting()) }),
+          listRow({ title: t('settings.sync.last'), trailing: formatDate(lastSync) }),
+        ]),
+      ),
+      !!lastError && notice(lastError, 'error'),
+      demo && notice(t('settings.sync.demo')),
+      toDo(),
+      rows.length > 0 && listGroup(rows),
+      deps.panels.map((panel) => panel()),
+    ]
+  }
+
+  const sync: SettingsPage = {
+    icon: 'sync',
+    title: () => t('settings.tab.sync'),
+    summary: () =>
+      client.envelope?.demo ? t('office.sub.demo') : `${t('settings.sync.pending')}: ${formatNumber(waiting())}`,
+    body,
+  }
+
+  const audit: SettingsPage = {
+    icon: 'audit',
+    title: () => t('settings.tab.audit'),
+    body() {
+      const { staff } = client.state
+      const who = (actor: string | null | undefined) => findById(staff, actor)?.name ?? (actor || '—')
+      const rows = client.state.audit
+        .slice(-SHOWN_AUDIT)
+        .reverse()
+        .map(
+          ({ at, type, actor, deviceId }) =>
+            html`<tr><td>${formatDate(at)}</td><td>${commandLabel(type)}</td><td>${who(actor)}</td><td>${deviceId || '—'}</td></tr>`,
+        )
+      const columns = [
+        'common.date',
+        'settings.audit.operation',
+        'settings.audit.actor',
+        'settings.audit.device',
+      ] as const
+      return table(
+        columns.map((key) => t(key)),
+        rows,
+      )
+    },
+  }
+
+  return { sync, audit }
+}

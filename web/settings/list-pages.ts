@@ -1,0 +1,46 @@
+import { stateReasons } from '../../shared/tickets/reasons.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import type { Content, Markup } from '../ui/html.ts'
+import { primary } from '../ui/kit.ts'
+import type { SettingsPage } from './settings-page.ts'
+
+/** Lists of the shop's setup that other screens draw and edit. */
+
+export interface ListDeps {
+  entityTable(entity: string): Markup
+  /** What stands over the list of payment methods. */
+  paymentHead(): Content
+  reasonsPanel(): Markup
+  /** Where stores take their goods from, and how long suppliers take. */
+  replenishSettings(): Content
+}
+
+const isActive = ({ active }: { active?: boolean }) => active !== false
+
+export function createListPages(client: Pick<Client, 'state'>, deps: ListDeps) {
+  const stores: SettingsPage = {
+    icon: 'stores',
+    title: () => t('settings.tab.stores'),
+    summary: () => t('office.sub.stores', { count: client.state.stores.length }),
+    action: () => primary(t('settings.store'), 'new-entity', 'stores', { icon: 'plus' }),
+    body: () => [deps.entityTable('stores'), deps.replenishSettings()],
+  }
+
+  const paymentMethods: SettingsPage = {
+    icon: 'card',
+    title: () => t('schema.payments'),
+    summary: () => t('office.sub.methods', { count: client.state.paymentMethods.filter(isActive).length }),
+    action: () => primary(t('common.add'), 'new-entity', 'paymentMethods', { icon: 'plus' }),
+    body: () => [deps.paymentHead(), deps.entityTable('paymentMethods')],
+  }
+
+  const reasons: SettingsPage = {
+    icon: 'reasons',
+    title: () => t('reasons.title'),
+    summary: () => t('office.sub.reasons', { count: stateReasons(client.state).filter(isActive).length }),
+    body: deps.reasonsPanel,
+  }
+
+  return { stores, paymentMethods, reasons }
+}

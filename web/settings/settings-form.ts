@@ -1,0 +1,81 @@
+import { sameJson } from '../../shared/core/json.ts'
+import { hasOwn, type PlainObject } from '../../shared/core/validate.ts'
+import { defaultSettings, SETTINGS_FIELDS, type Settings } from '../../shared/schemas/settings.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { type SwitchRow, switchRow } from '../ui/fields.ts'
+import type { Markup } from '../ui/html.ts'
+
+/** How what a page of the settings says becomes the shop's. */
+
+/** What a key that was never set stands for, where it has no default. */
+const UNSET: PlainObject = { ...defaultSettings(), costing: 'standard' }
+
+export type SwitchKey = {
+  [Key in keyof Settings]-?: Settings[Key] extends boolean ? Key : never
+}[keyof Settings]
+
+/** A switch that applies at once. */
+export const settingSwitch = (settings: Settings, name: SwitchKey, row: Omit<SwitchRow, 'name' | 'checked'>): Markup =>
+  switchRow({ ...row, name, checked: settings[name], attrs: { 'data-settings-apply': true } })
+
+/** Amounts as a person lists them: "100.000, 50.000; 20000". */
+export function readDenominations(text: string): number[] {
+  const amounts = text
+    .replace(/[.\u00a0\u202f]/g, '')
+    .split(/[\s,;]+/)
+    .filter(Boolean)
+    .map(Number)
+  if (!amounts.length || amounts.some((amount) => !Number.isInteger(amount) || amount < 1)) {
+    throw new Error(t('settings.denominationsInvalid'))
+  }
+  return amounts
+}
+
+function read({ name, type, value, checked }: HTMLInputElement): unknown {
+  if (type === 'checkbox') return checked
+  if (name === 'cashDenominations') return readDenominations(value)
+  if (typeof UNSET[name] === 'number') return Number(value)
+  return type === 'textarea' ? value : value.trim()
+}
+
+/** What a form changes of the settings; its switches have applied already. */
+export function changedSettings(form: HTMLFormElement, settings: PlainObject): PlainObject {
+  const fields = ([...form.elements] as HTMLInputElement[]).filter(
+    ({ name, dataset }) => hasOwn(SETTINGS_FIELDS, name) && dataset.settingsApply === undefined,
+  )
+  const said = fields.map((field) => [field.name, read(field)] as const)
+  return Object.fromEntries(said.filter(([name, value]) => !sameJson(value, settings[name] ?? UNSET[name])))
+}
+
+export function createSettingsForm(client: Pick<Client, 'state' | 'command' | 'render' | 'toast'>) {
+  async function save(form: HTMLFormElement): Promise<void> {
+    const changes = changedSettings(form, { ...client.state.settings })
+    if (Object.keys(changes).length) await client.command('settings.update', changes)
+    // What is stored may read otherwise than it was typed.
+    form.reset()
+    client.render()
+    client.toast(t('action.settingsSaved'))
+  }
+
+  async function applySetting(field: HTMLInputElement): Promise<void> {
+    const { name, checked } = field
+    try {
+      await client.command('settings.update', { [name]: checked })
+    } catch (error) {
+      field.checked = !checked
+      throw error
+    }
+    const undo = async () => {
+      await client.command('settings.update', { [name]: !checked })
+      client.render()
+      client.toast(t('settings.undone'))
+    }
+    client.render()
+    client.toast(t('settings.applied'), { action: { label: t('settings.undo'), run: undo } })
+  }
+
+  return { save, applySetting }
+}
+
+export type SettingsForm = ReturnType<typeof createSettingsForm>

@@ -1,0 +1,56 @@
+import type { Staff } from '../../shared/schemas/people.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { roleName } from '../shell/role-name.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import type { Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { empty, tag } from '../ui/states.ts'
+import type { SettingsPage } from './settings-page.ts'
+
+/** Who works here, and what each kind of member may do. */
+
+export interface TeamDeps {
+  /** What else there is to set for a member, in their row. */
+  rolesSummary(member: Staff): string
+  roleList(): Markup
+}
+
+export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps: TeamDeps): SettingsPage {
+  const isActive = ({ active }: Staff) => active !== false
+
+  function memberRow(member: Staff): Markup {
+    const { id, name, role, pinHash } = member
+    // The demo has one PIN for all.
+    const missing = !pinHash && !client.envelope?.demo && tag(t('settings.team.noPin'), 'orange')
+    return listRow({
+      avatar: name,
+      title: name,
+      subtitle: client.state.stores.length > 1 ? deps.rolesSummary(member) : roleName(client.state, role),
+      trailing: isActive(member) ? missing : tag(t('roles.inactive')),
+      action: 'edit-entity',
+      id,
+      attrs: { 'data-entity': 'staff' },
+      ...(!isActive(member) && { className: 'is-muted' }),
+    })
+  }
+
+  const add = () => primary(t('common.add'), 'new-entity', 'staff', { icon: 'person-add' })
+
+  function members(): Markup {
+    const staff = [...client.state.staff].sort((one, other) => Number(isActive(other)) - Number(isActive(one)))
+    if (!staff.length) return empty(t('settings.team.nobody'), t('settings.team.nobodyHelp'), { icon: 'team' })
+    return listGroup(staff.map(memberRow))
+  }
+
+  return {
+    icon: 'staff',
+    title: () => t('office.page.staff'),
+    summary: () => t('office.sub.staff', { count: client.state.staff.filter(isActive).length }),
+    action: add,
+    body: () => [
+      fieldGroup('', members(), { help: t('settings.team.help') }),
+      fieldGroup(t('tab.roles'), [deps.roleList(), ghost(t('roles.new'), 'new-role', { icon: 'plus' })]),
+    ],
+  }
+}
