@@ -11,6 +11,7 @@ import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
 import { overview } from './gallery.pages.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
+import { openStations, SEND_SCENES } from './gallery.send.ts'
 
 /** What to tap, one after the other, from the till on. */
 const SCENES: Record<string, readonly string[]> = {
@@ -44,6 +45,7 @@ const SCENES: Record<string, readonly string[]> = {
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
   ...FLOOR_SCENES,
   ...RESTOCK_SCENES,
+  ...SEND_SCENES,
 }
 /** Drawn ahead of their screens. */
 const DRAWN = { kit, overview }
@@ -155,6 +157,7 @@ async function open(): Promise<void> {
   }
   document.getElementById('toasts')?.replaceChildren()
   if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
+  if (shown.startsWith('send')) await openStations(client, shown)
   const pages = navigationKeys().filter(client.canView)
   const [view = '', tab] = shown.split('/')
   if (pages.includes(view)) client.navigate(view, tab)

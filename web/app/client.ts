@@ -102,6 +102,8 @@ export interface SheetOptions {
   disabled?: boolean
   wide?: boolean
   footer?: false
+  /** Stands before the submit. */
+  beside?: Content
   name?: string
   autofocus?: string | true
   /** Takes what is scanned while the sheet is open; false when the code was not used. Without it, scans are refused. */

@@ -1,6 +1,6 @@
 import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
-import type { Approval } from '../../shared/state/command.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Bridge } from '../device/bridge.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -51,6 +51,8 @@ export interface LateParts {
   /** A server that no longer knows this session: true when the sign-in must show. */
   sessionEnded(error: unknown): boolean
   synced(): void
+  /** A command of this till is stored, and on its way to the server. */
+  queued(command: ClientCommand): void
 }
 
 export function createCore(platform: Platform, late: LateParts) {
@@ -174,7 +176,9 @@ export function createCore(platform: Platform, late: LateParts) {
 
   const command: Client['command'] = async (...given) => {
     try {
-      return await dispatcher.command(...given)
+      const sent = await dispatcher.command(...given)
+      late.queued(sent)
+      return sent
     } catch (error) {
       // What another window did may be the reason.
       missed = true

@@ -16,6 +16,7 @@ import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
 import { createKitchen } from '../kitchen/kitchen.ts'
+import { createProductionUI } from '../plugins/production/production.ts'
 import { createOlderReceipts } from '../sales/older-receipts.ts'
 import { createSalesUI } from '../sales/sales.ts'
 import { createEntities } from '../shell/entities.ts'
@@ -91,7 +92,12 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const shareText = createShareText(bridge, globalThis.navigator)
   const older = createOlderReceipts(client)
   const dispatch = createDispatch(client, paper)
-  const kitchen = createKitchen(client, { ...LATER.kitchen, dispatch })
+  const production = createProductionUI(client, {
+    ...paper,
+    app: page.defaultView ?? page,
+    isBusy: () => client.page.busy || core.identity.locked(),
+  })
+  const kitchen = createKitchen(client, { productionSheet: production.send, dispatch })
   const cashOuts = createCashOutList(client, reasons)
   const zSheet = createZSheet(client, {
     ...LATER.shifts,
@@ -133,7 +139,13 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     store: platform.preferences,
   })
 
-  const tickets = createTickets(client, { ...LATER.tickets, ...basket, ...reasons, resetBasket })
+  const tickets = createTickets(client, {
+    ...LATER.tickets,
+    ...basket,
+    ...reasons,
+    resetBasket,
+    offerSend: production.offerSend,
+  })
   const voidRules = createVoidRules(client)
   const receipts = createReceiptsUI(client, {
     ...LATER.receipts,
@@ -173,6 +185,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   const sales = createSalesUI(client, {
     ...LATER.sales,
     ticketTotal,
+    unprintedMark: production.unprintedMark,
     offers,
     history: older,
     showReceipt: (id) => receipts.showReceipt(id),
@@ -190,6 +203,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     customers,
     tickets,
     kitchen,
+    production,
     checkout,
     split,
     refunds,
@@ -209,6 +223,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     hardware,
     printers,
     prints,
+    production,
     pos,
     basket,
     reasons,

@@ -31,6 +31,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),
     synced: () => void access.revokeStaleGrants().then(render),
+    queued: (command) => till.production.after(command),
   }
   const core = createCore(platform, late)
   const { client, identity, sheets, cart, resetBasket } = core

@@ -17,7 +17,7 @@ export type KitchenClient = Pick<Client, 'state' | 'command' | 'showModal' | 'cl
 export interface KitchenDeps {
   dispatch(job: PrintJob): Promise<unknown>
   /** Routes every dish to its station, where the shop set its stations up. */
-  productionSheet: ((ticketId: string) => unknown) | null
+  productionSheet(ticketId: string): unknown
 }
 
 const ID_TAIL = 6
@@ -26,7 +26,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
   function sendKitchen(ticketId: string): unknown {
     const ticket = findById(client.state.tickets, ticketId)
     if (!ticket) throw new Error(t('kitchenSend.notFound'))
-    if (deps.productionSheet && pluginActive(client.state, 'production', ticket.storeId ?? 'main')) {
+    if (pluginActive(client.state, 'production', ticket.storeId ?? 'main')) {
       return deps.productionSheet(ticketId)
     }
 

@@ -51,6 +51,7 @@ function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] 
     page,
     ui: createSalesUI(client, {
       ...LATER.sales,
+      unprintedMark: () => null,
       history: {
         partial: () => false,
         canFetch: () => false,

@@ -26,6 +26,8 @@ export interface TicketsDeps {
   billActions: ((ticket: Ticket) => Content) | null
   /** What an open ticket costs now. */
   ticketTotal(ticket: Ticket): number
+  /** Marks a ticket of which a slip never came out of its printer. */
+  unprintedMark(ticketId: string): Content
 }
 
 const ID_TAIL = 6
@@ -90,11 +92,11 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const { id } = ticket
     const slip =
       deps.offers('kitchen-print-ticket') && client.state.kitchenOrders.some((order) => order.ticketId === id)
-    const small = (label: string, action: string) => ghost(label, action, { id })
+    const small = (label: Content, action: string) => ghost(label, action, { id })
     return html`<div class="ticket-actions">
       ${deps.offers('load-ticket') && primary(t('tickets.resume'), 'load-ticket', id)}
       ${deps.offers('split-ticket') && client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
-      ${deps.offers('kitchen-send') && small(t('tickets.sendKitchen'), 'kitchen-send')}
+      ${deps.offers('kitchen-send') && small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
       ${deps.billActions?.(ticket)}
       ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
   }

@@ -89,15 +89,17 @@ export function installEvents(deps: EventDeps): void {
 
   async function submit(form: HTMLFormElement): Promise<void> {
     const handler = form.id === 'modal-form' ? sheets.submitHandler() : screens.form(form.id)
-    const button = form.querySelector<HTMLButtonElement>('button[type="submit"], button.primary')
-    if (button) button.disabled = true
+    // "Save" too while "Save & send" is at work.
+    const sending = form.querySelectorAll<HTMLButtonElement>('button[type="submit"], button.primary')
+    const buttons = [...sending].filter((button) => !button.disabled)
+    for (const button of buttons) button.disabled = true
     clearRefusal(form)
     try {
       await handler?.(form)
     } catch (error) {
       showRefusal(form, error, deps)
     } finally {
-      if (button) button.disabled = false
+      for (const button of buttons) button.disabled = false
       deps.changed()
     }
   }

@@ -57,7 +57,7 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     const foot =
       footer !== false &&
       html`<div class="modal-footer">
-        <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>
+        <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
         <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>
       </div>`
     fill(

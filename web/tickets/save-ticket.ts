@@ -8,7 +8,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type TicketData } from './added-lines.ts'
@@ -38,8 +38,8 @@ export interface SaveDeps {
   resetBasket(): void
   needVoidReason(then: () => unknown): boolean
   loadTicket(id: string): void
-  /** Adds its button to the save sheet, where stations cook: the ticket is saved, then sent. */
-  offerSend: (() => unknown) | null
+  /** Where stations cook, a button that saves the ticket and sends it. */
+  offerSend(): Content
 }
 
 const MAX_NAME = 120
@@ -162,14 +162,12 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       }
       finish(t('ticket.held'))
     }
-    client.showModal(t('ticket.holdTitle'), body, save, { kind: 'sheet', cta: true, name: 'ticket-save' })
+    const beside = deps.offerSend()
+    client.showModal(t('ticket.holdTitle'), body, save, { kind: 'sheet', cta: true, beside, name: 'ticket-save' })
   }
 
   const actions: ActionTable = {
-    'save-ticket': async () => {
-      saveTicket()
-      await deps.offerSend?.()
-    },
+    'save-ticket': saveTicket,
     'pick-ticket-name': (place) => {
       const form = place.closest('form')
       const name = form?.querySelector<HTMLInputElement>('[name="name"]')

@@ -49,6 +49,7 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
   }
   const ui = createTickets(client as Client, {
     ...LATER.tickets,
+    offerSend: () => null,
     askReason,
     salePayload: fake.basket.salePayload,
     freezeCatalog: fake.basket.freezeCatalog,

@@ -62,18 +62,22 @@ function kindOf({ lines, nameChanged, movedFrom }: PlannedSlip): 'move' | 'updat
   return lines.every((line) => line.quantity < 0) ? 'cancel' : 'items'
 }
 
+/** Where the guests of a moved ticket sat before; undefined when they didn't move. */
+export function formerName(state: State, { movedFrom, nameChanged, previous }: PlannedSlip): string | undefined {
+  if (movedFrom) return state.kitchenOrders.findLast((row) => row.ticketId === movedFrom)?.ticketName
+  return nameChanged ? previous?.ticketName : undefined
+}
+
 /** What a slip says besides its dishes: why some were cancelled, and where the guests sat before. */
 function about(state: State, ticketId: string, slip: PlannedSlip): Partial<KitchenOrder> {
-  const { lines, previous, movedFrom, nameChanged } = slip
+  const { lines, previous, movedFrom } = slip
   const cancels = lines.some((line) => line.quantity < 0)
   const why = cancels ? lastVoid(state, ticketId, previous?.createdAt) : null
-  const from = movedFrom
-    ? state.kitchenOrders.findLast((row) => row.ticketId === movedFrom)?.ticketName
-    : nameChanged && previous?.ticketName
+  const from = formerName(state, slip)
   return {
     ...(why && { reasonId: why.reasonId ?? null, reason: why.reason ?? '' }),
     ...(movedFrom && { movedFrom }),
-    ...(typeof from === 'string' && { previousTicketName: from }),
+    ...(from !== undefined && { previousTicketName: from }),
   }
 }
 

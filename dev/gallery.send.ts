@@ -1,0 +1,41 @@
+import type { Client } from '../web/app/client.ts'
+
+/** A kitchen with three stations, and a table of which one slip went out, one failed, and one course waits. */
+
+const TABLE = 'table-7'
+const line = (itemId: string, quantity: number, ext = {}) => ({ id: itemId, itemId, quantity, modifierIds: [], ext })
+
+const SEND = ['[data-action="navigate"][data-id="tickets"]', '[data-action="kitchen-send"][data-id="table-7"]']
+
+export const SEND_SCENES = {
+  send: SEND,
+  'send-failed': SEND,
+  'send-nothing': SEND,
+  'send-message': [...SEND, '[data-action="production-message"]'],
+  'send-save': ['.item-card:nth-child(2)', '[data-action="save-ticket"]'],
+}
+
+export async function openStations({ state, page, command }: Client, scene: string): Promise<void> {
+  const storeId = page.activeStore
+  await command('plugins.enable', { id: 'production', storeId })
+  await command('entity.upsert', { id: 'grill', name: 'Grill' }, { entity: 'stations' })
+  for (const [id, stationIds] of Object.entries({ coffee: ['bar'], juice: ['bar'], bowl: ['grill'], water: [] })) {
+    const item = state.items.find((row) => row.id === id)
+    await command('entity.upsert', { ...item, ext: { production: { stationIds } } }, { entity: 'items' })
+  }
+  const save = (lines: object[], more: object = {}) =>
+    command('ticket.save', { id: TABLE, name: 'Table 7', storeId, lines, ...more })
+  await save([line('coffee', 1), line('cake', 3)])
+  const allergy = { allergens: ['peanuts'], note: 'Severe: no shared frying oil' }
+  const { id } = await command('production.send', { ticketId: TABLE, hold: ['coffee'], allergy })
+  if (scene === 'send-failed') {
+    const orderId = `${id}:kitchen`
+    await command('production.printed', { orderId, ok: false, transport: 'tcp', error: 'timeout' })
+  }
+  if (scene === 'send-nothing') return
+  const waits = { production: { held: true } }
+  await save([line('coffee', 1, waits), line('cake', 1), line('bowl', 2), line('juice', 2), line('water', 1)], {
+    expectedRevision: 1,
+    voidReason: { reason: 'Changed their mind' },
+  })
+}

@@ -1,0 +1,116 @@
+import { ticketAllergy } from '../../../shared/catalogue/allergens.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import { planSend } from '../../../shared/plugins/production/plan.ts'
+import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import type { Client } from '../../app/client.ts'
+import type { TextKey } from '../../i18n.ts'
+import { pause } from './pause.ts'
+import { lastAllergy } from './send-words.ts'
+
+/** What goes to the stations without a tap of its own: after "Save & send", a void, a payment at the counter. */
+
+export interface AutoSendDeps {
+  isBusy(): boolean
+  /** Tells that it went out, and prints it. */
+  sent(command: ClientCommand, text: TextKey): void
+}
+
+/** Somebody else sent it, or there is nothing in it for a station. */
+const EXPECTED: readonly unknown[] = ['KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT', 'KITCHEN_NO_CHANGES']
+
+/** They may take dishes off a ticket that the stations have. */
+const CHANGES: readonly string[] = ['ticket.save', 'ticket.delete']
+
+type Job = { ticketId: string } | { saleId: string } | { changesOf: string }
+
+export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showError'>, deps: AutoSendDeps) {
+  let saveAndSend = false
+  const sends: Job[] = []
+  const changes: Job[] = []
+  let draining = false
+
+  const text = (value: unknown) => (typeof value === 'string' ? value : '')
+
+  function jobAfter({ type, data }: ClientCommand): void {
+    const { state } = client
+    const isSave = type === 'ticket.save' || type === 'ticket.lines.add'
+    if (isSave && saveAndSend) {
+      saveAndSend = false
+      sends.push({ ticketId: text(data.id) })
+      return
+    }
+    if (type === 'sale.complete' && !data.ticketId) {
+      const storeId = text(data.storeId) || MAIN_STORE
+      if (productionActive(state, storeId) && productionSetting(state, 'sendOnPayment')) {
+        sends.push({ saleId: text(data.id) })
+      }
+      return
+    }
+    const ticketId = text(type === 'sale.complete' ? data.ticketId : CHANGES.includes(type) && data.id)
+    const slip = state.kitchenOrders.find((row) => row.ticketId === ticketId)
+    if (slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')) {
+      changes.push({ changesOf: ticketId })
+    }
+  }
+
+  /** What is due, or null when the stations need to hear nothing. */
+  function due(job: Job): { data: object; text: TextKey } | null {
+    const { state } = client
+    if ('saleId' in job) return { data: job, text: 'plugin.production.send.done' }
+    if ('changesOf' in job) {
+      const plan = planSend(state, job.changesOf, 'changes')
+      const data = { ticketId: job.changesOf, mode: 'changes' }
+      return plan.slips.length ? { data, text: 'plugin.production.auto.done' } : null
+    }
+    const ticket = findById(state.tickets, job.ticketId)
+    if (!ticket || !productionActive(state, ticket.storeId ?? MAIN_STORE)) return null
+    if (!planSend(state, ticket.id).slips.length) return null
+    const allergy = ticketAllergy(ticket) ? null : lastAllergy(state, ticket.id)
+    return { data: { ticketId: ticket.id, ...(allergy && { allergy }) }, text: 'plugin.production.send.done' }
+  }
+
+  async function run(job: Job): Promise<void> {
+    let wanted: ReturnType<typeof due>
+    try {
+      wanted = due(job)
+    } catch {
+      // The ticket went, or holds a dish that did: who opens the sheet reads why.
+      return
+    }
+    if (!wanted) return
+    try {
+      deps.sent(await client.command('production.send', wanted.data), wanted.text)
+    } catch (error) {
+      if (!EXPECTED.includes((error as { code?: unknown }).code)) client.showError(error)
+    }
+  }
+
+  async function drain(): Promise<void> {
+    if (draining) return
+    draining = true
+    while (sends.length || changes.length) {
+      // Nothing may come between this look and the command.
+      while (deps.isBusy()) await pause()
+      const [next] = sends.length ? sends.splice(0, 1) : changes.splice(0, 1)
+      if (next) await run(next)
+    }
+    draining = false
+  }
+
+  /** Every command that this till has queued. */
+  function after(command: ClientCommand): void {
+    jobAfter(command)
+    if (sends.length || changes.length) setTimeout(drain)
+  }
+
+  return {
+    after,
+    drain,
+    /** The next save is followed by a send. */
+    setSaveAndSend(on: boolean): void {
+      saveAndSend = on
+    },
+  }
+}

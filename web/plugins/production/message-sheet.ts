@@ -1,0 +1,51 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { prepStations } from '../../../shared/plugins/production/routing.ts'
+import { MAX_MESSAGE } from '../../../shared/plugins/production/slip-commands.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { Client } from '../../app/client.ts'
+import { type TextKey, t } from '../../i18n.ts'
+import { stationName } from '../../kitchen/slip-texts.ts'
+import { field, switchRow } from '../../ui/fields.ts'
+import { checkedValues, formValues } from '../../ui/forms.ts'
+import { html } from '../../ui/html.ts'
+
+/** Words from the floor to the kitchen: "Table 7 is in a hurry". */
+
+export function createMessageSheet(
+  client: Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal'>,
+  sent: (command: ClientCommand, text: TextKey) => void,
+) {
+  return function openMessage(ticketId: string): void {
+    const { state, page } = client
+    const about = findById(state.tickets, ticketId) ? { ticketId } : { storeId: page.activeStore }
+    const text = field('text', t('plugin.production.message.text'), '', 'textarea', {
+      full: true,
+      required: true,
+      attrs: { maxlength: MAX_MESSAGE },
+    })
+    const stations = prepStations(state).map(({ id }, at) =>
+      switchRow({
+        label: stationName(state, id),
+        name: 'station',
+        id: `station-${at}`,
+        checked: at === 0,
+        attrs: { value: id },
+      }),
+    )
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const words = String(formValues(form).text).trim().slice(0, MAX_MESSAGE)
+      const stationIds = checkedValues(form, 'station')
+      const command = await client.command('production.message', { ...about, stationIds, text: words })
+      client.closeModal()
+      sent(command, 'plugin.production.message.done')
+    }
+    client.showModal(t('plugin.production.message.open'), html`${text}<div class="holds">${stations}</div>`, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('plugin.production.message.submit'),
+      name: 'production-message',
+      autofocus: true,
+    })
+  }
+}

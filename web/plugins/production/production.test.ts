@@ -1,0 +1,187 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { applyCommand } from '../../../shared/engine/apply.ts'
+import type { Command } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { command, item, shop } from '../../../shared/testing/shop.ts'
+import { createProductionUI, type ProductionDeps } from './production.ts'
+
+const to = (...stationIds: string[]) => ({ ext: { production: { stationIds } } })
+const restaurant = (config: object = {}): State =>
+  shop({
+    settings: { plugins: { production: { enabled: true, config } } } as unknown as State['settings'],
+    items: [item('soup', 30_000), item('grill', 90_000), item('tea', 15_000, to('bar')), item('bread', 5_000, to())],
+    stations: [
+      { id: 'kitchen', name: 'Kitchen', printer: { type: 'tcp', host: '10.0.0.5', port: 9100 }, target: 'printer' },
+      { id: 'bar', name: 'Bar' },
+    ],
+  })
+
+/** A till that runs its commands on the engine, with a printer in the kitchen and a queue for the bar. */
+function till(state = restaurant()) {
+  const app = new EventTarget()
+  const printed: Array<{ id: string; text: string }> = []
+  const queued: string[] = []
+  const sent: Command[] = []
+  const notices: string[] = []
+  const page = { busy: false, activeStore: 'main' }
+  const world = { state, answers: true }
+  const answer = (id: string, result: object) =>
+    app.dispatchEvent(Object.assign(new Event('tobrena-print'), { detail: { id, result } }))
+  const deps = {
+    app,
+    isBusy: () => page.busy,
+    bridge: {
+      offers: () => true,
+      bridgeCall(_name: string, id: string, job: string) {
+        printed.push({ id, text: JSON.parse(job).text })
+        if (world.answers) setTimeout(answer, 5, id, { ok: true })
+        return { ok: true }
+      },
+    },
+    queue: { available: () => true, submit: async (job: { id: string }) => queued.push(job.id) },
+  } as unknown as ProductionDeps
+  const client = {
+    get state() {
+      return world.state
+    },
+    page,
+    command: async (type: string, data: object) => {
+      if (page.busy) throw new Error('busy')
+      const record = command(type, data as Command['data'])
+      world.state = applyCommand(world.state, record)
+      sent.push(record)
+      ui.after(record as never)
+      return record
+    },
+    showModal() {},
+    closeModal() {},
+    render() {},
+    toast: (text: string) => notices.push(text),
+    showError: (error: Error) => notices.push(error.message),
+    errorText: (error: Error) => error.message,
+  }
+  const ui = createProductionUI(client as never, deps)
+  const save = (quantity: number, more: object = {}) => {
+    const lines = ['soup', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity, modifierIds: [] }))
+    return client.command('ticket.save', { id: 't1', name: 'Table 1', lines, ...more })
+  }
+  const act = (name: keyof typeof ui.actions) => ui.actions[name]?.({ dataset: { id: 't1' } } as never)
+  const types = () => sent.map(({ type, data }) => [type, data.mode].filter(Boolean).join(' '))
+  const slip = (station: string) => world.state.kitchenOrders.findLast(({ stationId }) => stationId === station)
+  return { client, ui, world, page, printed, queued, sent, notices, answer, save, act, types, slip }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+const soon = () => vi.advanceTimersByTimeAsync(500)
+
+test('"Save & send" saves a round, then tells and prints it at each station, once', async () => {
+  const { ui, save, types, notices, printed, queued, slip } = till()
+  ui.offerSend()
+  const form = { requestSubmit: () => save(2) }
+  ui.actions['production-save-send']?.({ closest: () => form } as never)
+  await soon()
+  expect(types()).toEqual(['ticket.save', 'production.send', 'production.printed'])
+  expect(notices).toEqual(['Sent to Kitchen, Bar'])
+  expect([printed.length, queued]).toEqual([1, [slip('bar')?.id]])
+  expect(slip('kitchen')?.printStatus).toBe('printed')
+
+  // The next plain save sends nothing new.
+  ui.offerSend()
+  await save(3, { expectedRevision: 1 })
+  await soon()
+  expect(types().slice(3)).toEqual(['ticket.save'])
+})
+
+test('what a save takes off the stations follows by itself, once the till is free', async () => {
+  const { client, save, types, page, slip } = till()
+  await save(3)
+  await soon()
+  await client.command('production.send', { ticketId: 't1' })
+  await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
+  page.busy = true
+  await soon()
+  expect(types().at(-1)).toBe('ticket.save')
+  page.busy = false
+  await soon()
+  expect(types()).toContain('production.send changes')
+  expect(slip('kitchen')).toMatchObject({ kind: 'cancel', lines: [{ quantity: -2 }] })
+})
+
+test('a sale at the counter is sent when it is paid, where the shop wants it', async () => {
+  const pay = (itemId: string) => ({
+    id: `sale-${itemId}`,
+    storeId: 'main',
+    lines: [{ id: 'a', itemId, quantity: 1, modifierIds: [] }],
+    payments: [{ methodId: 'cash', amount: itemId === 'tea' ? 15_000 : 5_000 }],
+  })
+  const on = till(restaurant({ sendOnPayment: true }))
+  await on.client.command('sale.complete', pay('tea'))
+  await on.client.command('sale.complete', pay('bread'))
+  await soon()
+  expect(on.types()).toEqual(['sale.complete', 'sale.complete', 'production.send'])
+  expect(on.notices).toEqual(['Sent to Bar'])
+  const off = till()
+  await off.client.command('sale.complete', pay('tea'))
+  await soon()
+  expect(off.types()).toEqual(['sale.complete'])
+})
+
+test('a slip that its printer never confirmed stays marked until it is out, and a second tap prints no second one', async () => {
+  const { client, ui, world, page, save, act, printed, queued, notices, slip } = till()
+  world.answers = false
+  await save(1)
+  const { id } = await client.command('production.send', { ticketId: 't1' })
+  void ui.printSlips(world.state.kitchenOrders.filter(({ sendId }) => sendId === id))
+  await vi.advanceTimersByTimeAsync(19_000)
+  // The bar doesn't wait for the kitchen's printer; the result waits for the till.
+  expect([printed.length, queued.length, ui.failedSlips('t1')]).toEqual([1, 1, []])
+  page.busy = true
+  await vi.advanceTimersByTimeAsync(2_000)
+  page.busy = false
+  await soon()
+  expect(ui.failedSlips('t1')).toMatchObject([{ stationId: 'kitchen', prints: [{ ok: false, error: 'timeout' }] }])
+  expect(notices.at(-1)).toBe('Not printed: Kitchen. See Prints to check.')
+  expect(ui.unprintedMark('t1')).toBeTruthy()
+
+  world.answers = true
+  void act('production-retry')
+  void act('production-retry')
+  await soon()
+  expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
+})
+
+test('copies and one slip a dish come out one by one; a reprint is a single copy that says so', async () => {
+  const { ui, client, world, printed, answer, act, save, slip } = till()
+  Object.assign(world.state.stations?.[0] ?? {}, { copies: 2, printMode: 'item' })
+  await save(1)
+  const lines = ['soup', 'grill'].map((itemId) => ({ id: itemId, itemId, quantity: 1, modifierIds: [] }))
+  await client.command('ticket.save', { id: 't1', name: 'Table 1', expectedRevision: 1, lines })
+  await client.command('production.send', { ticketId: 't1' })
+  const one = slip('kitchen')
+  void ui.printSlips(one ? [one] : [])
+  await soon()
+  expect(printed.length).toBe(4)
+
+  world.answers = false
+  void ui.printSlips(one ? [one] : [], { force: true })
+  await vi.advanceTimersByTimeAsync(1)
+  answer(printed.at(-1)?.id ?? '', { ok: false, error: 'No paper' })
+  await soon()
+  // Printed for good the first time.
+  expect([printed.length, slip('kitchen')?.prints?.at(-1)?.error, ui.failedSlips('t1')]).toEqual([5, 'No paper', []])
+
+  await client.command('ticket.save', { id: 't1', name: 'Table 2', expectedRevision: 2, lines })
+  await client.command('production.send', { ticketId: 't1' })
+  const orderId = slip('kitchen')?.id
+  await client.command('production.printed', { orderId, ok: false, transport: 'tcp' })
+  world.answers = true
+  void act('production-reprint')
+  await soon()
+  expect(printed.length).toBe(6)
+  expect(printed.at(-1)?.text).toContain('COPY 2')
+})

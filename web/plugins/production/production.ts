@@ -1,0 +1,91 @@
+import { productionActive } from '../../../shared/plugins/production/settings.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
+import type { Screen } from '../../app/screen.ts'
+import type { Bridge } from '../../device/bridge.ts'
+import type { PrintQueue } from '../../documents/dispatch.ts'
+import { type TextKey, t } from '../../i18n.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { primary } from '../../ui/kit.ts'
+import { createAutoSend } from './auto-send.ts'
+import { createMessageSheet } from './message-sheet.ts'
+import { createNetworkPrinter } from './network-printer.ts'
+import { createSendSheet } from './send-sheet.ts'
+import { stationNames } from './send-words.ts'
+import { createSlipPrinting } from './slip-printing.ts'
+
+/** The till's side of the preparation stations: what is ordered reaches the right cook, on paper where there is a printer. */
+
+export interface ProductionDeps {
+  bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
+  /** Hears what the app printed. */
+  app: EventTarget
+  queue: PrintQueue | null
+  isBusy(): boolean
+}
+
+type ProductionClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'errorText'
+>
+
+export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
+  const { isBusy } = deps
+  const network = createNetworkPrinter(deps.bridge, deps.app)
+  const { printSlips, failedSlips, retry, reprint } = createSlipPrinting(client, { ...deps, network })
+
+  /** Says which stations got what a command wrote, and prints it there. */
+  function sent({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
+    const slips = client.state.kitchenOrders.filter((slip) => slip.sendId === id)
+    client.render()
+    client.toast(t(text, { stations: stationNames(slips) }))
+    void printSlips(slips)
+  }
+
+  const { after, drain, setSaveAndSend } = createAutoSend(client, { isBusy, sent })
+  const { send, release } = createSendSheet(client, { sent, failedSlips })
+  const openMessage = createMessageSheet(client, sent)
+
+  /** Stands beside "Save": a round is saved and on its way with one tap. */
+  function offerSend(): Markup | false {
+    setSaveAndSend(false)
+    const here = productionActive(client.state, client.page.activeStore)
+    return here && primary(t('plugin.production.saveSend'), 'production-save-send')
+  }
+
+  function saveAndSend(button: HTMLElement): void {
+    setSaveAndSend(true)
+    button.closest('form')?.requestSubmit()
+  }
+
+  /** On the button that opens the sheet where it can be printed again. */
+  const unprintedMark = (ticketId: string): Markup | false =>
+    failedSlips(ticketId).length > 0 &&
+    html`<i class="badge-failed" role="img" aria-label="${t('plugin.production.print.badge')}"></i>`
+
+  /** The sheet goes at once: a printer that is off takes its time to say so. */
+  const closing = (run: (ticketId: string) => Promise<void>) => (button: HTMLElement) => {
+    const { id = '' } = button.dataset
+    client.closeModal()
+    return run(id)
+  }
+
+  const actions: ActionTable = {
+    'production-release': ({ dataset }) => release(dataset.id ?? ''),
+    'production-message': ({ dataset }) => openMessage(dataset.id ?? ''),
+    'production-save-send': saveAndSend,
+    'production-retry': closing(retry),
+    'production-reprint': closing(reprint),
+  }
+  return {
+    plugin: 'production',
+    actions,
+    send,
+    after,
+    drain,
+    printSlips,
+    failedSlips,
+    offerSend,
+    unprintedMark,
+  } satisfies Screen & Record<string, unknown>
+}

@@ -1,0 +1,132 @@
+import { type Allergy, ticketAllergy } from '../../../shared/catalogue/allergens.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import { lineHeld, lineIdOf } from '../../../shared/plugins/production/line-data.ts'
+import { planSend, type SendPlan } from '../../../shared/plugins/production/plan.ts'
+import { routeOf } from '../../../shared/plugins/production/routing.ts'
+import { ALLERGENS, MAX_ALLERGY_NOTE } from '../../../shared/schemas/allergens.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
+import type { Client } from '../../app/client.ts'
+import { formatNumber, type TextKey, t } from '../../i18n.ts'
+import { allergenName, stationLabel, stationName, ticketTitle } from '../../kitchen/slip-texts.ts'
+import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
+import { checkedValues, formValues } from '../../ui/forms.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { ghost } from '../../ui/kit.ts'
+import { notice } from '../../ui/states.ts'
+import { dishes, lastAllergy, slipSummary } from './send-words.ts'
+
+/** What each station is about to get of a ticket: what may wait, and what the guests can't eat. */
+
+export interface SendSheetDeps {
+  sent(command: ClientCommand, text: TextKey): void
+  failedSlips(ticketId: string): KitchenOrder[]
+}
+
+type SheetClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
+
+const ticketButton = (label: TextKey, action: string, id: string) => ghost(t(label), action, { id, small: true })
+
+function unprinted(slips: readonly KitchenOrder[], id: string): Markup | false {
+  if (!slips.length) return false
+  const reason = (slip: KitchenOrder) => slip.prints?.at(-1)?.error ?? t('plugin.production.print.badge')
+  const list = slips.map((slip) => html`<span>${stationLabel(slip)}: ${reason(slip)}</span>`)
+  return notice(list, 'error', {
+    title: t('plugin.production.print.title'),
+    icon: 'print',
+    actions: html`${ticketButton('plugin.production.print.retry', 'production-retry', id)}${ticketButton('plugin.production.print.reprint', 'production-reprint', id)}`,
+  })
+}
+
+function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
+  const held = parts.filter(({ part, lineIndex }) => !part.optionOf && lineHeld(source.lines[lineIndex] ?? {}))
+  if (!held.length) return false
+  return notice(t('plugin.production.send.held', { items: dishes(held.map(({ part }) => part)) }), 'info', {
+    icon: 'pause',
+    actions: ticketButton('plugin.production.send.release', 'production-release', id),
+  })
+}
+
+function allergyFields(allergy: Allergy | null): Markup {
+  const options = ALLERGENS.map((id) => ({ id, name: allergenName(id) }))
+  const label = t('plugin.production.send.allergy')
+  const note = field('allergyNote', t('plugin.production.send.allergyNote'), allergy?.note, 'text', {
+    full: true,
+    help: t('plugin.production.send.allergyHelp'),
+    attrs: { maxlength: MAX_ALLERGY_NOTE, autocomplete: 'off' },
+  })
+  const chips = tickChips({ label, name: 'allergen', options, ticked: allergy?.allergens ?? [] })
+  return fieldGroup(label, html`${chips}${note}`, { className: 'allergies' })
+}
+
+const same = (one: Allergy | null, other: Allergy | null) => JSON.stringify(one) === JSON.stringify(other)
+
+export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
+  function holdFields({ lines }: Ticket): Markup | false {
+    const { state } = client
+    const switches = lines.flatMap((line, index) => {
+      if (lineHeld(line) || !routeOf(state, line.itemId).stationIds.length) return []
+      const item = `${formatNumber(line.quantity)} × ${findById(state.items, line.itemId)?.name ?? line.itemId}`
+      const id = lineIdOf(line, index)
+      const label = t('plugin.production.send.hold', { item })
+      return switchRow({ label, name: 'hold', id: `hold-${index}`, attrs: { value: id } })
+    })
+    return switches.length > 0 && fieldGroup(t('plugin.production.send.holdTitle'), switches, { className: 'holds' })
+  }
+
+  function stations(plan: SendPlan): Markup {
+    if (!plan.slips.length) return notice(t('plugin.production.send.nothing'), 'ok')
+    const row = (slip: SendPlan['slips'][number]) =>
+      html`<li class="station"><b>${stationName(client.state, slip.station.id)}</b><span>${slipSummary(client.state, slip, plan.source)}</span></li>`
+    return html`<ul class="stations">${plan.slips.map(row)}</ul>`
+  }
+
+  function send(ticketId: string): void {
+    const { state } = client
+    const plan = planSend(state, ticketId)
+    const ticket = plan.source.ticket as Ticket
+    const stored = ticketAllergy(ticket)
+    const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
+    const isDue = plan.slips.length > 0
+
+    const out = html`<div class="send-out"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
+      ${unprinted(deps.failedSlips(ticketId), ticketId)}${stations(plan)}
+      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishes(direct) })}</p>`}${heldLines(plan, ticketId)}</div>`
+    const options =
+      isDue &&
+      html`<div class="send-options">${holdFields(ticket)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
+    const message = ghost(t('plugin.production.message.open'), 'production-message', {
+      id: ticketId,
+      icon: 'chat',
+      className: 'send-message',
+    })
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const hold = checkedValues(form, 'hold')
+      const allergens = ALLERGENS.filter((id) => checkedValues(form, 'allergen').includes(id))
+      const note = String(formValues(form).allergyNote ?? '').trim()
+      const allergy = allergens.length || note ? { allergens, note } : null
+      const data = { ticketId, ...(hold.length && { hold }), ...(!same(allergy, stored) && { allergy }) }
+      const command = await client.command('production.send', data)
+      client.closeModal()
+      deps.sent(command, 'plugin.production.send.done')
+    }
+    const sheet = isDue
+      ? ({ kind: 'page', wide: true, cta: true, submit: t('plugin.production.send.submit') } as const)
+      : ({ kind: 'sheet', footer: false } as const)
+    const body = html`<div class="send">${out}${options}${message}</div>`
+    client.showModal(t('plugin.production.send.title'), body, isDue ? submit : null, {
+      ...sheet,
+      name: 'production-send',
+      autofocus: '[type="submit"]',
+    })
+  }
+
+  async function release(ticketId: string): Promise<void> {
+    const command = await client.command('production.release', { ticketId })
+    client.closeModal()
+    deps.sent(command, 'plugin.production.send.released')
+  }
+
+  return { send, release }
+}

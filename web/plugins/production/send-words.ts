@@ -1,0 +1,33 @@
+import type { Allergy } from '../../../shared/catalogue/allergens.ts'
+import type { PlannedSlip, SendSource } from '../../../shared/plugins/production/plan.ts'
+import { formerName } from '../../../shared/plugins/production/send.ts'
+import type { State } from '../../../shared/state/model.ts'
+import type { KitchenOrder, SlipLine } from '../../../shared/tickets/rows.ts'
+import { t } from '../../i18n.ts'
+import { lineQuantity, stationLabel, ticketTitle } from '../../kitchen/slip-texts.ts'
+import { html, type Markup } from '../../ui/html.ts'
+
+/** What a send means for each station, in words. */
+
+export const dishes = (lines: readonly SlipLine[]): string =>
+  lines
+    .map((line) => `${lineQuantity(line)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`)
+    .join(', ')
+
+export const stationNames = (slips: readonly KitchenOrder[]): string => [...new Set(slips.map(stationLabel))].join(', ')
+
+/** The guests are the same, also where a till forgot what they can't eat. */
+export const lastAllergy = (state: State, ticketId: string): Allergy | null =>
+  state.kitchenOrders.findLast((slip) => slip.ticketId === ticketId && slip.allergy)?.allergy ?? null
+
+export function slipSummary(state: State, slip: PlannedSlip, source: SendSource): Markup {
+  const { lines } = slip
+  if (!lines.length) {
+    const from = formerName(state, slip)
+    if (from === undefined) return html`${t('plugin.production.send.update')}`
+    return html`${t('plugin.production.send.move', { from: ticketTitle(from), to: ticketTitle(source.name) })}`
+  }
+  const added = dishes(lines.filter((line) => line.quantity > 0))
+  const gone = dishes(lines.filter((line) => line.quantity < 0))
+  return html`${added}${added && gone && ' · '}${gone && html`<span class="cancelled">${t('plugin.production.send.cancel', { items: gone })}</span>`}`
+}

@@ -1,0 +1,150 @@
+import { productionSetting } from '../../../shared/plugins/production/settings.ts'
+import { stationList } from '../../../shared/schemas/stations.ts'
+import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
+import type { Client } from '../../app/client.ts'
+import type { PrintQueue } from '../../documents/dispatch.ts'
+import { t } from '../../i18n.ts'
+import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
+import { stationLabel } from '../../kitchen/slip-texts.ts'
+import type { NetworkPrinter } from './network-printer.ts'
+import { pause } from './pause.ts'
+
+/** Each slip on the paper of its station. What fails stays marked until it is out. */
+
+export interface PrintingDeps {
+  queue: PrintQueue | null
+  network: NetworkPrinter
+  /** A command is under way, or nobody is signed in who could give one. */
+  isBusy(): boolean
+}
+
+export interface PrintOptions {
+  /** Somebody asks for it by hand, also where slips don't print by themselves. */
+  force?: boolean
+  /** The number of a reprint. */
+  copy?: number
+}
+
+export interface Printed {
+  ok: string[]
+  failed: Array<{ name: string; error: string }>
+}
+
+const ID_TAIL = 6
+const MAX_ERROR = 200
+
+type PrintingClient = Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
+
+export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
+  /** Its last slip, for each printer that is at work. */
+  const lanes = new Map<string, Promise<unknown>>()
+  const underWay = new Set<string>()
+
+  async function record(orderId: string, error: string): Promise<void> {
+    while (deps.isBusy()) await pause()
+    try {
+      const data = { orderId, ok: !error, transport: 'tcp', ...(error && { error: error.slice(0, MAX_ERROR) }) }
+      await client.command('production.printed', data)
+    } catch {
+      // The paper is what counts.
+    }
+  }
+
+  async function printNet(slip: KitchenOrder, printer: object, copy: number): Promise<void> {
+    const { businessName } = client.state.settings
+    const slips =
+      slip.printMode === 'item' && slip.lines.length > 1
+        ? slip.lines.map((line) => ({ ...slip, lines: [line] }))
+        : [slip]
+    const papers = slips.map((one) => kitchenPrintDocument(one, { businessName, copy }))
+    const copies = copy ? 1 : (slip.copies ?? 1)
+    let error = ''
+    for (const paper of Array.from({ length: copies }, () => papers).flat()) {
+      error = await deps.network.print({ ...paper, printer })
+      if (error) break
+    }
+    await record(slip.id, error)
+    if (error) throw new Error(error)
+  }
+
+  async function printQueued(queue: PrintQueue, slip: KitchenOrder, copy: number): Promise<void> {
+    const name = slip.ticketName || (slip.ticketId ?? slip.id).slice(-ID_TAIL)
+    await queue.submit({
+      kind: 'kitchen',
+      id: copy ? `${slip.id}:copy-${copy}` : slip.id,
+      label: t('hw.label.kitchen', { station: stationLabel(slip), name }),
+      destination: slip.stationId,
+      payload: kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy }),
+    })
+  }
+
+  /** How this device gets it on paper; null when only the kitchen's page can. */
+  function wayOf(slip: KitchenOrder, copy: number): { lane: string; print(): Promise<void> } | null {
+    const printer = stationList(client.state).find(({ id }) => id === slip.stationId)?.printer
+    if (printer?.type === 'tcp' && deps.network.available()) {
+      return { lane: `${printer.host}:${printer.port}`, print: () => printNet(slip, printer, copy) }
+    }
+    const { queue } = deps
+    return queue?.available() ? { lane: 'queue', print: () => printQueued(queue, slip, copy) } : null
+  }
+
+  /** A printer that doesn't answer keeps no other waiting; its own slips come out in order. */
+  async function printSlips(slips: readonly KitchenOrder[], { force, copy = 0 }: PrintOptions = {}): Promise<Printed> {
+    const printed: Printed = { ok: [], failed: [] }
+    if (!force && !productionSetting(client.state, 'autoPrint')) return printed
+
+    async function printOne(slip: KitchenOrder): Promise<void> {
+      const way = wayOf(slip, copy)
+      if (!way || underWay.has(slip.id)) return
+      underWay.add(slip.id)
+      const turn = (lanes.get(way.lane) ?? Promise.resolve()).then(way.print)
+      lanes.set(
+        way.lane,
+        turn.catch(() => undefined),
+      )
+      const name = stationLabel(slip)
+      try {
+        await turn
+        printed.ok.push(name)
+      } catch (error) {
+        printed.failed.push({ name, error: client.errorText(error) })
+      } finally {
+        underWay.delete(slip.id)
+      }
+    }
+
+    await Promise.all(slips.map(printOne))
+    if (printed.failed.length) {
+      const stations = printed.failed.map(({ name }) => name).join(', ')
+      client.toast(t('plugin.production.print.failed', { stations }), { error: true })
+      client.render()
+    }
+    return printed
+  }
+
+  const failedSlips = (ticketId: string): KitchenOrder[] =>
+    client.state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.printStatus === 'failed')
+
+  /** The slip is out after all: its mark goes. */
+  function report({ ok }: Printed): void {
+    client.render()
+    if (ok.length) client.toast(t('plugin.production.print.done', { stations: ok.join(', ') }))
+  }
+
+  const retry = async (ticketId: string): Promise<void> =>
+    report(await printSlips(failedSlips(ticketId), { force: true }))
+
+  /** Marked as a copy, for when the first paper may have come out after all. */
+  async function reprint(ticketId: string): Promise<void> {
+    const copies: Array<{ slip: KitchenOrder; copy: number }> = []
+    for (const { id } of failedSlips(ticketId)) {
+      await client.command('production.reprint', { orderId: id })
+      const slip = client.state.kitchenOrders.find((row) => row.id === id)
+      if (slip) copies.push({ slip, copy: slip.reprints?.at(-1)?.copy ?? 2 })
+    }
+    const all = await Promise.all(copies.map(({ slip, copy }) => printSlips([slip], { force: true, copy })))
+    report({ ok: all.flatMap(({ ok }) => ok), failed: [] })
+  }
+
+  return { printSlips, failedSlips, retry, reprint }
+}
