@@ -107,7 +107,14 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
     {
       pages: ['catalog'],
       // Lists of other pages open the same forms.
-      actions: ['new-entity', 'edit-entity', 'seed-payment-presets', 'labels-document', 'labels-staff-document'],
+      actions: [
+        'new-entity',
+        'edit-entity',
+        'seed-payment-presets',
+        'charges-preset',
+        'labels-document',
+        'labels-staff-document',
+      ],
       load: () => catalogue(core, till),
     },
     {

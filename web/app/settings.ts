@@ -2,17 +2,20 @@ import { createAccountInvites } from '../access/account-invites.ts'
 import { createAccountSecurity } from '../access/account-security.ts'
 import { createRolesUI } from '../access/roles-editor.ts'
 import { createStaffAccess } from '../access/staff-access.ts'
+import { createChargesPreset } from '../catalogue/charges-preset.ts'
 import { createEntityTable } from '../catalogue/entity-table.ts'
 import { createPaymentMethods } from '../catalogue/payment-methods.ts'
 import { createStoreForm } from '../catalogue/store-form.ts'
 import { tablesRow } from '../plugins/restaurant/settings-row.ts'
 import { createCustomization } from '../settings/customization.ts'
 import { createDataPages } from '../settings/data-pages.ts'
+import { createFiscalPage } from '../settings/fiscal-page.ts'
 import { createListPages } from '../settings/list-pages.ts'
 import { createSettings } from '../settings/settings.ts'
 import { createSettingsForm } from '../settings/settings-form.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
 import { createShopPages } from '../settings/shop-pages.ts'
+import { createStoreRules } from '../settings/store-rules.ts'
 import { createTeamPage } from '../settings/team-page.ts'
 import { createConfigTransfer } from '../setup/config-transfer.ts'
 import { createProfileSheet } from '../setup/profile-sheet.ts'
@@ -30,7 +33,9 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const roles = createRolesUI(client)
   const { head, paymentMethods } = createPaymentMethods(client, till.photos)
   const { stores } = createStoreForm(client)
-  const shop = createShopPages(client, till.photos)
+  const rules = createStoreRules(client)
+  const fiscal = createFiscalPage(client, createChargesPreset(client))
+  const shop = createShopPages(client, { ...till.photos, ...rules })
   const profiles = createProfileSheet(client)
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
@@ -43,6 +48,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       replenishSettings,
     }),
     ...createDataPages(client, { panels: [createRejectionsPanel(client, platform.online)] }),
+    fiscal: fiscal.page,
     customization: createCustomization(),
     team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
   }
@@ -62,8 +68,9 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...profiles.actions,
       ...createConfigTransfer(client, platform).actions,
       ...shop.actions,
+      ...fiscal.actions,
       ...restocking.actions,
     },
-    change: [...roles.change, ...profiles.change, ...settings.change],
+    change: [...roles.change, ...profiles.change, ...settings.change, ...rules.change, ...fiscal.change],
   }
 }

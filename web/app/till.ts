@@ -37,14 +37,19 @@ import type { Client } from './client.ts'
 import type { Core } from './core.ts'
 import { LATER } from './later.ts'
 
-/** The office's own form, which comes when somebody asks for it. */
-async function newCustomer(client: Client, prefill: object, saved: (id: string) => unknown): Promise<void> {
+/** The office's own form of a person, which comes when somebody asks for it. */
+async function newPerson(
+  client: Client,
+  entity: 'customers' | 'staff',
+  prefill: object,
+  saved: (id: string) => unknown,
+): Promise<void> {
   const [{ createEntityForms }, { createPeopleForms }] = await Promise.all([
     import('../catalogue/entity-forms.ts'),
     import('../catalogue/people-forms.ts'),
   ])
-  const { customers } = createPeopleForms(client, { accessRows: () => [] })
-  createEntityForms(client, { customers }).editEntity('customers', undefined, { prefill, saved })
+  const forms = createPeopleForms(client, { accessRows: () => [] })
+  createEntityForms(client, forms).editEntity(entity, undefined, { prefill, saved })
 }
 
 /** The screens of the day at the till, each handed what it needs of the others. */
@@ -113,6 +118,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     ...older,
     showZReport: zSheet.showZReport,
     checkout: () => checkout.checkout(),
+    newMember: (saved) => newPerson(client, 'staff', {}, saved),
     refusedNotice: createRefusedNotice(client),
   })
   const sets = createMenuSuggestUI(client, { basket, scheduleCart })
@@ -171,7 +177,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   })
   const options = createBasketOptions(client, { orderTypes, basket, checkout: checkout.checkout })
   const customers = createCustomerPicker(client, {
-    editCustomer: (prefill, saved) => newCustomer(client, prefill, saved),
+    editCustomer: (prefill, saved) => newPerson(client, 'customers', prefill, saved),
     document: page,
     total: () => basket.safeSale().total,
   })

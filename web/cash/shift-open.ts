@@ -26,7 +26,6 @@ export type ShiftOpenClient = Pick<
   | 'actor'
   | 'role'
   | 'can'
-  | 'canView'
   | 'currentShift'
   | 'uid'
 >
@@ -34,6 +33,8 @@ export type ShiftOpenClient = Pick<
 export interface ShiftOpenDeps {
   /** Takes up the payment that a missing shift held back. */
   checkout(): unknown
+  /** Opens the form of a first member of the team. */
+  newMember(saved: () => unknown): unknown
 }
 
 export interface ShiftStart {
@@ -134,10 +135,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     if (busy) return tillBusyCard(busy)
     const staff = activeStaff()
     if (!staff.length) {
-      const create =
-        client.role() === 'owner' &&
-        client.canView('tasks') &&
-        primary(t('shift.gateCreateStaff'), 'shift-create-staff')
+      const create = client.role() === 'owner' && primary(t('shift.gateCreateStaff'), 'shift-create-staff')
       return gate(t('shift.gateTitle'), t('shift.gateHint'), html`${notice(t('shift.noStaff'), 'warn')}${create}`)
     }
     return gate(
@@ -156,7 +154,11 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   function openShift(andCheckout = false): void {
     const staff = activeStaff()
-    if (!staff.length) throw new Error(t('shift.noStaff'))
+    if (!staff.length) {
+      if (client.role() !== 'owner') throw new Error(t('shift.noStaff'))
+      deps.newMember(() => openShift(andCheckout))
+      return
+    }
     const busy = tillBusyShift()
     if (busy) throw new Error(t('shift.tillBusy', { name: staffName(client.state, busy.staffId) }))
     const warning = elsewhereWarning(client.actor())

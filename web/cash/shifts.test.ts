@@ -35,7 +35,6 @@ function clientOf(state: State, actor: string) {
     actor: () => actor,
     role,
     can: (permission) => roleCan(state, roleId(), permission),
-    canView: () => true,
     currentShift: () =>
       state.shifts.find((row) => row.status === 'open' && (role() !== 'cashier' || row.staffId === actor)),
     uid: () => 'new',
@@ -45,6 +44,7 @@ function clientOf(state: State, actor: string) {
   const shifts = createShiftUI(client, {
     ...LATER.shifts,
     checkout() {},
+    newMember() {},
     refusedNotice: () => '',
     showZReport: (id) => void reports.push(id),
     cashOutList: () => '',

@@ -47,10 +47,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
       await deps.ensureShift(dataset.id ?? '')
       await shiftDetail(dataset.id ?? '')
     },
-    'shift-create-staff': () => {
-      Object.assign(client.page, { view: 'tasks', tab: 'staff', search: '' })
-      client.render()
-    },
+    'shift-create-staff': () => deps.newMember(() => undefined),
   }
 
   const input: readonly FieldListener[] = [

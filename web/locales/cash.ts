@@ -15,9 +15,9 @@ export const cash = {
   },
   'shift.gateCreateStaff': { en: 'Create a staff member', id: 'Tambah karyawan', fr: 'Créer un membre de l’équipe' },
   'shift.noStaff': {
-    en: 'First create a staff member in Team & tasks → Team: every shift is opened in an operator’s name.',
-    id: 'Buat dulu karyawan di Tim & tugas → Tim: setiap shift dibuka atas nama operator.',
-    fr: 'Créez d’abord un membre dans Équipe et tâches → Équipe : chaque session s’ouvre au nom d’un opérateur.',
+    en: 'First add somebody who works here: every shift is opened in an operator’s name.',
+    id: 'Tambahkan dulu karyawan: setiap shift dibuka atas nama operator.',
+    fr: 'Ajoutez d’abord un membre de l’équipe : chaque session s’ouvre au nom d’un opérateur.',
   },
   'shift.tillBusyTitle': {
     en: '{name}’s session is open on this till',

@@ -2,7 +2,7 @@ import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, isLanguage, LANGUAGE_NAMES, languageOptions, t, translator } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { attributes, html } from '../ui/html.ts'
+import { attributes, html, type Markup } from '../ui/html.ts'
 import { ghost, textButton } from '../ui/kit.ts'
 import { settingSwitch } from './settings-form.ts'
 import type { SettingsPage, SettingsPages } from './settings-page.ts'
@@ -14,6 +14,9 @@ const LOGO = 'logoDataUrl'
 export interface ShopDeps {
   /** Asks for a picture, for the field of that name. */
   pickPhoto(name: string): unknown
+  /** Rules of the shop at work about bills and tips. */
+  storeBillGroup(): Markup
+  tipGroup(): Markup
 }
 
 function clearLogo(button: HTMLElement): void {
@@ -24,7 +27,7 @@ function clearLogo(button: HTMLElement): void {
   if (field) field.value = ''
 }
 
-export function createShopPages(client: Pick<Client, 'state'>, { pickPhoto }: ShopDeps) {
+export function createShopPages(client: Pick<Client, 'state'>, deps: ShopDeps) {
   const settings = () => client.state.settings
 
   const general: SettingsPage = {
@@ -169,6 +172,8 @@ export function createShopPages(client: Pick<Client, 'state'>, { pickPhoto }: Sh
             { full: true, inputmode: 'numeric', help: t('settings.cashDenominationsHelp') },
           ),
         ),
+        deps.tipGroup(),
+        deps.storeBillGroup(),
       ]
     },
   }
@@ -203,5 +208,5 @@ export function createShopPages(client: Pick<Client, 'state'>, { pickPhoto }: Sh
   }
 
   const pages: SettingsPages = { general, stock, receipt, cash, loyalty }
-  return { pages, actions: { 'receipt-logo': () => pickPhoto(LOGO), 'receipt-logo-clear': clearLogo } }
+  return { pages, actions: { 'receipt-logo': () => deps.pickPhoto(LOGO), 'receipt-logo-clear': clearLogo } }
 }

@@ -8,6 +8,7 @@ function shellOf(...pages: string[]) {
   const client = {
     page,
     render: () => void renders++,
+    showModal: () => undefined,
     closeModal: () => undefined,
     canView: (view: string) => pages.includes(view),
   }

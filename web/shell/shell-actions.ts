@@ -2,10 +2,11 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
+import { createUnsavedGuard } from './unsaved-guard.ts'
 
 /** Moving around the client, and what the frame's own buttons do. */
 
-type ShellClient = Pick<Client, 'page' | 'render' | 'closeModal' | 'canView'>
+type ShellClient = Pick<Client, 'page' | 'render' | 'showModal' | 'closeModal' | 'canView'>
 
 export interface ShellDeps {
   page: Document
@@ -13,6 +14,7 @@ export interface ShellDeps {
 
 export function createShellActions(client: ShellClient, { page }: ShellDeps) {
   const memory = client.page
+  const guardSettings = createUnsavedGuard(client, page)
 
   function navigate(view: string, tab = ''): void {
     if (!client.canView(view)) throw new Error(t('action.roleDenied'))
@@ -20,7 +22,10 @@ export function createShellActions(client: ShellClient, { page }: ShellDeps) {
     client.render()
   }
 
-  const go = ({ dataset }: HTMLElement) => navigate(dataset.id ?? '')
+  function go({ dataset }: HTMLElement): void {
+    const leave = () => navigate(dataset.id ?? '')
+    if (!guardSettings(leave)) leave()
+  }
 
   function toggleNav(open = !memory.navOpen): void {
     memory.navOpen = open
@@ -45,8 +50,12 @@ export function createShellActions(client: ShellClient, { page }: ShellDeps) {
   }
 
   function chooseTab({ dataset }: HTMLElement): void {
-    Object.assign(memory, { tab: dataset.id ?? '', search: '', listLimit: PAGE_SIZE })
-    client.render()
+    const tab = dataset.id ?? ''
+    const leave = () => {
+      Object.assign(memory, { tab, search: '', listLimit: PAGE_SIZE })
+      client.render()
+    }
+    if (tab === memory.tab || !guardSettings(leave)) leave()
   }
 
   function search({ value }: HTMLInputElement): void {

@@ -193,8 +193,13 @@ function keepTyped(root: Element): () => void {
 
 const isChoice = ({ type }: { type: string }) => type === 'checkbox' || type === 'radio'
 
-function isTyped(field: HTMLInputElement & HTMLSelectElement): boolean {
-  if (field.options) return [...field.options].some((option) => option.selected !== option.defaultSelected)
+/** Whether a field says something else than the page was drawn with. */
+export function isTyped(field: HTMLInputElement & HTMLSelectElement): boolean {
+  if (field.options) {
+    const options = [...field.options]
+    // Where nothing was chosen, the browser shows the first.
+    return !(options.find((option) => option.defaultSelected) ?? options[0])?.selected
+  }
   return isChoice(field) ? field.checked !== field.defaultChecked : field.value !== field.defaultValue
 }
 

@@ -1,0 +1,87 @@
+import { findById } from '../../shared/core/validate.ts'
+import { billReprintRole, billRequiredInStore } from '../../shared/documents/bills.ts'
+import type { Store } from '../../shared/schemas/stores.ts'
+import type { Client } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import type { Markup } from '../ui/html.ts'
+import { type AtOnceClient, applyAtOnce, readAmounts } from './at-once.ts'
+
+/** How the shop at work handles its bills, refunds and tips. */
+
+const RULES = [
+  'billRequiredInStore',
+  'billReprintRole',
+  'refundRestockDefault',
+  'receiptApprover',
+  'tipsEnabled',
+  'tipsMode',
+  'tipSuggestions',
+] as const
+type Rule = (typeof RULES)[number]
+
+export type StoreRulesClient = AtOnceClient & Pick<Client, 'state' | 'page' | 'command'>
+
+/** The shop at work; without a row of its own it has an id only. */
+export function storeAtWork({ state, page }: Pick<Client, 'state' | 'page'>): Partial<Store> & { id: string } {
+  return findById(state.stores, page.activeStore) ?? { id: page.activeStore }
+}
+
+export function createStoreRules(client: StoreRulesClient) {
+  /** They stand on a page whose Save must never read them. */
+  const own = (rule: Rule) => ({ 'data-store-bill': rule, form: 'store-bill-form' })
+  const toggle = (rule: 'billRequiredInStore' | 'refundRestockDefault' | 'receiptApprover', checked: boolean): Markup =>
+    switchRow({ label: t(`store.${rule}`), help: t(`store.${rule}Help`), checked, attrs: own(rule) })
+
+  function storeBillGroup(): Markup {
+    const store = storeAtWork(client)
+    const who = (['any', 'manager'] as const).map((id) => ({ id, name: t(`store.billReprintRole.${id}`) }))
+    return fieldGroup(t('store.billGroup', { store: store.name || store.id }), [
+      toggle('billRequiredInStore', billRequiredInStore(client.state, store.id)),
+      toggle('refundRestockDefault', store.refundRestockDefault !== false),
+      toggle('receiptApprover', store.receiptApprover !== false),
+      field('billReprintRole', t('store.billReprintRole'), billReprintRole(client.state, store.id), 'select', {
+        options: who,
+        help: t('store.billReprintRoleHelp'),
+        full: true,
+        attrs: own('billReprintRole'),
+      }),
+    ])
+  }
+
+  function tipGroup(): Markup {
+    const { tipsEnabled, tipsMode = 'direct', tipSuggestions = [] } = storeAtWork(client)
+    const modes = (['direct', 'pool'] as const).map((id) => ({ id, name: t(`tip.mode.${id}`) }))
+    return fieldGroup(t('tip.settings'), [
+      switchRow({
+        label: t('tip.enabled'),
+        help: t('tip.help'),
+        checked: tipsEnabled === true,
+        attrs: own('tipsEnabled'),
+      }),
+      field('tipsMode', t('tip.sharing'), tipsMode, 'select', { options: modes, full: true, attrs: own('tipsMode') }),
+      field(
+        'tipSuggestions',
+        t('tip.suggestions'),
+        tipSuggestions.map((amount) => formatNumber(amount)).join(', '),
+        'text',
+        { full: true, inputmode: 'numeric', help: t('tip.suggestionsHelp'), attrs: own('tipSuggestions') },
+      ),
+    ])
+  }
+
+  async function applyStoreBill(control: HTMLInputElement): Promise<void> {
+    const rule = RULES.find((known) => known === control.dataset.storeBill)
+    const store = findById(client.state.stores, client.page.activeStore)
+    await applyAtOnce(client, control, async () => {
+      if (!rule || !store) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: client.page.activeStore }))
+      const chosen = control.type === 'checkbox' ? control.checked : control.value
+      const value = rule === 'tipSuggestions' ? readAmounts(control.value) : chosen
+      await client.command('entity.upsert', { id: store.id, [rule]: value }, { entity: 'stores' })
+    })
+  }
+
+  const change: readonly FieldListener[] = [{ in: 'page:settings', on: '[data-store-bill]', run: applyStoreBill }]
+  return { storeBillGroup, tipGroup, change }
+}

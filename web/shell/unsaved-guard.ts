@@ -1,0 +1,29 @@
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { html } from '../ui/html.ts'
+import { isTyped } from '../ui/live.ts'
+
+type Field = HTMLInputElement & HTMLSelectElement
+
+/** A switch that applies at once waits for no Save. */
+const isUnsaved = (field: Field) => field.name !== '' && field.dataset.settingsApply === undefined && isTyped(field)
+
+/** Asks before a page of the settings is left whose text was never saved; true when the way on has to wait. */
+export function createUnsavedGuard(client: Pick<Client, 'showModal' | 'closeModal'>, page: Document) {
+  return function guardSettings(proceed: () => unknown): boolean {
+    const form = page.querySelector<HTMLFormElement>('form[data-settings-form]')
+    if (!form || !([...form.elements] as Field[]).some(isUnsaved)) return false
+    const discard = () => {
+      form.reset()
+      client.closeModal()
+      return proceed()
+    }
+    client.showModal(t('settings.discardTitle'), html`<p>${t('settings.discardBody')}</p>`, discard, {
+      kind: 'dialog',
+      danger: true,
+      submit: t('settings.discard'),
+      cancel: t('settings.keepEditing'),
+    })
+    return true
+  }
+}
