@@ -80,7 +80,11 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
       return { ok: true }
     },
     config: () => ({ apiUrl: settings.apiUrl, deviceId: settings.deviceId }),
-    configure: (next: PlainObject) => Object.assign(settings, next) && { ok: true },
+    configure({ printer, ...next }: PlainObject) {
+      Object.assign(settings, next)
+      if (printer) Object.assign(profiles[0]?.config ?? {}, printer)
+      return { ok: true }
+    },
     requestAsync(id: string, method: string, path: string, body: string) {
       void ask(id, method, path, body)
       return { ok: true }
@@ -94,7 +98,10 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
     hardwareProfiles: () => ({ ok: true, profiles }),
     hardwareSaveProfile: (profile: (typeof profiles)[number]) => ({ ok: profiles.push(profile) > 0 }),
     ...printing,
-    printers: () => ({ devices: [], bluetoothPermission: true }),
+    printers: () => ({
+      devices: [{ id: 'bar', name: 'Bar printer', address: '192.168.1.50', type: 'network' }],
+      bluetoothPermission: true,
+    }),
     appInfo: () => ({ versionName: '1.0', versionCode: 1, model: 'Test till', android: '14' }),
     pinState,
     pinFailure: failPin,

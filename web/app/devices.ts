@@ -1,8 +1,28 @@
+import { createNoSale } from '../cash/no-sale.ts'
+import { createDevicePage } from '../device/device-page.ts'
+import { createPrinterActions } from '../device/printer-actions.ts'
+import { createPrinterPanel } from '../device/printer-panel.ts'
 import { createPrintsPage } from '../device/prints-page.ts'
+import { createSettingsForm } from '../settings/settings-form.ts'
 import type { Core } from './core.ts'
+import type { Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
-/** The pages about this device, its printers and the other tills. */
+/** The pages about this device and its printers. */
 
 export const printJobs = ({ client, platform }: Core, till: Till) =>
   createPrintsPage(client, { ...till, preferences: platform.preferences })
+
+export function thisDevice({ client, platform }: Core, { hardware, receipts }: Till): Screen {
+  const { bridge, page } = platform
+  const printer = createPrinterPanel(client, bridge)
+  const device = createDevicePage(client, { ...createSettingsForm(client), bridge, printer, stationRows: [] })
+  const actions = createPrinterActions(client, {
+    bridge,
+    document: page,
+    hardware,
+    noSaleOpening: createNoSale(client),
+    testPrint: receipts.testPrint,
+  })
+  return { ...device, actions }
+}

@@ -103,6 +103,12 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       actions: ['export-sales'],
       load: () => reports(core, till),
     },
+    {
+      pages: ['device'],
+      // The settings have the same printers.
+      actions: ['test-print', 'discover-printers', 'choose-printer', 'open-drawer'],
+      load: async () => (await import('./devices.ts')).thisDevice(core, till),
+    },
     { pages: ['printjobs'], load: async () => (await import('./devices.ts')).printJobs(core, till) },
     {
       pages: ['catalog'],

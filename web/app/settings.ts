@@ -6,6 +6,7 @@ import { createChargesPreset } from '../catalogue/charges-preset.ts'
 import { createEntityTable } from '../catalogue/entity-table.ts'
 import { createPaymentMethods } from '../catalogue/payment-methods.ts'
 import { createStoreForm } from '../catalogue/store-form.ts'
+import { createPrinterPanel } from '../device/printer-panel.ts'
 import { tablesRow } from '../plugins/restaurant/settings-row.ts'
 import { createCustomization } from '../settings/customization.ts'
 import { createDataPages } from '../settings/data-pages.ts'
@@ -50,6 +51,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createDataPages(client, { panels: [createRejectionsPanel(client, platform.online)] }),
     fiscal: fiscal.page,
     customization: createCustomization(),
+    printers: createPrinterPanel(client, platform.bridge),
     team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
   }
   const settings = createSettings(client, {

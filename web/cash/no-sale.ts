@@ -1,0 +1,38 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+
+const MAX_REASON = 120
+
+type NoSaleClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'showError'>
+
+/** Notes that somebody opens the drawer without a sale, and why where the shop asks for it; only then may it open. */
+export function createNoSale(client: NoSaleClient) {
+  return async function noSaleOpening(open: () => unknown): Promise<void> {
+    const storeId = client.page.activeStore
+    const record = async (reason?: string) => {
+      await client.command('drawer.open', { origin: 'no_sale', storeId, ...(reason && { reason }) })
+      await open()
+    }
+    if (!findById(client.state.stores, storeId)?.noSaleReasonRequired) return record()
+    const reasonField = field('reason', t('drawer.reason'), '', 'text', {
+      required: true,
+      full: true,
+      attrs: { maxlength: MAX_REASON },
+    })
+    const submit = (form: HTMLFormElement) => {
+      const reason = String(formValues(form).reason ?? '').trim()
+      if (!reason) throw new Error(t('error.REASON_REQUIRED'))
+      client.closeModal()
+      record(reason).catch(client.showError)
+    }
+    client.showModal(t('drawer.noSaleTitle'), reasonField, submit, {
+      kind: 'sheet',
+      submit: t('drawer.open'),
+      name: 'no-sale',
+      autofocus: '[name="reason"]',
+    })
+  }
+}

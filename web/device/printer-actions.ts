@@ -1,0 +1,101 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import { printerConfig } from '../../shared/documents/paper.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { fill } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import type { Bridge } from './bridge.ts'
+import type { Hardware } from './hardware.ts'
+import { PRINTER_LIST } from './printer-panel.ts'
+
+/** Finding a printer, trying it, and opening the drawer that hangs on it. */
+
+export interface PrinterActionsDeps {
+  bridge: Pick<Bridge, 'native' | 'bridgeCall'>
+  document: Document
+  hardware: Pick<Hardware, 'available' | 'submit'>
+  /** Notes the opening first; a drawer that nobody answers for stays shut. */
+  noSaleOpening(open: () => unknown): Promise<void>
+  testPrint(): Promise<void>
+}
+
+interface FoundPrinter {
+  id?: string
+  name?: string
+  address?: string
+  type?: string
+}
+
+function found(answer: unknown): { printers: FoundPrinter[]; bluetooth: boolean } {
+  const { devices, bluetoothPermission } = isPlainObject(answer) ? answer : { devices: answer }
+  const printers = Array.isArray(devices) ? devices.filter(isPlainObject) : []
+  return { printers, bluetooth: bluetoothPermission !== false }
+}
+
+export function createPrinterActions(client: Pick<Client, 'state' | 'toast'>, deps: PrinterActionsDeps): ActionTable {
+  const { bridge, document, hardware } = deps
+
+  function printerRow(printer: FoundPrinter) {
+    const { id, name, address, type } = printer
+    return listRow({
+      leading: uiIcon('print'),
+      title: name || address || id || '',
+      subtitle: [type, address || id].filter(Boolean).join(' · '),
+      trailing: t('printer.select'),
+      action: 'choose-printer',
+      attrs: { 'data-printer': JSON.stringify(printer) },
+    })
+  }
+
+  function discoverPrinters(): void {
+    const place = document.getElementById(PRINTER_LIST)
+    if (!place) return
+    if (!bridge.native()) {
+      fill(place, notice(t('printer.browserHint')))
+      return
+    }
+    const { printers, bluetooth } = found(bridge.bridgeCall('printers'))
+    const none = () => notice(t(bluetooth ? 'printer.none' : 'printer.bluetooth'), 'warn')
+    fill(place, printers.length ? listGroup(printers.map(printerRow)) : none())
+  }
+
+  /** Into the form only: it counts once it is saved. */
+  function choosePrinter({ dataset }: HTMLElement): void {
+    const { address, id, name, type }: FoundPrinter = JSON.parse(dataset.printer ?? '{}')
+    const write = (field: string, value: string) => {
+      const input = document.querySelector<HTMLInputElement>(`.main [name="${field}"]`)
+      if (input) input.value = value
+    }
+    write('printerAddress', address || id || '')
+    write('printerName', name || t('printer.defaultName'))
+    if (type) write('printerType', type)
+    client.toast(t('printer.selected'))
+  }
+
+  async function kick(): Promise<void> {
+    if (hardware.available()) {
+      const label = t('hw.kind.drawer')
+      await hardware.submit({ kind: 'drawer', operation: 'drawer.open', label, destination: 'cashier' })
+      client.toast(t('hw.toast.queued'))
+      return
+    }
+    const answer = bridge.bridgeCall('openDrawer', JSON.stringify({ printer: printerConfig(client.state.settings) }))
+    const { ok, error } = isPlainObject(answer) ? answer : {}
+    if (error || ok === false) throw new Error(String(error || t('printer.drawerFailed')))
+    client.toast(t('printer.drawerSent'))
+  }
+
+  async function openDrawer(): Promise<void> {
+    if (!hardware.available() && !bridge.native()) throw new Error(t('printer.drawerNative'))
+    await deps.noSaleOpening(kick)
+  }
+
+  return {
+    'test-print': deps.testPrint,
+    'discover-printers': discoverPrinters,
+    'choose-printer': choosePrinter,
+    'open-drawer': openDrawer,
+  }
+}

@@ -1,0 +1,68 @@
+import type { Settings } from '../../shared/schemas/settings.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { settingSwitch } from '../settings/settings-form.ts'
+import type { SettingsPage } from '../settings/settings-page.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { html } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import type { Bridge } from './bridge.ts'
+
+/** Where the app's printers are listed once somebody looks for them. */
+export const PRINTER_LIST = 'printer-list'
+const TYPES = ['system', 'network', 'bluetooth', 'usb', 'kozen'] as const
+const TYPE_NAMES: Readonly<Record<(typeof TYPES)[number], () => string>> = {
+  system: () => t('settings.printer.system'),
+  network: () => t('settings.printer.network'),
+  bluetooth: () => 'Bluetooth ESC/POS',
+  usb: () => 'USB ESC/POS',
+  kozen: () => t('settings.printer.kozen'),
+}
+
+/** The printer of the shop's receipts: one setting for all tills. */
+export function createPrinterPanel(client: Pick<Client, 'state'>, { native }: Pick<Bridge, 'native'>): SettingsPage {
+  const settings = (): Settings => client.state.settings
+  const nameOf = () => settings().printerName || t('settings.printer.defaultName')
+
+  function fields() {
+    const { printerType, printerAddress, printerPort, paperWidth } = settings()
+    return [
+      field('printerName', t('common.name'), nameOf(), 'text', { full: true, attrs: { maxlength: 120 } }),
+      field('printerType', t('settings.printer.connection'), printerType, 'select', {
+        options: TYPES.map((id) => ({ id, name: TYPE_NAMES[id]() })),
+      }),
+      field('paperWidth', t('settings.printer.paper'), paperWidth, 'select', {
+        options: [58, 80].map((id) => ({ id, name: `${id} mm` })),
+      }),
+      field('printerAddress', t('settings.printer.address'), printerAddress, 'text', { attrs: { maxlength: 300 } }),
+      field('printerPort', t('settings.printer.port'), printerPort, 'number', {
+        min: 1,
+        max: 65_535,
+        step: 1,
+        money: false,
+      }),
+      settingSwitch(settings(), 'autoPrint', { label: t('settings.printer.auto') }),
+    ]
+  }
+
+  const row = (icon: IconName, title: string, action: string) => listRow({ leading: uiIcon(icon), title, action })
+
+  return {
+    icon: 'print',
+    title: () => t('settings.tab.printers'),
+    summary: () => `${nameOf()} · ${TYPE_NAMES[settings().printerType]()}`,
+    form: true,
+    body: () => [
+      fieldGroup(t('settings.printer.title'), fields(), {
+        help: t(native() ? 'settings.printer.native' : 'settings.printer.browser'),
+      }),
+      html`<div id="${PRINTER_LIST}" role="status"></div>`,
+      listGroup([
+        row('search', t('settings.printer.discover'), 'discover-printers'),
+        row('receipt', t('settings.printer.test'), 'test-print'),
+        row('drawer', t('settings.printer.drawer'), 'open-drawer'),
+      ]),
+    ],
+  }
+}
