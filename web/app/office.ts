@@ -51,14 +51,21 @@ export async function itemPanel({ client, platform }: Core) {
 
 async function stock(core: Core): Promise<Screen> {
   const { client, platform } = core
-  const [{ createInventory }, { createStockAdjust }, { download }, panel] = await Promise.all([
+  const [inventories, adjusts, documentLines, receipts, receptions, { download }, panel] = await Promise.all([
     import('../stock/inventory.ts'),
     import('../stock/stock-adjust.ts'),
+    import('../stock/document-lines.ts'),
+    import('../stock/goods-receipt.ts'),
+    import('../stock/reception.ts'),
     import('../shell/files.ts'),
     itemPanel(core),
   ])
-  const adjust = createStockAdjust(client)
-  const inventory = createInventory(client, {
+  const place = { document: platform.page }
+  const adjust = adjusts.createStockAdjust(client)
+  const lines = documentLines.createDocumentLines(client, place)
+  const receipt = receipts.createGoodsReceipt(client, place)
+  const reception = receptions.createReception(client, { lines, ...receipt })
+  const inventory = inventories.createInventory(client, {
     ...panel,
     save: (name, content) => download(platform.page, name, content, 'text/csv;charset=utf-8'),
     fetchText: async (path) => {
@@ -67,8 +74,14 @@ async function stock(core: Core): Promise<Screen> {
       return answer.text()
     },
   })
-  const actions = { ...inventory.actions, ...adjust.actions }
-  return { pages: inventory.pages, actions, change: [...inventory.change, ...adjust.change] }
+  const papers = { ...lines.actions, ...receipt.actions, ...reception.actions }
+  return {
+    pages: inventory.pages,
+    actions: { ...inventory.actions, ...adjust.actions, ...papers },
+    change: [...inventory.change, ...adjust.change],
+    input: lines.input,
+    enter: lines.enter,
+  }
 }
 
 async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<Screen> {

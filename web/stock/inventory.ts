@@ -9,7 +9,7 @@ import { ghost, primary, segmented } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { searchBox } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { seesCosts } from './stock-access.ts'
+import { receivesGoods, seesCosts } from './stock-access.ts'
 import { createStockHistory, type HistoryDeps, type HistoryView } from './stock-history.ts'
 import { createStockLevels } from './stock-levels.ts'
 
@@ -39,6 +39,14 @@ export function createInventory(client: Client, deps: InventoryDeps) {
     return segmented({ label: t('nav.inventory'), action: 'stock-tab', value: view(), options })
   }
 
+  function heading(): Markup | '' {
+    const receive = ghost(t('stockcard.receive'), 'stock-receive', {
+      icon: 'delivery',
+      attrs: { 'data-stock-card': 'receive' },
+    })
+    return pageHeading('', '', html`${primary(t('inventory.adjust'), 'stock-adjust')}${receive}`)
+  }
+
   const tools = (): Markup =>
     html`<div class="toolbar" data-page-search>${searchBox('', t('inventory.search'))}${ghost('CSV', 'export-stock', { icon: 'download' })}</div>`
 
@@ -50,7 +58,7 @@ export function createInventory(client: Client, deps: InventoryDeps) {
     return live(
       'main',
       { class: 'main office stock-page', 'data-page': shown },
-      pageHeading('', '', client.can('stock.write') && primary(t('inventory.adjust'), 'stock-adjust')),
+      receivesGoods(client) && heading(),
       tabs(),
       tools(),
       levels.filters(),

@@ -5,17 +5,15 @@ import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { movementKind, quantityText } from './stock-words.ts'
+import { movementKind, paperName, quantityText } from './stock-words.ts'
 
 /** How the stock came to be what it is, a line a movement. */
-
-const SHORT_ID = 8
 
 /** The paper that somebody can look up; an id has too many characters to be read. */
 function referenceOf({ sales, documents }: State, { refId }: StockMovement): string {
   const receipt = findById(sales, refId)
   const number = receipt && 'number' in receipt ? receipt.number : findById(documents, refId)?.reference
-  return number || refId.slice(-SHORT_ID)
+  return paperName({ reference: number, id: refId })
 }
 
 /** The newest movements that a test keeps, read from the end: a till may hold a hundred thousand of them. */

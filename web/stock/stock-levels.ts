@@ -14,7 +14,7 @@ import { textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { latestMovements } from './movement-table.ts'
-import { seesCosts } from './stock-access.ts'
+import { receivesGoods, seesCosts } from './stock-access.ts'
 import { movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
 
 /** What the shop at work holds of each item, what runs low at its edge, and what moved last. */
@@ -88,12 +88,12 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
       <td class="amount" data-cell="amount">${quantity}</td>
       <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
       <td data-cell="meta">${stockStatusLine(status)}</td>
-      <td data-cell="action">${client.can('stock.write') && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
+      <td data-cell="action">${receivesGoods(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
   }
 
   function rowOf(item: Item): Markup {
     const { state, page } = client
-    const key = `${page.activeStore} ${getLanguage()} ${seesCosts(client)} ${client.can('stock.write')}`
+    const key = `${page.activeStore} ${getLanguage()} ${seesCosts(client)} ${receivesGoods(client)}`
     if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
     const row = drawn.rows.get(item) ?? draw(item)
     drawn.rows.set(item, row)

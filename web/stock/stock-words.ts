@@ -17,3 +17,9 @@ export const movementKind = (type: string): string => tIf(`movement.${type}`) ??
 export const quantityText = (quantity: number): string => formatNumber(quantity).replace('-', '−')
 
 export const signedQuantity = (quantity: number): string => (quantity > 0 ? '+' : '') + quantityText(quantity)
+
+const SHORT_ID = 8
+
+/** What a paper is called by people: its reference, else the end of its id, which nobody reads whole. */
+export const paperName = ({ reference, id }: { reference?: string | null | undefined; id: string }): string =>
+  reference || id.slice(-SHORT_ID)

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import type { Item } from '../schemas/items.ts'
+import { codeEntry, searchEntries } from './stock-entries.ts'
+
+const size = (id: string, more: object = {}) => ({ id, name: id, price: 1, ...more })
+const items = [
+  { id: 'steak', name: 'Steak', sku: 'S1' },
+  { id: 'iced', name: 'Iced tea', barcode: '899' },
+  { id: 'tea', name: 'Tea', sku: 'T1', variants: [size('Large', { sku: '899' }), size('Small', { active: false })] },
+  { id: 'mug', name: 'Mug', sku: 'TEA-MUG', variants: [size('Red'), size('Blue')] },
+  { id: 'gone', name: 'Tea pot', active: false },
+] as unknown as Item[]
+
+test('a search lists how a label starts first, then its words, its middle and its codes', () => {
+  const labels = searchEntries({ items }, ' TEA ').map(({ label }) => label)
+  expect(labels).toEqual(['Tea · Large', 'Iced tea', 'Steak', 'Mug · Blue', 'Mug · Red'])
+  expect(searchEntries({ items }, ' ')).toEqual([])
+})
+
+test.each([
+  ['899', { itemId: 'tea', variantId: 'Large', ambiguous: false }],
+  ['T1', { itemId: 'tea', variantId: 'Large', ambiguous: false }],
+  ['TEA-MUG', { itemId: 'mug', variantId: 'Red', ambiguous: true }],
+  ['tea-mug', null],
+])('the code %s names %o', (code, match) => {
+  const found = codeEntry({ items }, code)
+  expect(found && { itemId: found.itemId, variantId: found.variantId, ambiguous: found.ambiguous }).toEqual(match)
+})

@@ -1,0 +1,59 @@
+import type { LandedBasis } from '../../shared/stock/landed-costs.ts'
+import type { ActionTable } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+
+/** Freight, duty and whatever else goods cost on their way: written once, and spread over the lines. */
+
+const BASES = ['value', 'quantity'] as const satisfies readonly LandedBasis[]
+
+function chargeRow(at: number): Markup {
+  const label = field(`charge-label-${at}`, t('stockcard.chargeLabel'), '', 'text', {
+    attrs: { 'data-charge-label': true, maxlength: 80 },
+  })
+  const amount = field(`charge-amount-${at}`, t('stockcard.chargeAmount'), 0, 'number', {
+    ...{ min: 0, step: 1, money: true },
+    attrs: { 'data-charge-amount': true },
+  })
+  return html`<div class="charge-row">${label}${amount}</div>`
+}
+
+export function chargeRows(): Markup {
+  const options = BASES.map((id) => ({ id, name: t(`stockcard.allocation.${id}`) }))
+  const add = ghost(t('common.add'), 'stock-charge', {
+    icon: 'plus',
+    small: true,
+    attrs: { 'data-stock-card': 'charge' },
+  })
+  return fieldGroup(
+    t('stockcard.landed'),
+    html`<div class="charge-rows">${chargeRow(1)}</div>${add}${field('allocation', t('stockcard.allocation'), 'value', 'select', { options })}`,
+    { className: 'landed-costs' },
+  )
+}
+
+/** Rows that say nothing are left out; one without a label is refused by the rules. */
+export function readCharges(form: HTMLFormElement) {
+  const charges = [...form.querySelectorAll('.charge-row')].flatMap((row) => {
+    const text = (part: string) => row.querySelector<HTMLInputElement>(`[data-charge-${part}]`)?.value.trim() ?? ''
+    const [label, amount] = [text('label'), Number(text('amount'))]
+    return label || amount ? [{ label, amount }] : []
+  })
+  const allocation = form.querySelector<HTMLSelectElement>('[name="allocation"]')?.value as LandedBasis
+  return { charges, allocation }
+}
+
+function addCharge(button: HTMLElement): void {
+  const rows = button.closest('form')?.querySelector('.charge-rows')
+  if (!rows) return
+  const place = rows.ownerDocument.createElement('div')
+  fill(place, chargeRow(rows.childElementCount + 1))
+  const [row] = place.children
+  if (!row) return
+  rows.append(row)
+  row.querySelector('input')?.focus()
+}
+
+export const CHARGE_ACTIONS: ActionTable = { 'stock-charge': addCharge }

@@ -1,0 +1,219 @@
+import { findById } from '../../shared/core/validate.ts'
+import { codeEntry, type StockEntry, searchEntries } from '../../shared/stock/stock-entries.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { attributes, fill, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { iconButton } from '../ui/kit.ts'
+
+/** The lines of a stock document: found or scanned, each once, and edited in place. */
+
+export interface LineDraft {
+  itemId: string
+  variantId?: string | null | undefined
+  quantity?: number | undefined
+  cost?: number | undefined
+  unitCost?: number | undefined
+  name?: string | undefined
+}
+
+export interface WrittenLine {
+  itemId: string
+  variantId?: string
+  quantity: number
+  cost?: number
+}
+
+/** A list that moves goods between shops asks for no costs. */
+type Costs = { costs: boolean }
+
+const LINE = '.document-line'
+const SEARCH = '[data-line-search]'
+const FLASH_MS = 900
+
+type Part = 'variant' | 'quantity' | 'cost'
+const partOf = (line: Element, part: Part) => line.querySelector<HTMLInputElement>(`[data-line-${part}]`)
+
+export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { document }: { document: Document }) {
+  let drawn = 0
+
+  function documentLine(line: LineDraft, { costs }: Costs): Markup {
+    const item = findById(client.state.items, line.itemId)
+    const name = item?.name ?? line.name ?? t('staff.itemUnavailable')
+    // Two lines have the same fields: a label finds its own by its number.
+    const at = ++drawn
+    const variants = item?.variants ?? []
+    const options = [{ id: '', name: t('common.noVariant') }, ...variants.map(({ id, name }) => ({ id, name }))]
+    const variant = field(`variant-${at}`, t('common.variant'), line.variantId, 'select', {
+      options,
+      attrs: { 'data-line-variant': true },
+    })
+    const cost = field(`cost-${at}`, t('doc.unitCost'), line.cost ?? line.unitCost ?? 0, 'number', {
+      ...{ min: 0, step: 1, money: true },
+      attrs: { 'data-line-cost': true },
+    })
+    return html`<div class="document-line" data-item="${line.itemId}">
+      ${iconButton('close', `${t('doc.removeLine')}: ${name}`, 'remove-document-line')}
+      <b class="document-line-name">${name}</b>
+      ${variants.length > 0 && variant}
+      ${field(`quantity-${at}`, t('common.quantity'), line.quantity ?? 1, 'number', {
+        ...{ min: 0, step: 0.001, required: true },
+        attrs: { 'data-line-quantity': true },
+      })}
+      ${costs && cost}
+    </div>`
+  }
+
+  /** The search, the lines under it, and a word on how they come to be. */
+  function lineList(lines: readonly LineDraft[], costs: Costs): Markup {
+    const label = t('staff.scanOrSearch')
+    const own = attributes({ id: 'document-search', placeholder: `${label}…`, 'aria-label': label })
+    return html`<div class="line-search">
+        <label class="search">${uiIcon('search')}<input type="search" ${own} data-line-search data-scan-capture role="combobox" aria-controls="line-results" aria-expanded="false" autocomplete="off" enterkeyhint="search"></label>
+        <div class="line-results" id="line-results" role="listbox" aria-label="${t('staff.searchResults')}" hidden></div>
+      </div>
+      <div class="document-lines" ${costs.costs && html`data-costs`}>${lines.map((line) => documentLine(line, costs))}</div>
+      <p class="muted document-hint">${t('staff.linesHint')}</p>`
+  }
+
+  // ---------- finding one ----------
+
+  const openList = () => document.querySelector<HTMLElement>('#modal-root .document-lines')
+
+  function showResults(input: HTMLInputElement): StockEntry[] {
+    const list = input.closest('.line-search')?.querySelector<HTMLElement>('.line-results')
+    if (!list) return []
+    const query = input.value.trim()
+    const found = searchEntries(client.state, query)
+    const result = ({ itemId, variantId, label }: StockEntry) => {
+      const item = findById(client.state.items, itemId)
+      const variant = findById(item?.variants, variantId)
+      const code = variant?.sku || variant?.barcode || item?.sku || item?.barcode
+      return html`<button type="button" role="option" class="line-result" data-action="pick-document-line" data-item="${itemId}" data-variant="${variantId}">${label}<small>${code}</small></button>`
+    }
+    fill(
+      list,
+      found.length ? html`${found.map(result)}` : html`<p class="muted">${t('staff.searchNone', { query })}</p>`,
+    )
+    list.hidden = !query
+    input.setAttribute('aria-expanded', String(Boolean(query)))
+    return found
+  }
+
+  function clearSearch(): void {
+    const input = document.querySelector<HTMLInputElement>(`#modal-root ${SEARCH}`)
+    if (!input) return
+    input.value = ''
+    showResults(input)
+  }
+
+  const linesIn = (list: Element) => [...list.querySelectorAll<HTMLElement>(LINE)]
+
+  /** The line of that item and variant, added when there is none. */
+  function lineFor(
+    list: HTMLElement,
+    itemId: string,
+    variantId: string | undefined,
+  ): { line: HTMLElement; added: boolean } {
+    const known = linesIn(list).find(
+      (line) => line.dataset.item === itemId && (partOf(line, 'variant')?.value ?? '') === (variantId ?? ''),
+    )
+    if (known) return { line: known, added: false }
+    const item = findById(client.state.items, itemId)
+    const cost = findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
+    const place = document.createElement('div')
+    fill(place, documentLine({ itemId, variantId, cost }, { costs: list.dataset.costs !== undefined }))
+    const line = place.querySelector<HTMLElement>(LINE) as HTMLElement
+    list.append(line)
+    return { line, added: true }
+  }
+
+  function show(line: HTMLElement, part: Part = 'quantity'): void {
+    line.classList.add('is-found')
+    setTimeout(() => line.classList.remove('is-found'), FLASH_MS)
+    line.scrollIntoView({ block: 'nearest' })
+    const input = partOf(line, part)
+    input?.focus()
+    if (part === 'quantity') input?.select()
+  }
+
+  function pickDocumentLine(itemId: string, variantId?: string): void {
+    const list = openList()
+    if (list) show(lineFor(list, itemId, variantId).line)
+  }
+
+  /** One more of what was scanned; false when the code names nothing here. */
+  function scanDocument(code: string, lenient = false): boolean {
+    const list = openList()
+    const match = codeEntry(client.state, code)
+    if (!list || !match) {
+      if (list && !lenient) client.toast(t('scan.noCode', { code }), { error: true })
+      return false
+    }
+    const { item, itemId, variantId, ambiguous } = match
+    const { line, added } = lineFor(list, itemId, ambiguous ? undefined : variantId)
+    if (ambiguous) {
+      show(line, 'variant')
+      client.toast(t('scan.pickVariant', { name: item.name }))
+      return true
+    }
+    const quantity = partOf(line, 'quantity')
+    if (quantity && !added) {
+      quantity.value = String(Number(quantity.value) + 1)
+      quantity.dispatchEvent(new Event('input', { bubbles: true }))
+    }
+    show(line)
+    return true
+  }
+
+  function searchEnter(input: HTMLInputElement): boolean {
+    const code = input.value.trim()
+    if (!code) return true
+    const [only, second] = showResults(input)
+    if (scanDocument(code, true)) clearSearch()
+    else if (only && !second) {
+      clearSearch()
+      pickDocumentLine(only.itemId, only.variantId)
+    }
+    return true
+  }
+
+  // ---------- what was written ----------
+
+  function readLines(form: HTMLFormElement): WrittenLine[] {
+    const lines = linesIn(form).map((line) => {
+      const variantId = partOf(line, 'variant')?.value
+      const cost = partOf(line, 'cost')
+      return {
+        itemId: line.dataset.item ?? '',
+        ...(variantId && { variantId }),
+        quantity: Number(partOf(line, 'quantity')?.value),
+        ...(cost && { cost: Number(cost.value) }),
+      }
+    })
+    if (!lines.length) throw new Error(t('doc.lineRequired'))
+    return lines
+  }
+
+  return {
+    documentLine,
+    lineList,
+    readLines,
+    pickDocumentLine,
+    scanDocument,
+    actions: {
+      'add-document-line': () => document.querySelector<HTMLElement>(`#modal-root ${SEARCH}`)?.focus(),
+      'remove-document-line': (button) => button.closest(LINE)?.remove(),
+      'pick-document-line': ({ dataset }) => {
+        clearSearch()
+        pickDocumentLine(dataset.item ?? '', dataset.variant || undefined)
+      },
+    },
+    input: [{ in: 'anywhere', on: SEARCH, run: showResults }],
+    enter: [{ in: 'anywhere', on: SEARCH, run: searchEnter }],
+  } satisfies Screen & Record<string, unknown>
+}
+
+export type DocumentLines = ReturnType<typeof createDocumentLines>

@@ -1,0 +1,80 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { PurchaseReceipt, ReceiptLine } from '../../shared/stock/document-rows.ts'
+import { variantLabel } from '../../shared/stock/thresholds.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { type Column, columnTable } from '../ui/column-table.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
+import { ghost, summaryRow } from '../ui/kit.ts'
+import { receivesGoods } from './stock-access.ts'
+import { paperName } from './stock-words.ts'
+
+/** What came in, what it cost, and what its way here added to that; for the folder, or the driver to sign. */
+
+type ReceiptClient = Pick<Client, 'state' | 'envelope' | 'can' | 'money' | 'showModal'>
+
+export function createGoodsReceipt(client: ReceiptClient, { document }: { document: Document }) {
+  function paper(receipt: PurchaseReceipt): Markup {
+    const { state, money } = client
+    const { lines, charges = [] } = receipt
+    const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>, id: string | null | undefined) =>
+      findById(rows, id)?.name ?? (id || '—')
+    const itemName = ({ itemId, variantId }: ReceiptLine) => {
+      const item = findById(state.items, itemId)
+      return [item?.name ?? itemId, variantLabel(item, variantId ?? null)].filter(Boolean).join(' · ')
+    }
+    const columns: Column<ReceiptLine>[] = [
+      { label: t('common.item'), type: 'text', value: itemName },
+      { label: t('common.quantity'), type: 'number', value: (line) => line.quantity, main: true },
+      { label: t('doc.unitCost'), type: 'money', value: (line) => line.cost },
+      { label: t('stockcard.landed'), type: 'money', value: (line) => line.landedCost },
+      { label: t('stockcard.landedUnit'), type: 'money', value: (line) => line.unitCost ?? line.cost },
+    ]
+    const payable = receipt.payable ?? sum(lines, (line) => line.quantity * (line.cost ?? 0))
+    return html`<div class="goods-receipt">
+      <h3>${t('stockcard.receipt')} ${paperName(receipt)}</h3>
+      <p class="muted">${nameIn(state.stores, receipt.storeId)} · ${formatDate(receipt.receivedAt ?? receipt.createdAt)} · ${nameIn(state.suppliers, receipt.supplierId)}</p>
+      ${columnTable({ caption: t('doc.lines'), columns, rows: lines, money })}
+      <div class="goods-receipt-sums">${charges.map(({ label, amount }) => summaryRow(label, money(amount)))}${summaryRow(t('stockcard.totalPaid'), money(payable), 'total')}</div>
+    </div>`
+  }
+
+  function showReceipt(id: string): void {
+    const receipt = client.envelope && findById(client.state.documents, id)
+    if (receipt?.type !== 'purchase_receipt' || !receivesGoods(client)) return
+    const print = ghost(t('stockcard.print'), 'stock-print', { icon: 'print', attrs: { 'data-stock-card': 'print' } })
+    client.showModal(t('stockcard.receipt'), html`${paper(receipt)}${print}`, null, {
+      name: 'goods-receipt',
+      wide: true,
+      footer: false,
+    })
+  }
+
+  /** In a window of its own, so that nothing but the paper is printed. */
+  function print(): void {
+    const shown = document.querySelector('#modal-root .goods-receipt')
+    const view = document.defaultView?.open('', '_blank')
+    if (!view) throw new Error(t('stockcard.popup'))
+    view.opener = null
+    fill(
+      view.document.head,
+      html`<meta charset="utf-8"><title>${t('stockcard.receipt')}</title><style>${PAPER}</style>`,
+    )
+    if (shown) view.document.body.append(view.document.importNode(shown, true))
+    view.print()
+  }
+
+  return {
+    showReceipt,
+    actions: {
+      'stock-receipt': ({ dataset }: HTMLElement) => showReceipt(dataset.doc ?? ''),
+      'stock-print': print,
+    },
+  }
+}
+
+const PAPER = `body{font:14px/1.5 sans-serif;margin:2rem}table{width:100%;border-collapse:collapse}
+th,td{padding:.35rem .5rem;border-bottom:1px solid #ccc;text-align:left}.amount{text-align:right}
+.summary-row{display:flex;justify-content:space-between;padding:.25rem .5rem}.total{font-weight:700}
+.visually-hidden{position:absolute;opacity:0}`

@@ -1,0 +1,127 @@
+import { findById } from '../../shared/core/validate.ts'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { State } from '../../shared/state/model.ts'
+import { costOf } from '../../shared/stock/average-cost.ts'
+import { slotVariant } from '../../shared/stock/ledger.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
+import { CHARGE_ACTIONS, chargeRows, readCharges } from './charge-rows.ts'
+import type { DocumentLines } from './document-lines.ts'
+import { receivesGoods } from './stock-access.ts'
+
+/** Goods that come in with what their way here cost: their new average cost is shown before anything is written. */
+
+type ReceptionClient = Pick<
+  Client,
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 'money'
+  | 'can'
+  | 'command'
+  | 'showModal'
+  | 'closeModal'
+  | 'render'
+  | 'uid'
+  | 'now'
+  | 'actor'
+>
+
+export interface ReceptionDeps {
+  lines: Pick<DocumentLines, 'lineList' | 'readLines'>
+  showReceipt(id: string): void
+}
+
+export function createReception(client: ReceptionClient, { lines, showReceipt }: ReceptionDeps) {
+  let documentId = ''
+
+  function read(form: HTMLFormElement) {
+    const { reference, storeId, supplierId, note } = formValues(form)
+    return {
+      ...{ id: documentId, type: 'purchase_receipt', status: 'received', storeId, reference, note },
+      ...(supplierId && { supplierId }),
+      lines: lines.readLines(form),
+      ...readCharges(form),
+    }
+  }
+
+  const unitCost = (state: State, item: Item, storeId: string, variantId: string | null | undefined) =>
+    costOf(state, item, storeId, slotVariant(item, storeId, variantId)).unitCost
+
+  /** The rules apply it to a copy: a refusal stops here, before anything is sent. */
+  function preview(form: HTMLFormElement): ReturnType<typeof read> {
+    const { state, money } = client
+    const data = read(form)
+    const next = applyCommand(state, {
+      ...{ id: documentId, type: 'document.save', data, actor: client.actor() },
+      ...{ deviceId: client.envelope?.deviceId, at: client.now() },
+    })
+    const receipt = findById(next.documents, documentId)
+    if (receipt?.type !== 'purchase_receipt') return data
+    const rows = receipt.lines.flatMap((line) => {
+      const [before, after] = [findById(state.items, line.itemId), findById(next.items, line.itemId)]
+      if (!before || !after) return []
+      const change = {
+        before: money(unitCost(state, before, receipt.storeId, line.variantId)),
+        after: money(unitCost(next, after, receipt.storeId, line.variantId)),
+      }
+      const trailing = html`<b class="amount">${money(line.unitCost ?? 0)}</b>`
+      return listRow({ title: before.name, subtitle: t('stockcard.costChange', change), trailing })
+    })
+    const total = summaryRow(t('stockcard.totalPaid'), money(receipt.payable ?? 0), 'total')
+    const place = form.querySelector('[data-cost-preview]')
+    if (place) fill(place, html`${listGroup(rows)}${total}`)
+    return data
+  }
+
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const data = preview(form)
+    await client.command('document.save', data)
+    client.closeModal()
+    client.render()
+    showReceipt(data.id)
+  }
+
+  function details(): Markup {
+    const { stores, suppliers } = client.state
+    const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
+    const active = stores.filter((store) => store.active !== false).map(choice)
+    return fieldGroup(t('doc.section.details'), [
+      field('reference', t('doc.reference'), '', 'text', { attrs: { maxlength: 120 } }),
+      field('storeId', t('common.store'), client.page.activeStore, 'select', { options: active }),
+      field('supplierId', t('common.supplier'), '', 'select', {
+        options: [{ id: '', name: t('common.none') }, ...suppliers.map(choice)],
+      }),
+      field('note', t('common.note')),
+    ])
+  }
+
+  function receive(): void {
+    if (!receivesGoods(client)) return
+    documentId = client.uid()
+    const check = ghost(t('stockcard.preview'), 'stock-preview', { attrs: { 'data-stock-card': 'preview' } })
+    const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}
+      ${chargeRows()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview" data-cost-preview aria-live="polite"></div>`)}`
+    client.showModal(t('stockcard.receive'), body, submit, {
+      ...{ name: 'reception', wide: true, submit: t('stockcard.confirmReceipt') },
+      autofocus: '[data-line-search]',
+    })
+  }
+
+  return {
+    receive,
+    actions: {
+      ...CHARGE_ACTIONS,
+      'stock-receive': receive,
+      'stock-preview': (button: HTMLElement) => {
+        const form = button.closest('form')
+        if (form) preview(form)
+      },
+    },
+  }
+}
