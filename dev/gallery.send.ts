@@ -7,11 +7,15 @@ const line = (itemId: string, quantity: number, ext = {}) => ({ id: itemId, item
 
 const SEND = ['[data-action="navigate"][data-id="tickets"]', '[data-action="kitchen-send"][data-id="table-7"]']
 
+const STATIONS = ['[data-action="navigate"][data-id="settings"]', '[data-action="production-stations"]']
+
 export const SEND_SCENES = {
   send: SEND,
   'send-failed': SEND,
   'send-nothing': SEND,
   'send-message': [...SEND, '[data-action="production-message"]'],
+  'station-list': STATIONS,
+  'station-form': [...STATIONS, '[data-action="production-station"][data-id="grill"]'],
   'send-save': ['.item-card:nth-child(2)', '[data-action="save-ticket"]'],
 }
 

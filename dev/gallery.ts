@@ -157,7 +157,7 @@ async function open(): Promise<void> {
   }
   document.getElementById('toasts')?.replaceChildren()
   if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
-  if (shown.startsWith('send')) await openStations(client, shown)
+  if (shown in SEND_SCENES) await openStations(client, shown)
   const pages = navigationKeys().filter(client.canView)
   const [view = '', tab] = shown.split('/')
   if (pages.includes(view)) client.navigate(view, tab)

@@ -22,5 +22,4 @@ export const LATER = {
   grants: { ...drafts, pendingTasks: null },
   setup: drafts,
   login: { timeClock: null },
-  catalogue: { itemParts: [] },
 }

@@ -22,15 +22,24 @@ async function reports({ client, platform }: Core, till: Till): Promise<Screen> 
 }
 
 async function catalogue({ client, identity, platform }: Core, till: Till): Promise<Screen> {
-  const [{ createCatalogue }, { createLabelsUI }, staff] = await Promise.all([
+  const [{ createCatalogue }, { createItemStations }, { createLabelsUI }, staff] = await Promise.all([
     import('../catalogue/catalogue.ts'),
+    import('../plugins/production/item-stations.ts'),
     import('../stock/labels.ts'),
     import('../access/staff-access.ts'),
   ])
   const { accessRows } = staff.createStaffAccess(client)
   const { boundStore } = identity
   const { labels, ...printing } = createLabelsUI(client, { ...platform, ...till })
-  const deps = { ...till.pos, ...till.photos, ...LATER.catalogue, accessRows, boundStore, offers: till.offers, labels }
+  const deps = {
+    ...till.pos,
+    ...till.photos,
+    itemParts: [createItemStations(client)],
+    accessRows,
+    boundStore,
+    offers: till.offers,
+    labels,
+  }
   const screen = createCatalogue(client, deps)
   return {
     ...screen,

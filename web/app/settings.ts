@@ -7,6 +7,8 @@ import { createEntityTable } from '../catalogue/entity-table.ts'
 import { createPaymentMethods } from '../catalogue/payment-methods.ts'
 import { createStoreForm } from '../catalogue/store-form.ts'
 import { createPrinterPanel } from '../device/printer-panel.ts'
+import { createStationPrinters } from '../plugins/production/station-printers.ts'
+import { createStations } from '../plugins/production/stations.ts'
 import { tablesRow } from '../plugins/restaurant/settings-row.ts'
 import { createCustomization } from '../settings/customization.ts'
 import { createDataPages } from '../settings/data-pages.ts'
@@ -38,6 +40,10 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const fiscal = createFiscalPage(client, createChargesPreset(client))
   const shop = createShopPages(client, { ...till.photos, ...rules })
   const profiles = createProfileSheet(client)
+  const { navRow: stationsRow, ...stations } = createStations(
+    client,
+    createStationPrinters(till.hardware, till.printers),
+  )
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
   const pages: SettingsPages = {
@@ -58,7 +64,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createSettingsForm(client),
     pages,
     deviceRows: [],
-    accountRows: [inviteRow, securityRow, () => tablesRow(client)],
+    accountRows: [inviteRow, securityRow, () => tablesRow(client), stationsRow],
   })
   return {
     ...settings,
@@ -72,6 +78,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...shop.actions,
       ...fiscal.actions,
       ...restocking.actions,
+      ...stations.actions,
     },
     change: [...roles.change, ...profiles.change, ...settings.change, ...rules.change, ...fiscal.change],
   }

@@ -1,0 +1,68 @@
+import type { PlainObject } from '../../../shared/core/validate.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import { ownRoute } from '../../../shared/plugins/production/routes.ts'
+import { activeStations, defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
+import { productionActive } from '../../../shared/plugins/production/settings.ts'
+import { ALLERGENS, DIETS } from '../../../shared/schemas/allergens.ts'
+import type { Item } from '../../../shared/schemas/items.ts'
+import type { Client } from '../../app/client.ts'
+import type { ItemPart } from '../../catalogue/item-form.ts'
+import {
+  allergenSectionHtml,
+  readAllergenSection,
+  readStationSection,
+  stationSectionHtml,
+} from '../../catalogue/kitchen-section.ts'
+import { t, tIf } from '../../i18n.ts'
+import { allergenName, stationName } from '../../kitchen/slip-texts.ts'
+import { type Content, html } from '../../ui/html.ts'
+
+/** What the kitchen adds to the form of an item: who prepares it, and what is in it. */
+
+const same = (one: readonly string[], other: readonly string[]) => one.join() === other.join()
+
+export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
+  /** Where it goes while its category decides. */
+  function inherited(item: Item | undefined): string {
+    const { state } = client
+    const route = ownRoute(findById(state.categories, item?.categoryId))
+    const known = prepStations(state).filter(({ id }) => route?.includes(id))
+    const fallback = route?.length === 0 ? null : defaultStation(state)
+    const ids = known.length ? known.map(({ id }) => id) : fallback ? [fallback] : []
+    return ids.map((id) => stationName(state, id)).join(', ') || t('plugin.production.item.direct')
+  }
+
+  function itemSection(item: Item | undefined): Content {
+    const { state } = client
+    if (!state.stores.some(({ id, active }) => active !== false && productionActive(state, id))) return false
+    const stations = stationSectionHtml({
+      title: t('plugin.production.item.title'),
+      help: t('plugin.production.item.help'),
+      inheritLabel: t('plugin.production.item.inherit', { stations: inherited(item) }),
+      stations: activeStations(state).map(({ id }) => ({ id, name: stationName(state, id) })),
+      value: ownRoute(item),
+    })
+    const allergens = allergenSectionHtml({
+      title: t('items.allergens.title'),
+      help: t('items.allergens.help'),
+      dietTitle: t('items.diet.title'),
+      allergens: ALLERGENS.map((id) => ({ id, name: allergenName(id) })),
+      diets: DIETS.map((id) => ({ id, name: tIf(`diet.${id}`) ?? id })),
+      value: { allergens: item?.allergens, diet: item?.diet },
+    })
+    return html`${stations}${allergens}`
+  }
+
+  function applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void {
+    const tags = readAllergenSection(form)
+    if (tags && !same(tags.allergens, item?.allergens ?? [])) fields.allergens = tags.allergens
+    if (tags && !same(tags.diet, item?.diet ?? [])) fields.diet = tags.diet
+    const chosen = readStationSection(form)
+    const stored = ownRoute(item)
+    if (chosen === undefined || (chosen && stored ? same(chosen, stored) : chosen === stored)) return
+    const production = chosen && { stationIds: chosen }
+    fields.ext = { ...((fields.ext ?? item?.ext) as PlainObject | undefined), production }
+  }
+
+  return { itemSection, applyItem }
+}

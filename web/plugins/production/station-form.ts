@@ -1,0 +1,180 @@
+import { fail } from '../../../shared/core/errors.ts'
+import { findById, type PlainObject } from '../../../shared/core/validate.ts'
+import { ownRoute } from '../../../shared/plugins/production/routes.ts'
+import { stationKind } from '../../../shared/plugins/production/routing.ts'
+import { stationCopies } from '../../../shared/plugins/production/slip.ts'
+import { type Station, type StationPrinter, stationList } from '../../../shared/schemas/stations.ts'
+import type { Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import { stationName } from '../../kitchen/slip-texts.ts'
+import { type Choice, field, fieldGroup, tickChips } from '../../ui/fields.ts'
+import { checkedValues, type FormValues, formValues } from '../../ui/forms.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { textButton } from '../../ui/kit.ts'
+import { notice } from '../../ui/states.ts'
+
+/** One station: what it prepares, and where its slips come out. */
+
+export type StationClient = Pick<
+  Client,
+  'state' | 'command' | 'role' | 'uid' | 'showModal' | 'closeModal' | 'render' | 'toast'
+>
+
+export interface StationPrinters {
+  available(): boolean
+  choices(): readonly Choice[]
+  nameFor(stationId: string): string
+  profileFor(stationId: string): string
+  bind(stationId: string, profileId: string): void
+}
+
+const PORT = 9100
+const ADDRESS = /^([A-Za-z0-9.-]+)(?::(\d{1,5}))?$/
+
+const networkPrinter = (station: Station | undefined): StationPrinter | null =>
+  station?.printer?.type === 'tcp' ? station.printer : null
+
+function addressOf(station: Station | undefined): string {
+  const { host = '', port = PORT } = networkPrinter(station) ?? {}
+  return port === PORT ? host : `${host}:${port}`
+}
+
+function readAddress(value: unknown): StationPrinter | null {
+  const address = String(value ?? '').trim()
+  if (!address) return null
+  const [, host, port = PORT] = ADDRESS.exec(address) ?? fail('STATION_PRINTER_INVALID', 'not a network address')
+  return { type: 'tcp', host: host ?? '', port: Number(port) }
+}
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+/** Where the printer and its papers changed: a station keeps what the form doesn't know. */
+function printing(values: FormValues, stored: Station | undefined): PlainObject {
+  const printer = readAddress(values.network)
+  const copies = Number(values.copies)
+  const printMode = values.itemMode ? 'item' : 'ticket'
+  const kind = values.expo ? 'expo' : 'prep'
+  return {
+    ...(!same(printer, networkPrinter(stored)) && { printer, target: printer ? 'printer' : 'till' }),
+    ...(copies !== stationCopies(stored ?? {}) && { copies }),
+    ...(printMode !== (stored?.printMode ?? 'ticket') && { printMode }),
+    ...(kind !== stationKind(stored ?? {}) && { kind }),
+  }
+}
+
+interface StationFormDeps extends StationPrinters {
+  openStations(): void
+}
+
+export function createStationForm(client: StationClient, deps: StationFormDeps) {
+  function categoryChips(stationId: string): Markup {
+    const options = client.state.categories
+    const label = t('plugin.production.stations.categories')
+    const ticked = options.filter((category) => ownRoute(category)?.includes(stationId)).map(({ id }) => id)
+    const inside = options.length
+      ? tickChips({ label, name: 'category', options, ticked })
+      : html`<p class="muted">${t('plugin.production.stations.noCategories')}</p>`
+    return fieldGroup(label, inside, { help: t('plugin.production.stations.categoriesHelp') })
+  }
+
+  function printerFields(stationId: string, station: Station | undefined): Markup {
+    const text = (key: 'printer' | 'printerHelp' | 'network' | 'networkHelp' | 'copies' | 'itemMode') =>
+      t(`plugin.production.stations.${key}`)
+    const own = deps.available()
+      ? field('profile', text('printer'), deps.profileFor(stationId), 'select', {
+          options: deps.choices(),
+          help: text('printerHelp'),
+          full: true,
+        })
+      : notice(t('plugin.production.stations.printerBrowser'))
+    const network = field('network', text('network'), addressOf(station), 'text', {
+      help: text('networkHelp'),
+      full: true,
+      attrs: { autocomplete: 'off', autocapitalize: 'off', spellcheck: 'false' },
+    })
+    const copies = field('copies', text('copies'), stationCopies(station ?? {}), 'select', { options: [1, 2, 3] })
+    const itemMode = field('itemMode', text('itemMode'), station?.printMode === 'item', 'checkbox')
+    return html`${own}${network}${copies}${itemMode}`
+  }
+
+  /** Each category follows its own chip, and keeps what else it is routed to. */
+  async function routeCategories(stationId: string, before: readonly string[], now: readonly string[]): Promise<void> {
+    for (const category of client.state.categories) {
+      const { id } = category
+      if (before.includes(id) === now.includes(id)) continue
+      const others = (ownRoute(category) ?? []).filter((one) => one !== stationId)
+      const stationIds = now.includes(id) ? [...others, stationId] : others
+      const ext = { production: stationIds.length ? { stationIds } : null }
+      await client.command('entity.upsert', { id, ext }, { entity: 'categories' })
+    }
+  }
+
+  function editStation(opened?: Station): void {
+    // Sent again after a refusal, it is still the same new station.
+    const id = opened?.id ?? client.uid()
+    const title = opened && stationName(client.state, id)
+    const routed = client.state.categories.flatMap((category) => (ownRoute(category)?.includes(id) ? category.id : []))
+    const active = field(
+      'active',
+      t('plugin.production.stations.active'),
+      opened ? opened.active !== false : true,
+      'checkbox',
+    )
+    const name = field('name', t('plugin.production.stations.name'), title, 'text', {
+      full: true,
+      required: true,
+      attrs: { maxlength: 80, autocomplete: 'off' },
+    })
+    const expo = field('expo', t('plugin.production.stations.expo'), opened?.kind === 'expo', 'checkbox', {
+      full: true,
+    })
+    const remove =
+      opened &&
+      textButton(t('plugin.production.stations.delete'), 'production-station-delete', {
+        id,
+        danger: true,
+        icon: 'trash',
+      })
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const values = formValues(form)
+      const typed = String(values.name).trim()
+      if (!typed) throw new Error(t('plugin.production.stations.nameRequired'))
+      const stored = findById(stationList(client.state), id)
+      const changes = printing(values, stored)
+      // A seeded station is shown in the language of the device; only another word is a name of its own.
+      const kept = stored && typed === stationName(client.state, id) ? stored.name : typed
+      const row = { id, name: kept, active: values.active === true, ...changes }
+      const isNews = stored?.name !== row.name || (stored.active !== false) !== row.active
+      if (isNews || Object.keys(changes).length) await client.command('entity.upsert', row, { entity: 'stations' })
+      await routeCategories(id, routed, checkedValues(form, 'category'))
+      if (typeof values.profile === 'string') deps.bind(id, values.profile)
+      client.render()
+      deps.openStations()
+      client.toast(t('plugin.production.stations.saved'))
+    }
+    const body = html`${name}${active}${categoryChips(id)}${printerFields(id, opened)}${expo}${remove}`
+    client.showModal(t(`plugin.production.stations.${opened ? 'editTitle' : 'newTitle'}`), body, save, {
+      name: 'production-station',
+    })
+  }
+
+  function deleteStation(id: string): void {
+    async function confirm(): Promise<void> {
+      await client.command('entity.delete', { id }, { entity: 'stations' })
+      deps.bind(id, '')
+      client.render()
+      deps.openStations()
+      client.toast(t('plugin.production.stations.deleted'))
+    }
+    const submit = t('plugin.production.stations.delete')
+    client.showModal(submit, html`<p><b>${stationName(client.state, id)}</b></p>`, confirm, {
+      kind: 'dialog',
+      danger: true,
+      submit,
+      name: 'production-station-delete',
+    })
+  }
+
+  return { editStation, deleteStation }
+}

@@ -1,0 +1,106 @@
+import { beforeEach, expect, test } from 'vitest'
+import { applyCommand } from '../../../shared/engine/apply.ts'
+import type { Command } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { command, item, shop } from '../../../shared/testing/shop.ts'
+import { fakeForm } from '../../access/fake-form.ts'
+import { setLanguage, t } from '../../i18n.ts'
+import { createStations } from './stations.ts'
+
+const on = { plugins: { production: { enabled: true } } } as unknown as State['settings']
+
+function office(role = 'owner') {
+  const world = {
+    state: shop({
+      settings: on,
+      categories: ['food', 'drinks'].map((id) => ({ id, name: id })),
+      items: [item('tea', 1)],
+    }),
+    submit: null as ((form: HTMLFormElement) => unknown) | null,
+    body: '',
+  }
+  const notices: string[] = []
+  const bound: string[][] = []
+  let ids = 0
+  const client = {
+    get state() {
+      return world.state
+    },
+    command: async (type: string, data: Command['data'], more?: object) => {
+      world.state = applyCommand(world.state, command(type, data, more))
+    },
+    role: () => role,
+    uid: () => `st${++ids}`,
+    t,
+    showModal(_title: string, body: { text: string }, submit: typeof world.submit) {
+      Object.assign(world, { submit, body: body.text })
+    },
+    closeModal() {},
+    render() {},
+    toast: (text: string) => notices.push(text),
+  }
+  const ui = createStations(client as never, {
+    available: () => true,
+    choices: () => [],
+    nameFor: () => '',
+    profileFor: () => 'default',
+    bind: (...binding) => bound.push(binding),
+  })
+  const edit = async (id: string, values: Record<string, string | boolean | string[]>) => {
+    ui.actions['production-station']?.({ dataset: { id } } as never)
+    const before = { active: true, copies: '1', network: '', profile: 'default', category: [], ...values }
+    await world.submit?.(fakeForm(before))
+  }
+  const station = (id: string) => world.state.stations?.find((row) => row.id === id)
+  const route = (id: string) => world.state.categories.find((row) => row.id === id)?.ext?.production
+  return { ui, world, notices, bound, edit, station, route }
+}
+
+beforeEach(() => setLanguage('en'))
+
+test('a station gets its network printer, and gives it back', async () => {
+  const { edit, station, world } = office()
+  await edit('bar', { name: 'Bar', network: ' 10.0.0.9 ', copies: '2' })
+  expect(station('bar')).toMatchObject({
+    name: 'Bar',
+    copies: 2,
+    target: 'printer',
+    printer: { type: 'tcp', host: '10.0.0.9', port: 9100 },
+  })
+  expect(world.state.stations).toHaveLength(2)
+  await expect(edit('bar', { name: 'Bar', network: 'http://printer' })).rejects.toThrow('STATION_PRINTER_INVALID')
+  await edit('bar', { name: 'Bar' })
+  expect(station('bar')).toMatchObject({ target: 'till' })
+  expect(station('bar')?.printer).toBeUndefined()
+})
+
+test('a category keeps its other stations, and follows the default one when it has none left', async () => {
+  const { edit, route } = office()
+  await edit('', { name: 'Grill', category: ['food'] })
+  await edit('bar', { name: 'Bar', category: ['food', 'drinks'] })
+  expect([route('food'), route('drinks')]).toEqual([{ stationIds: ['st1', 'bar'] }, { stationIds: ['bar'] }])
+  await edit('bar', { name: 'Bar', category: ['food'] })
+  expect([route('food'), route('drinks')]).toEqual([{ stationIds: ['st1', 'bar'] }, undefined])
+})
+
+test('a seeded station that is shown in the language of the device keeps its name until somebody gives it one', async () => {
+  const { edit, station } = office()
+  setLanguage('id')
+  await edit('kitchen', { name: 'Dapur', copies: '3' })
+  expect(station('kitchen')).toMatchObject({ name: 'Kitchen', copies: 3 })
+  await edit('kitchen', { name: 'Dapur belakang', copies: '3' })
+  expect(station('kitchen')?.name).toBe('Dapur belakang')
+})
+
+test('who runs the shop day by day sees the stations, and only the owner decides for everything without a route', async () => {
+  const manager = office('manager')
+  manager.ui.openStations()
+  expect([manager.world.submit, manager.world.body.includes('defaultStationId')]).toEqual([null, false])
+  const owner = office()
+  owner.ui.openStations()
+  await owner.world.submit?.(fakeForm({ defaultStationId: 'bar' }))
+  expect(owner.world.state.settings.plugins).toMatchObject({ production: { config: { defaultStationId: 'bar' } } })
+  const waiter = office('waiter')
+  waiter.ui.openStations()
+  expect([waiter.world.body, waiter.ui.navRow()]).toEqual(['', false])
+})

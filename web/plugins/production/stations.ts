@@ -1,0 +1,108 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { ownRoute } from '../../../shared/plugins/production/routes.ts'
+import { activeStations, defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
+import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
+import { type Station, stationList } from '../../../shared/schemas/stations.ts'
+import type { ActionTable } from '../../app/client.ts'
+import type { Screen } from '../../app/screen.ts'
+import { t } from '../../i18n.ts'
+import { stationName } from '../../kitchen/slip-texts.ts'
+import { field } from '../../ui/fields.ts'
+import { formValues } from '../../ui/forms.ts'
+import { type Content, html } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listGroup, listRow } from '../../ui/kit.ts'
+import { notice, tag } from '../../ui/states.ts'
+import { createStationForm, type StationClient, type StationPrinters } from './station-form.ts'
+
+/** Where the shop prepares what it sells: the list of its stations, and the one for everything without a route. */
+
+export function createStations(client: StationClient, printers: StationPrinters) {
+  const isManager = (): boolean => ['owner', 'manager'].includes(client.role())
+  const anywhere = (): boolean =>
+    client.state.stores.some(({ id, active }) => active !== false && productionActive(client.state, id))
+
+  /** The settings' way to the stations, where a store of the shop has them. */
+  function navRow(): Content {
+    if (!isManager() || !anywhere()) return false
+    return listRow({
+      leading: uiIcon('kitchen'),
+      title: t('plugin.production.stations.title'),
+      subtitle: t('plugin.production.stations.sub', { count: activeStations(client.state).length }),
+      action: 'production-stations',
+    })
+  }
+
+  function stationRow({ id, active }: Station): Content {
+    const { state } = client
+    const count = state.categories.filter((category) => ownRoute(category)?.includes(id)).length
+    const facts = [t('plugin.production.stations.categoryCount', { count }), printers.nameFor(id)].filter(Boolean)
+    const off = active === false
+    return listRow({
+      title: stationName(state, id),
+      subtitle: facts.join(' · '),
+      trailing: tag(
+        t(off ? 'plugin.production.stations.inactive' : 'plugin.production.stations.active'),
+        off ? undefined : 'green',
+      ),
+      action: 'production-station',
+      id,
+    })
+  }
+
+  function openStations(): void {
+    if (!isManager()) {
+      client.toast(t('auth.roleDenied'), { error: true })
+      return
+    }
+    const { state } = client
+    const isOwner = client.role() === 'owner'
+    const add = listRow({
+      leading: uiIcon('plus'),
+      title: t('plugin.production.stations.add'),
+      action: 'production-station',
+      chevron: false,
+    })
+    const choice =
+      isOwner &&
+      field('defaultStationId', t('plugin.production.stations.default'), defaultStation(state), 'select', {
+        // A pass prepares nothing.
+        options: prepStations(state).map(({ id }) => ({ id, name: stationName(state, id) })),
+        help: t('plugin.production.stations.defaultHelp'),
+        full: true,
+      })
+    const body = html`<p class="muted">${t('plugin.production.stations.notice')}</p>
+      ${listGroup([...stationList(state).map(stationRow), add])}
+      ${!printers.available() && notice(t('plugin.production.stations.printerBrowser'))}${choice}`
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const { defaultStationId } = formValues(form)
+      if (defaultStationId && defaultStationId !== productionSetting(client.state, 'defaultStationId')) {
+        await client.command('plugins.configure', { id: 'production', config: { defaultStationId } })
+      }
+      client.closeModal()
+      client.render()
+      client.toast(t('plugin.production.stations.saved'))
+    }
+    client.showModal(t('plugin.production.stations.title'), body, isOwner ? save : null, {
+      kind: 'sheet',
+      name: 'production-stations',
+      autofocus: '.list-row',
+      ...(!isOwner && { footer: false }),
+    })
+  }
+
+  const { editStation, deleteStation } = createStationForm(client, { ...printers, openStations })
+
+  function openEditor(id: string | undefined): void {
+    if (isManager()) editStation(findById(stationList(client.state), id))
+    else client.toast(t('auth.roleDenied'), { error: true })
+  }
+
+  const actions: ActionTable = {
+    'production-stations': openStations,
+    'production-station': ({ dataset }) => openEditor(dataset.id),
+    'production-station-delete': ({ dataset }) => deleteStation(dataset.id ?? ''),
+  }
+  return { navRow, openStations, actions } satisfies Screen & Record<string, unknown>
+}
