@@ -13,6 +13,7 @@ export interface AndroidDeps {
   now?: () => number
 }
 
+const PRINTER_MS = 50
 const FREE_PINS = 5
 const FIRST_LOCK_MS = 30_000
 const LONGEST_LOCK_MS = 600_000
@@ -87,6 +88,15 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
     },
     requestAsync(id: string, method: string, path: string, body: string) {
       void ask(id, method, path, body)
+      return { ok: true }
+    },
+    printAsync(id: string, { text, printer }: { text: string; printer: { host: string } }) {
+      const { off, papers } = counter.stations
+      if (!off) papers.push({ host: printer.host, text })
+      setTimeout(tell, PRINTER_MS, 'print', {
+        id,
+        result: off ? { ok: false, error: 'No route to host' } : { ok: true },
+      })
       return { ok: true }
     },
     hardwareCapabilities: () => ({

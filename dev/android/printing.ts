@@ -18,6 +18,8 @@ export const newCounter = () => ({
   journal: [] as Array<{ request: Request; job: Job }>,
   papers: [] as Array<{ requestId: string; text: string }>,
   openings: [] as string[],
+  /** The stations' own printers, in the shop's network. */
+  stations: { off: false, papers: [] as Array<{ host: string; text: string }> },
   printer: {
     paper: true,
     /** The cable comes loose while it prints. */

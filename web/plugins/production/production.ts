@@ -20,7 +20,7 @@ export interface ProductionDeps {
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
   /** Hears what the app printed. */
   app: EventTarget
-  queue: PrintQueue | null
+  queue: PrintQueue
   isBusy(): boolean
 }
 

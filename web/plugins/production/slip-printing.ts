@@ -12,7 +12,7 @@ import { pause } from './pause.ts'
 /** Each slip on the paper of its station. What fails stays marked until it is out. */
 
 export interface PrintingDeps {
-  queue: PrintQueue | null
+  queue: PrintQueue
   network: NetworkPrinter
   /** A command is under way, or nobody is signed in who could give one. */
   isBusy(): boolean
@@ -40,10 +40,10 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   const lanes = new Map<string, Promise<unknown>>()
   const underWay = new Set<string>()
 
-  async function record(orderId: string, error: string): Promise<void> {
+  async function record(orderId: string, transport: 'tcp' | 'system', error = ''): Promise<void> {
     while (deps.isBusy()) await pause()
     try {
-      const data = { orderId, ok: !error, transport: 'tcp', ...(error && { error: error.slice(0, MAX_ERROR) }) }
+      const data = { orderId, ok: !error, transport, ...(error && { error: error.slice(0, MAX_ERROR) }) }
       await client.command('production.printed', data)
     } catch {
       // The paper is what counts.
@@ -63,7 +63,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       error = await deps.network.print({ ...paper, printer })
       if (error) break
     }
-    await record(slip.id, error)
+    await record(slip.id, 'tcp', error)
     if (error) throw new Error(error)
   }
 
@@ -76,6 +76,8 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       destination: slip.stationId,
       payload: kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy }),
     })
+    // The queue answers for it from now on, and nobody prints it again for its mark.
+    if (slip.printStatus === 'failed') await record(slip.id, 'system')
   }
 
   /** How this device gets it on paper; null when only the kitchen's page can. */
@@ -85,7 +87,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       return { lane: `${printer.host}:${printer.port}`, print: () => printNet(slip, printer, copy) }
     }
     const { queue } = deps
-    return queue?.available() ? { lane: 'queue', print: () => printQueued(queue, slip, copy) } : null
+    return queue.available() ? { lane: 'queue', print: () => printQueued(queue, slip, copy) } : null
   }
 
   /** A printer that doesn't answer keeps no other waiting; its own slips come out in order. */
@@ -125,6 +127,14 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   const failedSlips = (ticketId: string): KitchenOrder[] =>
     client.state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.printStatus === 'failed')
 
+  /** Those of them that this device can print; a browser leaves it to the kitchen's page. */
+  function toPrintAgain(ticketId: string): KitchenOrder[] {
+    const slips = failedSlips(ticketId).filter((slip) => !underWay.has(slip.id))
+    const here = slips.filter((slip) => wayOf(slip, 0))
+    if (slips.length && !here.length) throw new Error(t('plugin.production.stations.printerBrowser'))
+    return here
+  }
+
   /** The slip is out after all: its mark goes. */
   function report({ ok }: Printed): void {
     client.render()
@@ -132,12 +142,12 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   }
 
   const retry = async (ticketId: string): Promise<void> =>
-    report(await printSlips(failedSlips(ticketId), { force: true }))
+    report(await printSlips(toPrintAgain(ticketId), { force: true }))
 
   /** Marked as a copy, for when the first paper may have come out after all. */
   async function reprint(ticketId: string): Promise<void> {
     const copies: Array<{ slip: KitchenOrder; copy: number }> = []
-    for (const { id } of failedSlips(ticketId)) {
+    for (const { id } of toPrintAgain(ticketId)) {
       await client.command('production.reprint', { orderId: id })
       const slip = client.state.kitchenOrders.find((row) => row.id === id)
       if (slip) copies.push({ slip, copy: slip.reprints?.at(-1)?.copy ?? 2 })

@@ -1,0 +1,144 @@
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
+import { build, type Rollup } from 'vite'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import type { AndroidPage } from '../dev/android/page.ts'
+import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { type Device, useBrowser } from './browser.ts'
+import { confirm, goTo, tapItem } from './till.ts'
+
+const open = useBrowser()
+let shop: ServedShop
+let app: string
+
+/** The Android app's side of the page, as one script. */
+async function androidApp(): Promise<string> {
+  const entry = fileURLToPath(new URL('../dev/android/page.ts', import.meta.url))
+  const lib = { entry, formats: ['iife' as const], name: 'page' }
+  const [{ output }] = (await build({ configFile: false, logLevel: 'error', build: { write: false, lib } })) as [
+    Rollup.RollupOutput,
+  ]
+  return output[0].code
+}
+
+async function command(type: string, data: object, more = {}): Promise<void> {
+  const record = {
+    id: crypto.randomUUID(),
+    type,
+    data,
+    actor: 'owner',
+    deviceId: 'office',
+    at: new Date().toISOString(),
+  }
+  const answer = await fetch(new URL('api/commands', shop.url), {
+    method: 'POST',
+    headers: { authorization: `Bearer ${shop.ownerKey}` },
+    body: JSON.stringify({ commands: [{ ...record, ...more }], deviceId: 'office' }),
+  })
+  if (!answer.ok) throw new Error(await answer.text())
+}
+
+beforeAll(async () => {
+  ;[shop, app] = await Promise.all([serveShop(inject('build')), androidApp()])
+  const upsert = (entity: string, data: object) => command('entity.upsert', data, { entity })
+  await command('settings.update', { onboarding: 'skipped', requireShift: false })
+  await command('plugins.enable', { id: 'production' })
+  const printer = { type: 'tcp', host: '10.0.0.5', port: 9100 }
+  await upsert('stations', { id: 'kitchen', name: 'Kitchen', printer, target: 'printer' })
+  await upsert('items', { id: 'pisang', name: 'Pisang goreng', price: 20_000, trackStock: false })
+  await upsert('items', { id: 'rawon', name: 'Rawon', price: 45_000, trackStock: false })
+  const ext = { production: { stationIds: ['bar'] } }
+  await upsert('items', { id: 'teler', name: 'Es teler', price: 25_000, trackStock: false, ext })
+})
+afterAll(() => shop.close())
+
+async function openApp(screen = {}): Promise<Device> {
+  const device = await open(screen)
+  const { page, context } = device
+  await context.addInitScript({ content: `if (location.protocol === 'http:') {${app}}` })
+  await page.goto(shop.url)
+  await page.locator('#field-token').fill(shop.ownerKey)
+  await page.locator('#login-form [type="submit"]').click()
+  return device
+}
+
+const papers = (page: Page) =>
+  page.evaluate(() => {
+    const { stations, papers } = (globalThis as unknown as { android: AndroidPage }).android
+    return [...stations.papers, ...papers].map(({ text }) => text.replace(/\s+/g, ' '))
+  })
+const switchOff = (page: Page, off: boolean) =>
+  page.evaluate((off) => {
+    ;(globalThis as unknown as { android: AndroidPage }).android.stations.off = off
+  }, off)
+const says = (page: Page, text: string | RegExp) => page.locator('#toasts').getByText(text).first().waitFor()
+const tickets = (page: Page) => page.getByRole('article').filter({ hasText: 'Meja 4' })
+
+test('a round is sent with its save, a course waits, and a slip that a printer refused comes out later, once', async () => {
+  const { page, errors } = await openApp({ viewport: { width: 1024, height: 768 }, hasTouch: true })
+  const sheet = page.getByRole('dialog')
+  const saveAndSend = async () => {
+    await page.getByRole('button', { name: 'Save', exact: true }).tap()
+    if (!(await page.getByLabel('Ticket name').inputValue())) await page.getByLabel('Ticket name').fill('Meja 4')
+    await confirm(page, 'Save & send')
+  }
+  const openSheet = async () => {
+    await goTo(page, 'Tickets & tables')
+    await tickets(page).getByRole('button', { name: 'Send to kitchen' }).tap()
+  }
+
+  await tapItem(page, 'Rawon')
+  await tapItem(page, 'Es teler')
+  await saveAndSend()
+  await says(page, 'Sent to Kitchen, Bar')
+  await expect.poll(() => papers(page)).toHaveLength(2)
+  expect((await papers(page)).join()).toMatch(/KITCHEN · Meja 4 .* 1 x Rawon.*BAR · Meja 4 .* 1 x Es teler/)
+
+  // The kitchen's printer is off, while the drinks go on.
+  await switchOff(page, true)
+  await goTo(page, 'Tickets & tables')
+  await tickets(page).getByRole('button', { name: 'Resume' }).tap()
+  await tapItem(page, 'Rawon')
+  await tapItem(page, 'Es teler')
+  await saveAndSend()
+  await says(page, 'Not printed: Kitchen.')
+  await expect.poll(() => papers(page)).toHaveLength(3)
+  await switchOff(page, false)
+  await openSheet()
+  await sheet.getByText('Kitchen: No route to host').waitFor()
+  await sheet.getByRole('button', { name: 'Retry' }).dblclick()
+  await says(page, 'Printed: Kitchen')
+  await openSheet()
+  await sheet.getByText('Nothing new to send.').waitFor()
+  expect(await sheet.getByText('Slips not printed').count()).toBe(0)
+  expect(await papers(page)).toHaveLength(4)
+  await sheet.getByRole('button', { name: 'Close' }).tap()
+
+  // The dessert waits until the main course is eaten.
+  await tickets(page).getByRole('button', { name: 'Resume' }).tap()
+  await tapItem(page, 'Pisang goreng')
+  await tapItem(page, 'Es teler')
+  await page.getByRole('button', { name: 'Save', exact: true }).tap()
+  await sheet.getByRole('button', { name: 'Save', exact: true }).tap()
+  await openSheet()
+  await sheet.getByText('Hold 1 × Pisang goreng').tap()
+  await sheet.getByText('Peanuts').tap()
+  await confirm(page, 'Send')
+  await says(page, 'Sent to Bar')
+  await expect.poll(() => papers(page)).toHaveLength(5)
+  expect((await papers(page)).join()).not.toContain('Pisang')
+  await switchOff(page, true)
+  await openSheet()
+  await sheet.getByText('Held: 1 × Pisang goreng').waitFor()
+  await confirm(page, 'Send held lines')
+  await says(page, 'Held lines sent to Kitchen')
+
+  // The paper may have come out half: the next one says that it is a copy.
+  await tickets(page).getByRole('img', { name: 'Not printed' }).waitFor()
+  await switchOff(page, false)
+  await openSheet()
+  await confirm(page, 'Reprint')
+  await expect.poll(() => papers(page)).toHaveLength(6)
+  expect((await papers(page)).join()).toMatch(/COPY 2 .*ALLERGY · Peanuts .* 1 x Pisang goreng/)
+  expect(errors).toEqual([])
+})
