@@ -113,7 +113,9 @@ export function profileProjection<S extends Partial<State>>(state: S, profile: u
   if (Array.isArray(state.bills)) copy.bills = state.bills.filter((bill) => open.has(String(bill.ticketId)))
   if (Array.isArray(state.kitchenOrders)) {
     copy.kitchenOrders = state.kitchenOrders.filter(
-      (slip) => open.has(slip.ticketId ?? '') || !FINISHED_SLIPS.includes(slip.status),
+      ({ ticketId, left, status }) =>
+        [ticketId, ...(left ?? []).map(({ to }) => to)].some((id) => open.has(id ?? '')) ||
+        !FINISHED_SLIPS.includes(status),
     )
   }
   if (isPlainObject(state.history)) {

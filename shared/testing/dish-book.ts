@@ -26,8 +26,8 @@ export function createDishBook() {
   const ordered: Dishes = new Map()
   /** The last change of each ticket that a station knows of: it holds the ticket as it stood then. */
   const told = new Map<string, string | undefined>()
-  /** How many slips there were when a ticket was paid. The stations then know nothing of it. */
-  const paid = new Map<string, number>()
+  /** The shop when a ticket was paid: its stations then hold only what is still to be cancelled. */
+  const paid = new Map<string, State | null>()
 
   /**
    * Notes an accepted command of a till that knew the shop as `seen`. A dish that guests take off is theirs to cancel,
@@ -43,7 +43,7 @@ export function createDishBook() {
     const stood = find(seen)
     const voided = dishesOf(after.voids.slice(before.voids.length))
     if (type === 'sale.complete') {
-      paid.set(id, find(after) ? Number.POSITIVE_INFINITY : after.kitchenOrders.length)
+      paid.set(id, find(after) ? null : after)
       if (stood?.version !== find(before)?.version) {
         // What this till did not know of stays open, and so does all that it left out.
         expect(counted(voided)).toEqual([])
@@ -68,13 +68,14 @@ export function createDishBook() {
   /** What a station was told, slip after slip, adds up to what it holds: nothing that was eaten is cancelled. */
   function checkSlips(state: State): void {
     for (const { ticketId, stationId } of state.kitchenOrders) {
-      const since = paid.get(ticketId ?? '') ?? 0
-      if (!ticketId || since === Number.POSITIVE_INFINITY) continue
+      const then = paid.get(ticketId ?? '')
+      if (!ticketId || then === null) continue
       const slips = state.kitchenOrders
-        .slice(since)
+        .slice(then?.kitchenOrders.length ?? 0)
         .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
+      const before = then ? (latestSlip(then, ticketId, stationId)?.snapshot ?? []) : []
       const held = latestSlip(state, ticketId, stationId)?.snapshot ?? []
-      expect(counted(dishesOf(slips))).toEqual(counted(add(new Map(), held)))
+      expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), held)))
     }
   }
 

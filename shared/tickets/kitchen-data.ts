@@ -93,31 +93,123 @@ export function shareSent(kept: BasketLine, moved: BasketLine): void {
   setProduction(moved, { sent: { ...sent, quantity: roundQuantity(sent.quantity - stays), parts: rest } })
 }
 
-/** The stations made some of a ticket's dishes for guests who now have a ticket of their own. */
-export function takeFromStations(state: State, ticketId: string, moved: readonly BasketLine[]): void {
-  const sent = moved.flatMap((line) => {
-    const counter = lineSent(line)
-    return counter?.ticketId === ticketId ? counter.parts : []
-  })
-  for (const stationId of new Set(sent.flatMap((part) => part.stationIds))) {
-    const slip = latestSlip(state, ticketId, stationId)
-    const left = sent.filter((part) => part.stationIds.includes(stationId))
-    const next = slip && {
-      ...slip,
-      left: [...(slip.left ?? []), ...left.map(({ key, quantity }) => ({ key, quantity }))],
-    }
-    if (next) state.kitchenOrders = state.kitchenOrders.map((row) => (row === slip ? next : row))
-  }
-}
+// ---------- what each station holds of a ticket ----------
 
-/** What a station holds for a ticket, without what went on to other tickets. */
-export function stationPicture(slip: KitchenOrder | null): SlipLine[] {
-  return (slip?.snapshot ?? []).flatMap((line) => {
+type Handed = NonNullable<KitchenOrder['left']>[number]
+
+/** What a slip still stands for, without what went on to other tickets. */
+function slipPicture({ snapshot, left = [] }: KitchenOrder): SlipLine[] {
+  return (snapshot ?? []).flatMap((line) => {
     const gone = sum(
-      (slip?.left ?? []).filter(({ key }) => key === line.key),
+      left.filter(({ key }) => key === line.key),
       ({ quantity }) => quantity,
     )
     const quantity = roundQuantity(line.quantity - gone)
     return quantity > 0 ? { ...line, quantity } : []
+  })
+}
+
+/** Dishes that were made under another ticket. The next slip of their new one tells the station so. */
+function arrivals(state: State, ticketId: string, stationId: string): Array<{ from: string | null; line: SlipLine }> {
+  return (state.kitchenOrders ?? []).flatMap((slip) => {
+    if (slip.stationId !== stationId || !slip.left) return []
+    return slip.left.flatMap(({ key, quantity, to }) => {
+      const line = to === ticketId && slip.snapshot.find((row) => row.key === key)
+      return line ? { from: slip.ticketId, line: { ...line, quantity } } : []
+    })
+  })
+}
+
+export interface StationPicture {
+  lines: SlipLine[]
+  /** The ticket from which some of them came since the station's last slip. */
+  from: string | null
+}
+
+/** All that a station has made, or is making, for the guests of a ticket; each dish once. */
+export function stationPicture(state: State, ticketId: string, stationId: string): StationPicture {
+  const slip = latestSlip(state, ticketId, stationId)
+  const arrived = arrivals(state, ticketId, stationId)
+  const byKey = new Map<string, SlipLine>()
+  for (const line of [...(slip ? slipPicture(slip) : []), ...arrived.map((row) => row.line)]) {
+    const same = byKey.get(line.key)
+    byKey.set(line.key, same ? { ...same, quantity: roundQuantity(same.quantity + line.quantity) } : line)
+  }
+  return { lines: [...byKey.values()], from: arrived[0]?.from ?? null }
+}
+
+/** Whether any station has to do with a ticket. */
+export const concerns = (slip: KitchenOrder, ticketId: string): boolean =>
+  slip.ticketId === ticketId || slip.left?.some(({ to }) => to === ticketId) === true
+
+/**
+ * Dishes go from one ticket to another, and with them what the stations made: nothing is cooked twice, and nothing that
+ * somebody takes back is forgotten. `take` says how many of a dish go, at most what this slip stands for.
+ */
+function handOver(
+  state: State,
+  from: string,
+  to: string,
+  take: (stationId: string, key: string, most: number) => number,
+): void {
+  const latest = new Map(
+    state.kitchenOrders.filter((slip) => slip.ticketId === from).map((slip) => [slip.stationId, slip]),
+  )
+  state.kitchenOrders = state.kitchenOrders.map((slip) => {
+    const isLatest = latest.get(slip.stationId) === slip
+    if (!isLatest && !slip.left?.some((row) => row.to === from)) return slip
+    const onTheirWay = (slip.left ?? []).flatMap((row): Handed[] => {
+      const going = row.to === from ? take(slip.stationId, row.key, row.quantity) : 0
+      const staying = roundQuantity(row.quantity - going)
+      return [
+        ...(staying > 0 ? [{ ...row, quantity: staying }] : []),
+        ...(going > 0 ? [{ ...row, quantity: going, to }] : []),
+      ]
+    })
+    const own = (isLatest ? slipPicture(slip) : []).flatMap(({ key, quantity }): Handed[] => {
+      const going = take(slip.stationId, key, quantity)
+      return going > 0 ? [{ key, quantity: going, to }] : []
+    })
+    const left = [...onTheirWay, ...own]
+    return left.length ? { ...slip, left } : slip
+  })
+}
+
+/** Some guests pay for themselves: what was sent of their lines goes along. */
+export function takeFromStations(state: State, ticketId: string, newId: string, moved: readonly BasketLine[]): void {
+  const wanted = new Map<string, number>()
+  for (const part of moved.flatMap((line) => lineSent(line)?.parts ?? [])) {
+    for (const stationId of part.stationIds) {
+      const dish = `${stationId} ${part.key}`
+      wanted.set(dish, roundQuantity((wanted.get(dish) ?? 0) + part.quantity))
+    }
+  }
+  if (!wanted.size) return
+  handOver(state, ticketId, newId, (stationId, key, most) => {
+    const dish = `${stationId} ${key}`
+    const going = Math.min(most, wanted.get(dish) ?? 0)
+    wanted.set(dish, roundQuantity((wanted.get(dish) ?? 0) - going))
+    return going
+  })
+}
+
+/** Whether the shop has its lines remember what they sent. */
+function keepsCounters({ settings }: State): boolean {
+  const { production } = (settings.plugins ?? {}) as PlainObject
+  const config = isPlainObject(production) ? production.config : undefined
+  return isPlainObject(config) && config.sentCounters === true
+}
+
+/** Tables become one: the stations made it all for the one that stays. */
+export function joinAtStations(state: State, targetId: string, tickets: readonly Ticket[]): void {
+  if (!keepsCounters(state)) return
+  for (const { id } of tickets) if (id !== targetId) handOver(state, id, targetId, (_station, _key, most) => most)
+}
+
+/** The slips just written say whose dishes they are now. */
+export function settleArrivals(state: State, ticketId: string, stationIds: readonly string[]): void {
+  state.kitchenOrders = state.kitchenOrders.map((slip) => {
+    if (!stationIds.includes(slip.stationId) || !slip.left?.some(({ to }) => to === ticketId)) return slip
+    return { ...slip, left: slip.left.map(({ to, ...row }) => (to && to !== ticketId ? { ...row, to } : row)) }
   })
 }

@@ -3,7 +3,7 @@ import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { joinAllergies } from './kitchen-data.ts'
+import { joinAllergies, joinAtStations } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertNoParts, assertNotBilled } from './ticket-guards.ts'
@@ -51,6 +51,7 @@ export function mergeTickets(state: State, command: Command): void {
   }
   whole.lines = lines
   joinAllergies(whole, tickets)
+  joinAtStations(state, targetId, tickets)
   stampTicket(whole, command, tickets)
   state.tickets = state.tickets.filter((ticket) => !tickets.includes(ticket))
 }

@@ -190,8 +190,8 @@ export interface KitchenOrder {
   sendId?: string
   /** The ticket under which its dishes were sent before a split or a merge. */
   movedFrom?: string
-  /** What of the snapshot went on to other tickets. */
-  left?: Array<{ key: string; quantity: number }>
+  /** What of the snapshot went on to other tickets; `to` names one whose own slip doesn't say so yet. */
+  left?: Array<{ key: string; quantity: number; to?: string }>
   reasonId?: string | null
   copies?: number
   printMode?: 'item'

@@ -82,13 +82,13 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   }
 
   const left = isVersion(ticket, expectedVersion) ? [] : linesLeft(state, ticket, lines)
+  if (isVersion(ticket, expectedVersion)) ticketLineVoid(state, command, ticket, lines, voidReason)
+  // What was voided is still to be cancelled there.
+  forgetPaid(state, ticket.id, (slip) => lessPaid(state, slip.snapshot, lines))
   if (!left.length) {
-    if (isVersion(ticket, expectedVersion)) ticketLineVoid(state, command, ticket, lines, voidReason)
-    forgetPaid(state, ticket.id, () => [])
     state.tickets = state.tickets.filter((row) => row !== ticket)
     return
   }
-  forgetPaid(state, ticket.id, (slip) => lessPaid(state, slip.snapshot, lines))
   const { redeemedPoints: _spent, ...open } = ticket
   const settledPart = rowsWith(state.ticketPayments, 'ticketId', ticket.id).at(-1)?.id
   storeTicket(state, {

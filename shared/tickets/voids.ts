@@ -7,8 +7,9 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { concerns, stationPicture } from './kitchen-data.ts'
 import { type FrozenReason, parseReason } from './reasons.ts'
-import type { KitchenOrder, SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
+import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 
@@ -28,11 +29,11 @@ function dishQuantities(lines: readonly DishLine[]): Quantities {
   return sums
 }
 
-/** What each station was last told to prepare for a ticket. */
+/** What each station makes for a ticket. */
 function stationSnapshots(state: State, ticketId: string): SlipLine[][] {
-  const latest = new Map<string, KitchenOrder>()
-  for (const slip of state.kitchenOrders ?? []) if (slip.ticketId === ticketId) latest.set(slip.stationId, slip)
-  return [...latest.values()].map((slip) => slip.snapshot ?? [])
+  const slips = (state.kitchenOrders ?? []).filter((slip) => concerns(slip, ticketId))
+  const stations = new Set(slips.map(({ stationId }) => stationId))
+  return [...stations].map((stationId) => stationPicture(state, ticketId, stationId).lines)
 }
 
 /** The largest quantity that one station holds of each dish: a dish sent to two stations is one dish. */

@@ -136,10 +136,6 @@ function evening(seed: number, minutes: readonly number[]): State {
       play(...step, minute)
       // As the till does by itself after a save.
       if (step[0] === 'ticket.save' && ticket) play('production.send', { ticketId: ticket.id, mode: 'changes' }, minute)
-      // Whose dishes they are now, before anybody takes one back.
-      if (/merge|split/.test(step[0])) {
-        for (const row of state.tickets) play('production.send', { ticketId: row.id }, minute)
-      }
     }
   }
   for (const { id } of state.tickets) {
@@ -148,7 +144,7 @@ function evening(seed: number, minutes: readonly number[]): State {
   }
   return state
 }
-const SEEDS = Array.from({ length: 12 }, (_seed, at) => at + 1)
+const SEEDS = Array.from({ length: 60 }, (_seed, at) => at + 1)
 
 test.each(SEEDS)('evening %i leaves each station with exactly what the tables hold', (seed) => {
   const state = evening(

@@ -5,7 +5,7 @@ import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Station } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
-import { lineSent, type SentPart, stationPicture } from '../../tickets/kitchen-data.ts'
+import { concerns, lineSent, stationPicture } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
 import { freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from '../../tickets/slips.ts'
 import { lineHeld } from './line-data.ts'
@@ -65,7 +65,7 @@ function ticketSource(state: State, ticketId: string, mode: SendMode): SendSourc
     }
   }
   // Paid or deleted: what was voided of it still has to reach the stations.
-  const last = mode === 'changes' && state.kitchenOrders.findLast((slip) => slip.ticketId === ticketId)
+  const last = mode === 'changes' && state.kitchenOrders.findLast((slip) => concerns(slip, ticketId))
   if (!last) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
   const { storeId, ticketName, note, diningOption } = last
   return { open: false, ticket: null, storeId, lines: [], name: ticketName, note, diningOption }
@@ -104,8 +104,10 @@ function spend(budget: Map<string, number>, line: SlipLine, wanted: number): num
 interface StationWork {
   state: State
   source: SendSource
-  station: Station
   previous: KitchenOrder | null
+  /** What it made so far, and from which ticket some of that came. */
+  had: readonly SlipLine[]
+  from: string | null
   /** What is routed to it. */
   parts: readonly RoutedPart[]
   held: ReadonlySet<number>
@@ -119,58 +121,34 @@ const quantityOf = (lines: readonly SlipLine[] | undefined, key: string): number
 const rowsOf = (lines: readonly SlipLine[]) => lines.map((line) => [line, line.quantity] as const)
 const rows = (parts: readonly RoutedPart[]) => rowsOf(parts.map(({ part }) => part))
 
-/** Everything since the last slip. What is held adds nothing, and keeps what the station already had of it. */
-function snapshotSlip({ previous, parts, held }: StationWork): Delta {
-  const had = stationPicture(previous)
-  const routed = grouped(rows(parts.filter((row) => !held.has(row.lineIndex))))
-  const waiting = grouped(rows(parts.filter((row) => held.has(row.lineIndex))))
-  const kept = waiting.map((line) => {
-    const before = quantityOf(had, line.key) - quantityOf(routed, line.key)
-    return [line, Math.min(line.quantity, Math.max(0, before))] as const
+/**
+ * Everything since the last slip. What is held adds nothing, and keeps what the station already had of it: what the
+ * others don't need, or what its own counter says.
+ */
+function fullSlip({ source, parts, held, had, from }: StationWork, counters: boolean): Delta {
+  const isHeld = ({ lineIndex }: RoutedPart) => held.has(lineIndex)
+  const routed = grouped(rows(parts.filter((row) => !isHeld(row))))
+  const waiting = parts.filter(isHeld)
+  const claimed = waiting.map(({ part, lineIndex }) => {
+    const sent = counters && lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)
+    return { ...part, quantity: sent ? Math.min(part.quantity, sent.quantity) : 0 }
+  })
+  const kept = grouped(rows(waiting)).map((line) => {
+    const before = quantityOf(had, line.key)
+    const spare = before - quantityOf(routed, line.key)
+    const own = Math.min(before, quantityOf(grouped(rowsOf(claimed)), line.key))
+    return [line, Math.min(line.quantity, Math.max(0, spare, own))] as const
   })
   const snapshot = kept.length ? grouped([...rowsOf(routed), ...kept]) : routed
-  return { snapshot, lines: slipDelta(had, snapshot) }
-}
-
-/** A dish made under another ticket. The station was given so much of it at most: no till can claim more. */
-function madeFor(state: State, ticketId: string, stationId: string, { key, quantity }: SentPart): SlipLine | null {
-  const given = state.kitchenOrders
-    .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
-    .flatMap((slip) => slip.snapshot.filter((line) => line.key === key))
-  const most = given.sort((one, other) => other.quantity - one.quantity)[0]
-  return most ? { ...most, quantity: Math.min(quantity, most.quantity) } : null
-}
-
-/** As above, but what each line already sent under another ticket came along with it, and is not made again. */
-function countedSlip({ state, source, station, previous, parts, held }: StationWork): Delta {
-  const foreign = source.lines.flatMap((line) => {
-    const counter = lineSent(line)
-    return counter && counter.ticketId !== source.ticket?.id ? counter : []
-  })
-  const arrived = foreign.flatMap(({ ticketId, parts: sent }) =>
-    sent.flatMap((part) =>
-      part.stationIds.includes(station.id) ? (madeFor(state, ticketId, station.id, part) ?? []) : [],
-    ),
-  )
-  const before = grouped(rowsOf([...stationPicture(previous), ...arrived]))
-
-  const now = parts.map(({ part, lineIndex }) => {
-    if (!held.has(lineIndex)) return [part, part.quantity] as const
-    const sent = lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)?.quantity ?? 0
-    return [part, Math.min(part.quantity, sent, quantityOf(before, part.key))] as const
-  })
-  const snapshot = grouped(now)
-  const movedFrom = foreign[0]?.ticketId
-  const isNews = arrived.some((line) => line.quantity > 0) || (!previous && snapshot.length > 0)
-  return { snapshot, lines: slipDelta(before, snapshot), ...(movedFrom && isNews && { movedFrom }) }
+  return { snapshot, lines: slipDelta(had, snapshot), ...(from && { movedFrom: from }) }
 }
 
 /** Only what left with a void is cancelled; what went to another ticket, or is new, changes nothing. */
-function changedSlip({ state, previous, parts }: StationWork, ticketId: string): Delta {
+function changedSlip({ state, previous, parts, had }: StationWork, ticketId: string): Delta {
   const current = grouped(rows(parts))
   const budget = voidBudget(state, ticketId, previous?.createdAt)
   const lines: SlipLine[] = []
-  const snapshot = stationPicture(previous).flatMap((line) => {
+  const snapshot = had.flatMap((line) => {
     const gone = roundQuantity(line.quantity - quantityOf(current, line.key))
     const drop = gone > 0 ? spend(budget, line, gone) : 0
     if (drop > 0) lines.push({ ...clone(line), quantity: -drop })
@@ -199,10 +177,11 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all')
 
   const slips = prepStations(state).flatMap((station): PlannedSlip[] => {
     const previous = latestSlip(state, ticketId, station.id)
-    if (mode === 'changes' && !previous) return []
+    const { lines: had, from } = stationPicture(state, ticketId, station.id)
+    if (mode === 'changes' && !previous && !had.length) return []
     const own = parts.filter((row) => row.stations.includes(station.id))
-    const work = { state, source, station, previous, parts: own, held }
-    const delta = mode === 'changes' ? changedSlip(work, ticketId) : counters ? countedSlip(work) : snapshotSlip(work)
+    const work = { state, source, previous, had, from, parts: own, held }
+    const delta = mode === 'changes' ? changedSlip(work, ticketId) : fullSlip(work, counters)
     const nameChanged = previous !== null && previous.ticketName !== source.name
     const headChanged =
       nameChanged ||

@@ -65,6 +65,19 @@ test('after a payment or a deletion only what was voided is cancelled, with its 
   expect(told(gone, 3)).toEqual(['kitchen cancel -2 soup', 'bar cancel -1 tea'])
 })
 
+test('a dish that is taken off the bill is cancelled, and what was paid is not', () => {
+  const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
+  const bill = {
+    id: 's1',
+    ticketId: 't1',
+    lines: lines(['soup', 1], ['tea', 1]),
+    expectedVersion: sent.tickets[0]?.version,
+  }
+  const payments = [{ methodId: 'cash', amount: 45_000 }]
+  const paid = run(sent, command('sale.complete', { ...bill, payments, voidReason: { reason: 'Cold' } }))
+  expect(told(run(paid, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
+})
+
 test('with counters, a dish that changed tickets is announced, neither cooked again nor cancelled', () => {
   const split = command('ticket.split', { id: 't1', newId: 't2', name: 'T2', lines: [{ lineId: 'soup', quantity: 1 }] })
   const state = run(kitchen({ sentCounters: true }), save(['soup', 4]), send(), split)
@@ -74,6 +87,13 @@ test('with counters, a dish that changed tickets is announced, neither cooked ag
   expect(moved.kitchenOrders.at(-1)).toMatchObject({ movedFrom: 't1', previousTicketName: 'T1' })
   const grown = run(moved, save(['soup', 4]), again())
   expect(told(grown, 3)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
+
+  // Taken off before anybody told the stations of the merge.
+  const merged = run(moved, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' }), save(['soup', 3]))
+  expect(merged.voids).toMatchObject([{ lines: [{ name: 'soup', quantity: 1 }] }])
+  expect(told(run(merged, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
+  const gone = run(merged, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }))
+  expect(told(run(gone, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -4 soup'])
 })
 
 test('a sale at the counter goes out once; words, reprints and failed prints are written on slips', () => {

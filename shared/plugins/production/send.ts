@@ -7,6 +7,7 @@ import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
+import { settleArrivals } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder } from '../../tickets/rows.ts'
 import { lineHeld } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
@@ -103,6 +104,11 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
   if (source.ticket && productionSetting(state, 'sentCounters')) {
     writeCounters(editRow(state.tickets, source.ticket), plan.parts, mode)
   }
+  settleArrivals(
+    state,
+    ticketId,
+    slips.map(({ stationId }) => stationId),
+  )
   addSlips(state, [...slips, ...passes])
 }
 
