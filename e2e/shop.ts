@@ -40,3 +40,9 @@ export async function receiptNumbers(): Promise<string[]> {
   const { state } = await ask('GET', 'api/bootstrap')
   return (state as State).sales.flatMap((sale) => (sale.type === 'SALE' && sale.number ? [sale.number] : []))
 }
+
+/** What the shop asked of a supplier, as the server holds it. */
+export async function ordersOf(supplierId: string) {
+  const { state } = await ask('GET', 'api/bootstrap')
+  return (state as State).documents.filter((row) => row.type === 'purchase_order' && row.supplierId === supplierId)
+}

@@ -282,9 +282,12 @@ export const stock = {
     fr: 'En boutique {stock} · en route {incoming} · à la source {source} · besoin {need}',
   },
   'rp.skipped': {
-    en: '{count} lines skipped: pick a variant first.',
+    en: { one: '{count} line skipped: pick a variant first.', other: '{count} lines skipped: pick a variant first.' },
     id: '{count} baris dilewati: pilih varian dulu.',
-    fr: '{count} lignes ignorées : choisissez d’abord une variante.',
+    fr: {
+      one: '{count} ligne ignorée : choisissez d’abord une variante.',
+      other: '{count} lignes ignorées : choisissez d’abord une variante.',
+    },
   },
   'rp.nothing': {
     en: 'Nothing to move: the store is stocked.',
@@ -293,14 +296,14 @@ export const stock = {
   },
   'rp.send': { en: 'Request transfer', id: 'Minta transfer', fr: 'Demander le transfert' },
   'rp.sent': {
-    en: 'Transfer requested ({count} lines)',
+    en: { one: 'Transfer requested ({count} line)', other: 'Transfer requested ({count} lines)' },
     id: 'Transfer diminta ({count} baris)',
-    fr: 'Transfert demandé ({count} lignes)',
+    fr: { one: 'Transfert demandé ({count} ligne)', other: 'Transfert demandé ({count} lignes)' },
   },
   'rp.toOrderLeft': {
-    en: '{count} lines still to order',
+    en: { one: '{count} line still to order', other: '{count} lines still to order' },
     id: '{count} baris masih perlu dipesan',
-    fr: '{count} lignes encore à commander',
+    fr: { one: '{count} ligne encore à commander', other: '{count} lignes encore à commander' },
   },
   'rp.toOrderLeftHelp': {
     en: 'The source does not have enough.',
@@ -340,7 +343,11 @@ export const stock = {
 
   // Purchase orders
   'rp.makePo': { en: 'Create PO', id: 'Buat PO', fr: 'Créer le bon de commande' },
-  'rp.poSummary': { en: '{count} lines · {total}', id: '{count} baris · {total}', fr: '{count} lignes · {total}' },
+  'rp.poSummary': {
+    en: { one: '{count} line · {total}', other: '{count} lines · {total}' },
+    id: '{count} baris · {total}',
+    fr: { one: '{count} ligne · {total}', other: '{count} lignes · {total}' },
+  },
   'rp.poCreated': { en: 'Purchase order created', id: 'Pesanan pembelian dibuat', fr: 'Bon de commande créé' },
   'rp.poTitle': { en: 'Purchase order', id: 'Pesanan pembelian (PO)', fr: 'Bon de commande' },
   'rp.noOrders': {
@@ -399,9 +406,9 @@ export const stock = {
   'rp.dormantDays': { en: 'Not sold for', id: 'Tidak terjual selama', fr: 'Sans vente depuis' },
   'rp.daysOption': { en: '{days} days', id: '{days} hari', fr: '{days} jours' },
   'rp.dormantTotal': {
-    en: '{count} items · {value} tied up',
+    en: { one: '{count} item · {value} tied up', other: '{count} items · {value} tied up' },
     id: '{count} produk · {value} tertahan',
-    fr: '{count} articles · {value} immobilisés',
+    fr: { one: '{count} article · {value} immobilisé', other: '{count} articles · {value} immobilisés' },
   },
   'rp.csv': { en: 'Export CSV', id: 'Ekspor CSV', fr: 'Exporter en CSV' },
   'rp.value': { en: 'Value', id: 'Nilai', fr: 'Valeur' },
@@ -424,7 +431,11 @@ export const stock = {
     fr: 'Aucun article suivi en stock.',
   },
   'rp.rulesSave': { en: 'Save rules', id: 'Simpan aturan', fr: 'Enregistrer les règles' },
-  'rp.rulesSaved': { en: '{count} rules saved', id: '{count} aturan disimpan', fr: '{count} règles enregistrées' },
+  'rp.rulesSaved': {
+    en: { one: '{count} rule saved', other: '{count} rules saved' },
+    id: '{count} aturan disimpan',
+    fr: { one: '{count} règle enregistrée', other: '{count} règles enregistrées' },
+  },
 
   // What the restocking screens refuse
   'rp.err.nothingToSend': {

@@ -50,8 +50,9 @@ export type LabelUnit = 'mm' | 'px'
 export const LABEL_CSS = [
   '.lbl{overflow:hidden;background:#fff;color:#000;font-family:Arial,Helvetica,sans-serif}',
   '.lbl-in{box-sizing:border-box;display:flex;flex-direction:column;justify-content:space-between}',
-  '.lbl-top{display:flex;justify-content:space-between;line-height:1.2}',
+  '.lbl-top{display:flex;justify-content:space-between;gap:.6em;line-height:1.2}',
   '.lbl-top>span{overflow:hidden;text-overflow:ellipsis;white-space:nowrap}',
+  '.lbl-top>:last-child{flex:none;max-width:60%}',
   '.lbl-name{display:-webkit-box;overflow:hidden;font-weight:700;line-height:1.15;-webkit-box-orient:vertical;-webkit-line-clamp:2}',
   '.lbl-price{font-weight:800;line-height:1.1;white-space:nowrap}',
   '.lbl-code{display:flex;justify-content:center;align-items:flex-end}',

@@ -50,7 +50,7 @@ export function createReplenish(client: Client, { document, purchaseOrders }: Re
   /** What was typed belongs to the lines that it was typed for. */
   function forgetTyped(): void {
     view.typed.clear()
-    document.querySelector<HTMLFormElement>('#restock-form')?.reset()
+    for (const box of document.querySelectorAll<HTMLInputElement>('[data-restock]')) box.value = box.defaultValue
   }
 
   function done(): void {

@@ -1,0 +1,53 @@
+import { expect, inject, test } from 'vitest'
+import { useBrowser } from './browser.ts'
+import { ordersOf, upsert } from './shop.ts'
+import { confirm, goTo } from './till.ts'
+
+const open = useBrowser()
+
+test('an owner says how much to keep, orders what is missing, and prints its labels', async () => {
+  await upsert('suppliers', { id: 'sari', name: 'UD Sari' })
+  await upsert('items', { id: 'sambal', name: 'Sambal matah', price: 45_000, cost: 20_000, supplierId: 'sari' })
+  const { page, errors } = await open()
+  await page.addInitScript(() => {
+    window.print = () => undefined
+  })
+  const tap = (name: string) => page.getByRole('button', { name }).click()
+  await page.goto(`${inject('client')}?mode=console`)
+  await page.getByLabel('Workspace access key').fill(inject('ownerKey'))
+  await tap('Connect this device')
+
+  await goTo(page, 'Stock')
+  await tap('Restock')
+  await tap('Min / max')
+  await page.getByRole('searchbox').fill('sambal')
+  await page.getByLabel('Sambal matah: Min').fill('5')
+  await page.getByLabel('Sambal matah: Max').fill('24')
+  await tap('Save rules')
+  await page.getByText('1 rule saved').waitFor()
+  await tap('To order')
+  await page.getByRole('button', { name: 'UD Sari · 1' }).click()
+  await page.getByText('In store 0 · coming 0 · target 24').waitFor()
+  await page.getByLabel('Sambal matah').fill('30')
+  await tap('Create PO')
+  await page.getByText('Rp 600.000').waitFor()
+  await confirm(page, 'Create PO')
+  await page.getByText('Purchase order created').waitFor()
+  await page.getByRole('button', { name: 'Synced' }).waitFor()
+  expect(await ordersOf('sari')).toMatchObject([
+    { status: 'ordered', lines: [{ itemId: 'sambal', quantity: 30, cost: 20_000 }] },
+  ])
+
+  await goTo(page, 'Catalog')
+  await page.getByRole('row', { name: 'Sambal matah' }).getByRole('checkbox').check()
+  await tap('Print labels (1 item)')
+  await tap('Generate their codes')
+  await confirm(page, 'Assign 1 code')
+  await page.getByLabel('Number of labels for Sambal matah').fill('25')
+  await confirm(page, 'Print labels')
+  const codes = await page
+    .locator('#print-labels .lbl-barcode')
+    .evaluateAll((bars) => bars.map((bar) => bar.getAttribute('data-barcode')))
+  expect(codes).toEqual(Array(25).fill('2000000000015'))
+  expect(errors).toEqual([])
+})
