@@ -10,6 +10,7 @@ import { type CommandTable, declareCommands, defineCommands } from '../state/com
 import type { State } from '../state/model.ts'
 import { STOCK_COMMANDS } from '../stock/commands.ts'
 import { TICKET_COMMANDS } from '../tickets/commands.ts'
+import { TRAINING_COMMANDS } from '../training/sessions.ts'
 import { EMAIL_COMMANDS } from './emails.ts'
 import { ENTITY_COMMANDS } from './entities.ts'
 import { LATER_COMMANDS } from './later-commands.ts'
@@ -26,6 +27,7 @@ export const CORE_COMMANDS = {
   ...CASH_COMMANDS,
   ...STOCK_COMMANDS,
   ...EMAIL_COMMANDS,
+  ...TRAINING_COMMANDS,
   ...LATER_COMMANDS,
 } satisfies CommandTable
 

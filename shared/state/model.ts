@@ -20,6 +20,7 @@ import type { StaffConfig } from '../staff/config.ts'
 import type { SerialUnit, StockDocument } from '../stock/document-rows.ts'
 import type { StockMovement } from '../stock/rows.ts'
 import type { KitchenOrder, Ticket, TicketPayment, VoidRow } from '../tickets/rows.ts'
+import type { TrainingMarker, TrainingSession, TrainingStore } from '../training/rows.ts'
 import type { ApprovalRecord } from './command.ts'
 
 /** A row whose own rules are not part of this version yet; it is carried along as stored. */
@@ -137,4 +138,8 @@ export type State = {
   receiptPresentations?: ReceiptPresentations
   receiptShares?: Rows<ReceiptShare>
   history?: HistoryWindow
+  trainingStores?: Record<string, TrainingStore>
+  trainingSessions?: Rows<TrainingSession>
+  /** On a state that is only practised on. */
+  training?: TrainingMarker
 }

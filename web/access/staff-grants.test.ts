@@ -135,7 +135,7 @@ test('the demo PIN opens a demo, never a training session over real staff', asyn
   expect(await answerOf(demo.grants.verifyStaffPin('ana', PIN))).toMatch('Wrong PIN.')
   expect(demo.world.asked).toBe(0)
 
-  const training = till({ demo: true, training: {} })
+  const training = till({ demo: true, training: { sessionId: 's1', storeId: 'main' } })
   training.world.answer = fails({ status: 403, code: 'INVALID_PIN' })
   expect(await answerOf(training.grants.verifyStaffPin('ana', '8062'))).toMatch('Wrong PIN.')
 })

@@ -46,7 +46,7 @@ const TASKS_NOTICE_MS = 50
 export const opensWithDemoPin = (envelope: Envelope | null): boolean => envelope?.demo === true && !envelope.training
 
 function sealedGrants(envelope: Envelope | null): Record<string, SealedGrant> {
-  const around = envelope?.training ? (envelope.trainingOf as Partial<Envelope> | undefined) : undefined
+  const around = envelope?.training ? envelope.trainingOf : undefined
   return { ...around?.grants, ...envelope?.grants } as Record<string, SealedGrant>
 }
 

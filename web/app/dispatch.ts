@@ -2,6 +2,7 @@ import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -103,6 +104,7 @@ export function createDispatcher(deps: DispatchDeps) {
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')
     const record = signed(envelope, type, data, options)
+    if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
     await authorize(record, options)
     if (options.approval) record.approval = options.approval
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')

@@ -26,13 +26,15 @@ export interface IdentityDeps {
 }
 
 export function createIdentity({ page, envelope, host, preferences, shows = () => true }: IdentityDeps) {
-  const principal = () => (envelope()?.demo ? undefined : envelope()?.principal)
+  /** A till in training stays what it is: its real workspace says whose it is, and who may open it. */
+  const real = () => envelope()?.trainingOf ?? envelope()
+  const principal = () => (real()?.demo ? undefined : real()?.principal)
 
   function actor(): string {
     const staff = envelope()?.state.staff ?? []
     const kind = principal()?.kind
     if (kind === 'staff') return principal()?.staffId ?? OWNER_KEY
-    if (envelope() && !envelope()?.demo && kind !== 'device') {
+    if (envelope() && !real()?.demo && kind !== 'device') {
       const proven = page.currentGrant && page.currentGrant.staffId === page.currentStaff
       return proven ? page.currentStaff : OWNER_KEY
     }
@@ -71,7 +73,7 @@ export function createIdentity({ page, envelope, host, preferences, shows = () =
   }
 
   function storeAllowed(storeId: string): boolean {
-    const open = envelope()
+    const open = real()
     return !open || accountSees(open.state, open, storeId)
   }
 
@@ -114,7 +116,7 @@ export function createIdentity({ page, envelope, host, preferences, shows = () =
     return open?.find((shift) => shift.deviceId === deviceId) ?? open?.[0]
   }
 
-  const byAccount = (): boolean => accountSession(envelope())
+  const byAccount = (): boolean => accountSession(real())
 
   /** An enrolled till on which nobody has typed their PIN yet. */
   const locked = (): boolean => principal()?.kind === 'device' && !page.currentGrant

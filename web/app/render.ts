@@ -16,6 +16,8 @@ export interface RenderParts {
   /** The frame around a page; the link leads to the other side, office or till. */
   chrome(page: Markup, link: Content): LiveMarkup
   applyLanguage(): unknown
+  /** Nobody may take practice for the real till. */
+  markTraining(): void
   /** The sign-in page, also over a workspace whose session the server ended. */
   signIn(): void
   signInBlocked(): boolean
@@ -108,6 +110,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   return function render(): void {
     parts.applyLanguage()
+    parts.markTraining()
     if (!client.envelope || parts.signInBlocked()) {
       parts.signIn()
       return

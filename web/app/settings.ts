@@ -64,7 +64,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createSettingsForm(client),
     pages,
     deviceRows: [],
-    accountRows: [inviteRow, securityRow, () => tablesRow(client), stationsRow],
+    accountRows: [till.training.navRow, inviteRow, securityRow, () => tablesRow(client), stationsRow],
   })
   return {
     ...settings,

@@ -33,9 +33,11 @@ import { createTillPreferences } from '../till/preferences.ts'
 import { createReasons } from '../till/reasons.ts'
 import { createScan } from '../till/scan.ts'
 import { createPosUI } from '../till/till-screen.ts'
+import { createTrainingUI } from '../training/training.ts'
 import type { Client } from './client.ts'
 import type { Core } from './core.ts'
 import { LATER } from './later.ts'
+import { restoreCart } from './saved-basket.ts'
 
 /** The office's own form of a person, which comes when somebody asks for it. */
 async function newPerson(
@@ -198,6 +200,13 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   })
   const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
 
+  const training = createTrainingUI(client, {
+    page,
+    online: platform.online,
+    locked: core.identity.locked,
+    restoreBasket: (envelope) => restoreCart(client.page, envelope),
+  })
+
   const screens = [
     pos,
     basket,
@@ -220,6 +229,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     cashOuts,
     zSheet,
     scan,
+    training,
     createEntities(client),
   ]
   return {
@@ -240,6 +250,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     sales,
     shifts,
     photos,
+    training,
     tickets,
     ticketTotal,
     scan,

@@ -65,6 +65,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     screens,
     chrome: createChrome(client, identity, till),
     applyLanguage: language.applyLanguage,
+    markTraining: till.training.apply,
     signIn: access.renderLogin,
     signInBlocked: access.signInBlocked,
     deviceLock: access.renderDeviceLock,
@@ -79,6 +80,11 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     registry,
     sheets,
     screens,
+    blocks(action) {
+      const blocked = till.training.blocks(action)
+      if (blocked) till.training.refuse()
+      return blocked
+    },
     toast: (text) => toast(text, { error: true }),
     errorText,
     showError,

@@ -2,6 +2,7 @@ import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import type { TrainingCounts } from '../../shared/training/rows.ts'
 import type { HardwareIntent } from './hardware-intents.ts'
 
 /** Who this device is signed in as, as the shop server named it. */
@@ -121,9 +122,11 @@ export interface Envelope {
   relay?: Record<string, unknown>
   /** Papers and drawer openings that this device asked for. */
   hwIntents?: HardwareIntent[]
-  training?: unknown
-  trainingOf?: unknown
-  trainingStop?: unknown
+  /** The session that somebody practises in, and the real workspace, laid aside whole until it ends. */
+  training?: { sessionId: string; storeId: string }
+  trainingOf?: Envelope
+  /** The end of a session, still to report. */
+  trainingStop?: { id: string; storeId: string } & TrainingCounts
   /** Of the write that stored this copy: another window's write shows by it. */
   writeId?: string
 }
