@@ -116,7 +116,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
 
   /** What the real till had to send goes out first, if it can; it is kept in any case. */
   async function queueSent(): Promise<void> {
-    const queued = () => deps.online() && Boolean(client.envelope?.outbox.length)
+    const queued = () => deps.online() && !client.envelope?.demo && Boolean(client.envelope?.outbox.length)
     for (let step = 0; queued() && step < QUEUE_STEPS; step++) {
       if (!page.syncRunning) await client.sync(false).catch(() => undefined)
       if (queued()) await wait(QUEUE_STEP_MS)
@@ -195,7 +195,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     const ribbon = known ?? document.createElement('div')
     fill(
       ribbon,
-      html`<b>${t('training.ribbon')}</b><button type="button" data-action="training" data-training-action="stop">${t('training.exit')}</button>`,
+      html`<b>${t('training.ribbon')}</b><button type="button" class="ghost small" data-action="training" data-training-action="stop">${t('training.exit')}</button>`,
     )
     if (known) return
     ribbon.className = 'training-ribbon'
