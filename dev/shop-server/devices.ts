@@ -1,4 +1,4 @@
-import { assertId, findById, type PlainObject } from '../../shared/core/validate.ts'
+import { assertId, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { enrollCode } from '../../web/access/enroll-code.ts'
 import { receiptPrefix } from '../../web/device/numbering.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
@@ -83,6 +83,13 @@ export function deviceRoutes(shop: Shop): Routes {
     })
   }
 
+  /** What a till last said needs a look on it. */
+  function doubtful(deviceId: string): PlainObject[] {
+    const { hardware } = seen.get(deviceId)?.report ?? {}
+    const attention = isPlainObject(hardware) ? hardware.attention : []
+    return Array.isArray(attention) ? attention.filter(isPlainObject) : []
+  }
+
   function fleet() {
     const devices = [...shop.devices.values()].map(({ id, name, active }) => {
       const last = seen.get(id)
@@ -96,12 +103,18 @@ export function deviceRoutes(shop: Shop): Routes {
         lastSeenAt: last ? new Date(last.at).toISOString() : null,
         report: last?.report ?? null,
         stale: last !== undefined && shop.now() - last.at > STALE_MS,
-        toRecover: !active && quarantined > 0,
-        pending: { quarantined, printToCheck: 0 },
+        toRecover: !active && quarantined + doubtful(id).length > 0,
+        pending: { quarantined, printToCheck: doubtful(id).length },
       }
     })
     const rejected = devices.reduce((count, device) => count + device.pending.quarantined, 0)
-    const incidents = { counters: { print: 0, payment: 0, rejected }, rows: [] }
+    const rows = devices.flatMap(({ id, name }) =>
+      doubtful(id).map(({ requestId, state, code, label, at }) => {
+        const about = { kind: 'print', deviceId: id, deviceName: name, action: 'print.review' }
+        return { ...about, source: requestId, state, code: code || state, label, at }
+      }),
+    )
+    const incidents = { counters: { print: rows.length, payment: 0, rejected }, rows }
     return { devices, incidents, totals: { devices: devices.length } }
   }
 

@@ -39,3 +39,6 @@ export function parseEnrollLink(text: string): EnrollLink | null {
   if (!/^https?:$/.test(url.protocol) || base === undefined || !code) return null
   return { apiUrl: `${url.origin}${base}`, code }
 }
+
+/** What the new till's camera reads: where its server is, and the code. */
+export const enrollUrl = (base: string, code: string): string => `${base.replace(/\/+$/, '')}/enroll#${code}`

@@ -28,7 +28,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
     },
   } as unknown as WindowChannel
   const open = async (request: Ask) => {
-    const late = { synced: vi.fn(), queued: vi.fn(), render: vi.fn(), sessionEnded: () => false }
+    const late = { synced: vi.fn(), syncEnded: vi.fn(), queued: vi.fn(), render: vi.fn(), sessionEnded: () => false }
     const platform = {
       page: { getElementById: () => null, documentElement: { dataset: {} } },
       host: 'app',

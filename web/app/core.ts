@@ -51,6 +51,8 @@ export interface LateParts {
   /** A server that no longer knows this session: true when the sign-in must show. */
   sessionEnded(error: unknown): boolean
   synced(): void
+  /** A sync is over, whether it brought anything or not. */
+  syncEnded(): void
   /** A command of this till is stored, and on its way to the server. */
   queued(command: ClientCommand): void
 }
@@ -114,7 +116,10 @@ export function createCore(platform: Platform, late: LateParts) {
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
       page.syncRunning = running
-      if (!running) catchUp()
+      if (!running) {
+        catchUp()
+        late.syncEnded()
+      }
       page.lastError = lastError
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
     },

@@ -22,4 +22,5 @@ export const LATER = {
   grants: { ...drafts, pendingTasks: null },
   setup: drafts,
   login: { timeClock: null },
+  fleet: { latestVersion: null },
 }

@@ -1,11 +1,13 @@
 import { createAccountInvites } from '../access/account-invites.ts'
 import { createAccountSecurity } from '../access/account-security.ts'
+import { createEnrollScreen } from '../access/enroll-screen.ts'
 import { createRolesUI } from '../access/roles-editor.ts'
 import { createStaffAccess } from '../access/staff-access.ts'
 import { createChargesPreset } from '../catalogue/charges-preset.ts'
 import { createEntityTable } from '../catalogue/entity-table.ts'
 import { createPaymentMethods } from '../catalogue/payment-methods.ts'
 import { createStoreForm } from '../catalogue/store-form.ts'
+import { createFleetPanel } from '../device/fleet-panel.ts'
 import { createPrinterPanel } from '../device/printer-panel.ts'
 import { createStationPrinters } from '../plugins/production/station-printers.ts'
 import { createStations } from '../plugins/production/stations.ts'
@@ -25,6 +27,7 @@ import { createProfileSheet } from '../setup/profile-sheet.ts'
 import { createRejectionsPanel } from '../shell/rejections-panel.ts'
 import { createReplenishSettings } from '../stock/replenish-settings.ts'
 import type { Core } from './core.ts'
+import { LATER } from './later.ts'
 import type { Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
@@ -46,6 +49,9 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   )
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
+  const fleet = createFleetPanel(client, { ...LATER.fleet, online: platform.online })
+  const enrolling = createEnrollScreen(client, platform.apiUrl)
+
   const pages: SettingsPages = {
     ...shop.pages,
     ...createListPages(client, {
@@ -54,7 +60,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       reasonsPanel: till.reasons.reasonsPanel,
       replenishSettings,
     }),
-    ...createDataPages(client, { panels: [createRejectionsPanel(client, platform.online)] }),
+    ...createDataPages(client, { panels: [fleet.panel, createRejectionsPanel(client, platform.online)] }),
     fiscal: fiscal.page,
     customization: createCustomization(),
     printers: createPrinterPanel(client, platform.bridge),
@@ -63,7 +69,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const settings = createSettings(client, {
     ...createSettingsForm(client),
     pages,
-    deviceRows: [],
+    deviceRows: [fleet.enrollRow],
     accountRows: [till.training.navRow, inviteRow, securityRow, () => tablesRow(client), stationsRow],
   })
   return {
@@ -78,6 +84,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...shop.actions,
       ...fiscal.actions,
       ...restocking.actions,
+      ...enrolling.actions,
       ...stations.actions,
     },
     change: [...roles.change, ...profiles.change, ...settings.change, ...rules.change, ...fiscal.change],

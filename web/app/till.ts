@@ -9,6 +9,7 @@ import { createSplitBill } from '../checkout/split-bill.ts'
 import { createTicketShares } from '../checkout/ticket-shares.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
 import { createCustomerPicker } from '../customers/customer-picker.ts'
+import { createFleet } from '../device/fleet.ts'
 import { createHardware } from '../device/hardware.ts'
 import { createPrintRows } from '../device/print-rows.ts'
 import { createPrinters } from '../device/printers.ts'
@@ -91,6 +92,14 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
   })
   const printers = createPrinters(client, hardware, bridge.offers)
   const prints = createPrintRows(hardware)
+  const fleet = createFleet(client, {
+    bridge,
+    userAgent: page.defaultView?.navigator.userAgent ?? '',
+    hardware,
+    printers,
+    prints,
+    now: () => Date.parse(client.now()),
+  })
   const paper = {
     bridge,
     queue: hardware,
@@ -239,6 +248,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     hardware,
     printers,
     prints,
+    fleet,
     production,
     pos,
     basket,

@@ -30,6 +30,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     askApproval: (needs) => access.askApproval(needs),
     shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),
+    syncEnded: () => till.fleet.synced(),
     synced: () => void access.revokeStaleGrants().then(render),
     queued: (command) => till.production.after(command),
   }

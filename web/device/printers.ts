@@ -9,6 +9,7 @@ export interface PrinterProfile {
   id: string
   name?: string
   transport?: string
+  type?: string
   config?: PlainObject
   capabilities?: PlainObject
 }
@@ -29,7 +30,8 @@ export type DrawerAnswer = Answer & { skipped?: 'no_bridge' | 'not_declared' | '
 const DEFAULT = 'default'
 const NOTED = ['DRAWER_ALREADY_OPENED', 'DRAWER_OPENING_EXISTS']
 
-const isProfile = (value: unknown): value is PrinterProfile => isPlainObject(value) && typeof value.id === 'string'
+export const isProfile = (value: unknown): value is PrinterProfile =>
+  isPlainObject(value) && typeof value.id === 'string'
 
 export function createPrinters(
   { t }: Pick<Client, 't'>,

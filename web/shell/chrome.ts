@@ -31,6 +31,8 @@ const NOTHING = html`<i hidden></i>`
 export interface ChromeDeps {
   /** Papers that somebody has to look at. */
   prints: { attentionCount(): number; chip(): Content }
+  /** What the server has to say. */
+  fleet: { notice(): Markup | false }
 }
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
@@ -43,7 +45,7 @@ const names = (full: string, short: string): Content =>
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
-export function createChrome(client: ChromeClient, identity: Identity, { prints }: ChromeDeps) {
+export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet }: ChromeDeps) {
   function families(): Family[] {
     return FAMILIES.flatMap(([id, keys]) => {
       const pages = keys.filter(identity.canView)
@@ -225,7 +227,15 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints 
       { class: classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline') },
       html`<div class="mobile-nav-shade" data-action="toggle-nav"></div>`,
       sidebar(sync, storeName, link),
-      live('div', { class: 'workspace' }, topbar(sync, storeName), subnav() || NOTHING, content, tabBar() || NOTHING),
+      live(
+        'div',
+        { class: 'workspace' },
+        topbar(sync, storeName),
+        fleet.notice() || NOTHING,
+        subnav() || NOTHING,
+        content,
+        tabBar() || NOTHING,
+      ),
     )
   }
 }

@@ -1,0 +1,42 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { html } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { qrSvg } from '../ui/qr.ts'
+import { enrollUrl, groupedCode } from './enroll-code.ts'
+
+/** A code that makes one more device a till of this shop: held up to its camera, or typed in. */
+export function createEnrollScreen(
+  client: Pick<Client, 'state' | 'page' | 'request' | 'showModal'>,
+  /** Address of the shop server, as the new till reaches it. */
+  serverUrl: () => string,
+) {
+  async function enrollCodeScreen(): Promise<void> {
+    const storeId = client.page.activeStore
+    const answer = await client.request('POST', '/api/devices/enroll-code', { storeId })
+    const { code, expiresAt } = answer as { code: string; expiresAt: string }
+    const base = serverUrl().replace(/\/+$/, '')
+    const store = findById(client.state.stores, storeId)?.name
+    const facts = listGroup([
+      listRow({
+        leading: uiIcon('clock'),
+        title: t('enrollCode.expires', { time: formatDate(expiresAt) }),
+        subtitle: t('enrollCode.once'),
+      }),
+      listRow({ leading: uiIcon('link'), title: t('enrollCode.server'), subtitle: base || '—' }),
+    ])
+    const body = html`<div class="enroll-screen" data-enroll-code="${code}">
+      ${store && html`<p class="enroll-store">${uiIcon('store')}${store}</p>`}
+      ${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
+      <p class="enroll-typed">${groupedCode(code)}</p>
+      <p class="muted">${t('enrollCode.hint')}</p>
+      ${facts}
+    </div>`
+    client.showModal(t('enrollCode.title'), body, null, { footer: false, name: 'enroll-screen' })
+  }
+
+  const actions: ActionTable = { 'enroll-code': enrollCodeScreen }
+  return { enrollCodeScreen, actions }
+}

@@ -1,0 +1,172 @@
+import type { Client } from '../app/client.ts'
+import { formatDate, t, tIf } from '../i18n.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow, statusLine, type Tone } from '../ui/kit.ts'
+import { notice, skeleton } from '../ui/states.ts'
+import { compareVersions } from './version.ts'
+
+/** Every till of the business, as its owner sees them. A revoked one stays while something is still on it. */
+
+export interface FleetDevice {
+  id: string
+  name?: string
+  active?: boolean
+  lastSeenAt?: string | null
+  report?: { apkVersion?: string | null; model?: string | null; capabilities?: { transports?: object } } | null
+  stale?: boolean
+  toRecover?: boolean
+  pending?: { quarantined?: number; printToCheck?: number }
+}
+
+export interface Incident {
+  kind: string
+  code?: string
+  state?: string
+  deviceId?: string
+  deviceName?: string
+  source?: string
+  label?: string
+  at?: string | number
+  action: string
+}
+
+interface FleetView {
+  devices?: FleetDevice[]
+  incidents?: { counters?: { print?: number; payment?: number; rejected?: number }; rows?: Incident[] }
+  totals?: { devices?: number }
+}
+
+interface Entry {
+  key: string
+  pending: boolean
+  data: FleetView | null
+  error: string
+}
+
+const CAPABILITIES = ['tcp', 'usb', 'bluetooth', 'system'] as const
+const SIGNS = new Map<unknown, string>([
+  [true, '✓'],
+  [false, '✗'],
+])
+
+type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'errorText'>
+
+export interface FleetPanelDeps {
+  online(): boolean
+  /** The highest version that the server has for the app. */
+  latestVersion: (() => string | null) | null
+}
+
+export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
+  let entry: Entry | null = null
+
+  async function read(asked: Entry): Promise<void> {
+    try {
+      asked.data = (await client.request('GET', '/api/fleet')) as FleetView
+    } catch (error) {
+      asked.error = client.errorText(error)
+    }
+    asked.pending = false
+    if (entry === asked) client.render()
+  }
+
+  /** Asked once for each key: anew after a sync, and for another shop. */
+  function load(key: string): Entry {
+    if (entry?.key === key) return entry
+    entry = { key, pending: true, data: null, error: '' }
+    void read(entry)
+    return entry
+  }
+
+  function flags({ active, stale, toRecover, report, pending = {} }: FleetDevice): Markup[] {
+    const { quarantined = 0, printToCheck = 0 } = pending
+    const latest = deps.latestVersion?.()
+    const version = report?.apkVersion
+    const behind = active && latest && version && compareVersions(version, latest) < 0
+    const all: ReadonlyArray<[shown: unknown, text: () => string, tone: Tone]> = [
+      [behind, () => t('fleet.behind', { version: latest }), 'warn'],
+      [!active, () => t('fleet.revoked'), 'off'],
+      [stale, () => t('fleet.stale'), 'warn'],
+      [toRecover, () => t('fleet.toRecover', { quarantined, prints: printToCheck }), 'error'],
+      [active && quarantined, () => t('fleet.quarantined', { count: quarantined }), 'warn'],
+      [active && printToCheck, () => t('fleet.printCheck', { count: printToCheck }), 'warn'],
+    ]
+    return all.filter(([shown]) => shown).map(([, text, tone]) => statusLine(text(), tone))
+  }
+
+  function deviceRow(device: FleetDevice): Markup {
+    const { id, name, active, report, lastSeenAt } = device
+    const { apkVersion, model } = report ?? {}
+    const app = apkVersion ? t('fleet.version', { version: apkVersion }) : t('fleet.versionUnknown')
+    const about = report ? `${app} · ${model || t('fleet.modelUnknown')}` : t('fleet.noReport')
+    const seen = lastSeenAt ? t('fleet.seen', { time: formatDate(lastSeenAt) }) : t('fleet.neverSeen')
+    const stated = new Map(Object.entries(report?.capabilities?.transports ?? {}))
+    const can = CAPABILITIES.map((key) => `${t(`fleet.cap.${key}`)} ${SIGNS.get(stated.get(key)) ?? '?'}`)
+    return listRow({
+      leading: uiIcon('device'),
+      title: name || id,
+      subtitle: html`${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${flags(device)}`,
+      trailing: active && statusLine(t('fleet.active')),
+      className: 'fleet-device',
+      attrs: { 'data-device': id },
+    })
+  }
+
+  function incidentRow({ kind, code, state, deviceName, deviceId, source, label, at, action }: Incident): Markup {
+    const what = tIf(`fleet.code.${code}`) ?? (code || tIf(`fleet.code.${state}`) || state || '')
+    const about = [
+      deviceName || deviceId || '—',
+      t('fleet.source', { source: source || '—' }),
+      label,
+      at && formatDate(at),
+    ]
+    return listRow({
+      leading: uiIcon('alert'),
+      title: `${tIf(`fleet.kind.${kind}`) ?? kind} · ${what}`,
+      subtitle: `${about.filter(Boolean).join(' · ')} — ${tIf(`fleet.action.${action}`) ?? action}`,
+    })
+  }
+
+  function figures({ devices = [], incidents = {}, totals = {} }: FleetView): Content {
+    const { print = 0, payment = 0, rejected = 0 } = incidents.counters ?? {}
+    const rows = incidents.rows ?? []
+    return [
+      html`<div class="fleet-counters">${statusLine(t('fleet.counter.print', { count: print }), print ? 'error' : 'ok')}${statusLine(
+        t('fleet.counter.payment', { count: payment }),
+        payment ? 'error' : 'ok',
+      )}${statusLine(t('fleet.counter.rejected', { count: rejected }), rejected ? 'warn' : 'ok')}</div>`,
+      html`<h4>${t('fleet.incidentsTitle')}</h4>`,
+      rows.length ? listGroup(rows.map(incidentRow)) : html`<p class="muted">${t('fleet.incidentsNone')}</p>`,
+      html`<h4>${t('fleet.devicesTitle', { count: totals.devices ?? devices.length })}</h4>`,
+      devices.length ? listGroup(devices.map(deviceRow)) : html`<p class="muted">${t('fleet.devicesNone')}</p>`,
+    ]
+  }
+
+  function body({ data, error }: Entry): Content {
+    if (data) return figures(data)
+    if (error) return notice(t('fleet.failed', { error }), 'error')
+    return html`<p class="muted" role="status">${t('fleet.loading')}</p>${skeleton('rows', 2)}`
+  }
+
+  const owns = () => client.envelope?.principal?.kind === 'owner' && !client.envelope.demo
+
+  const enrollRow = (): Markup | false =>
+    owns() &&
+    listRow({
+      leading: uiIcon('qr'),
+      title: t('enrollCode.add'),
+      subtitle: t('enrollCode.addHelp'),
+      action: 'enroll-code',
+    })
+
+  function panel(): Markup | false {
+    if (!owns() || !deps.online()) return false
+    const { lastSync = '' } = client.envelope ?? {}
+    const inside = body(load(`${client.page.activeStore}|${lastSync}`))
+    return fieldGroup(t('fleet.title'), [listGroup(enrollRow()), inside], { help: t('fleet.help'), className: 'fleet' })
+  }
+
+  return { panel, enrollRow }
+}

@@ -1,0 +1,94 @@
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import type { Bridge } from './bridge.ts'
+import type { Hardware } from './hardware.ts'
+import { ATTENTION_STATES, isDecided } from './hardware-jobs.ts'
+import type { PrintRows } from './print-rows.ts'
+import { isProfile, type PrinterProfile, type Printers } from './printers.ts'
+
+/** What a till says of itself to its owner. Nothing is guessed: what its app doesn't state is unknown. */
+
+export interface ReportDeps {
+  bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
+  userAgent: string
+  hardware: Pick<Hardware, 'bindings'>
+  printers: Pick<Printers, 'capabilities'>
+  prints: Pick<PrintRows, 'rows'>
+  /** Epoch milliseconds. */
+  now(): number
+}
+
+const TRANSPORTS = ['tcp', 'usb', 'bluetooth', 'system'] as const
+const ATTENTION_SENT = 20
+
+export function appFacts({ offers, bridgeCall }: Pick<Bridge, 'offers' | 'bridgeCall'>): PlainObject {
+  try {
+    const facts = offers('appInfo') ? bridgeCall('appInfo') : null
+    return isPlainObject(facts) ? facts : {}
+  } catch {
+    return {}
+  }
+}
+
+export function parseAgent(agent: string): { android: string | null; model: string | null } {
+  const [, android = '', model = ''] = /Android\s+([\d.]+);\s*([^;)]+?)(?:\s+Build\/|\)|;)/.exec(agent) ?? []
+  return { android: android || /Android\s+([\d.]+);/.exec(agent)?.[1] || null, model: model.trim() || null }
+}
+
+const text = (value: unknown): string | null =>
+  value === undefined || value === null || value === '' ? null : `${value}`
+
+function declared(value: unknown): 'yes' | 'no' | 'unknown' {
+  if (value === true || value === 'yes') return 'yes'
+  return value === false || value === 'no' ? 'no' : 'unknown'
+}
+
+function profileFacts({ id, transport, config, capabilities = {}, type }: PrinterProfile) {
+  const { cut, paperStatus, drawer, scan } = capabilities
+  const facts = { cut, paperStatus, drawer, scan }
+  return {
+    id,
+    type: text(config?.type ?? type ?? transport) ?? '',
+    ...Object.fromEntries(Object.entries(facts).map(([key, value]) => [key, declared(value)])),
+  }
+}
+
+export function buildReport({ bridge, userAgent, hardware, printers, prints, now }: ReportDeps) {
+  const facts = appFacts(bridge)
+  const agent = parseAgent(userAgent)
+  const { bridge: available, version, transports, profiles } = printers.capabilities()
+  const stated = isPlainObject(transports) ? transports : {}
+  const listed: PrinterProfile[] = Array.isArray(profiles) ? profiles.filter(isProfile) : []
+  const rows = prints.rows()
+  const states = rows.map(({ state }) => state)
+  const attention = rows.filter((row) => ATTENTION_STATES.includes(row.state) && !isDecided(row))
+  return {
+    apkVersion: text(facts.versionName),
+    appVersion: text(facts.versionCode),
+    model: text(facts.model) ?? agent.model,
+    android: text(facts.android) ?? agent.android,
+    bridge: { available: available === true, version: Number(version) || 0 },
+    capabilities: {
+      transports: Object.fromEntries(
+        TRANSPORTS.map((key) => [key, typeof stated[key] === 'boolean' ? stated[key] : 'unknown']),
+      ),
+      profiles: listed.map(profileFacts),
+    },
+    binding: { profileCount: listed.length, destinations: Object.keys(hardware.bindings()) },
+    hardware: {
+      byState: Object.fromEntries(
+        [...new Set(states)].map((state) => [state, states.filter((one) => one === state).length]),
+      ),
+      attention: attention
+        .slice(0, ATTENTION_SENT)
+        .map(({ requestId, state, error, label, destination, createdAt }) => ({
+          requestId,
+          state,
+          code: error?.code ?? '',
+          label,
+          destination: destination ?? '',
+          at: createdAt || now(),
+        })),
+      unconfirmed: states.filter((state) => state === 'sent_unconfirmed').length,
+    },
+  }
+}

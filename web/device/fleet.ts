@@ -1,0 +1,77 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import type { Bridge } from './bridge.ts'
+import { appFacts, buildReport, type ReportDeps } from './fleet-report.ts'
+import { compareVersions } from './version.ts'
+
+/** What a till and its server tell each other about the till itself, at most every ten minutes. */
+
+export const REPORT_EVERY_MS = 600_000
+
+export interface FleetDeps extends ReportDeps {
+  bridge: Pick<Bridge, 'native' | 'offers' | 'bridgeCall'>
+}
+
+type FleetClient = Pick<Client, 'envelope' | 'request' | 'render'>
+
+export function createFleet(client: FleetClient, deps: FleetDeps) {
+  const { bridge, now } = deps
+  let reportedAt = 0
+  let askedAt = Number.NEGATIVE_INFINITY
+  let asking = false
+  let minVersion = ''
+
+  async function report({ force = false } = {}): Promise<unknown> {
+    if (!force && now() - reportedAt < REPORT_EVERY_MS) return null
+    reportedAt = now()
+    try {
+      return await client.request('POST', '/api/fleet/report', buildReport(deps))
+    } catch {
+      // The next sync tells it again.
+      reportedAt = 0
+      return null
+    }
+  }
+
+  /** After each sync. */
+  function synced(): void {
+    const { demo, principal } = client.envelope ?? {}
+    if (!demo && principal?.kind === 'device') void report()
+  }
+
+  async function readNotices(): Promise<void> {
+    try {
+      const answer = await client.request('GET', '/api/notices')
+      const told = isPlainObject(answer) && isPlainObject(answer.client) ? answer.client.minVersion : ''
+      const next = typeof told === 'string' ? told : ''
+      if (next === minVersion) return
+      minVersion = next
+      client.render()
+    } catch {
+      // What is known stays.
+    } finally {
+      asking = false
+    }
+  }
+
+  /** What the server wants everyone at this till to know. It never stops a sale. */
+  function notice(): Markup | false {
+    if (!client.envelope || client.envelope.demo) return false
+    if (!asking && now() - askedAt > REPORT_EVERY_MS) {
+      asking = true
+      askedAt = now()
+      setTimeout(readNotices)
+    }
+    const version = `${appFacts(bridge).versionName || ''}`
+    if (!minVersion || !bridge.native() || compareVersions(version || '0', minVersion) >= 0) return false
+    const words = t('client.tooOldBanner', { version: version || '—', min: minVersion })
+    return html`<div class="banner is-error" role="status" data-notice="CLIENT_TOO_OLD">${uiIcon('alert')}<span>${words}</span></div>`
+  }
+
+  return { report, synced, notice }
+}
+
+export type Fleet = ReturnType<typeof createFleet>
