@@ -30,6 +30,7 @@ async function catalogue({ client, identity, platform }: Core, till: Till): Prom
   ])
   const { accessRows } = staff.createStaffAccess(client)
   const { boundStore } = identity
+  const { cameraScan } = till.scan
   const { labels, ...printing } = createLabelsUI(client, { ...platform, ...till })
   const deps = {
     ...till.pos,
@@ -37,6 +38,7 @@ async function catalogue({ client, identity, platform }: Core, till: Till): Prom
     itemParts: [createItemStations(client)],
     accessRows,
     boundStore,
+    cameraScan,
     offers: till.offers,
     labels,
   }

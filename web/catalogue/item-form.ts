@@ -41,6 +41,8 @@ export interface ItemFormDeps extends RowsDeps {
   itemParts: readonly ItemPart[]
   /** Lets somebody choose a photo for a field of the open sheet. */
   pickPhoto(name: string): unknown
+  /** Whether the camera reads codes here. */
+  cameraScan(): boolean
 }
 
 type ItemFormClient = Pick<
@@ -77,13 +79,11 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     html`<div class="scan-field">${field('barcode', t('item.barcode'), barcode, 'text', {
       inputmode: 'numeric',
       attrs: { maxlength: 64 },
-    })}${iconButton('scan', t('item.scanHint'), 'item-scan')}</div>`
+    })}${iconButton('scan', t('item.scanHint'), deps.cameraScan() ? 'scan' : 'item-scan')}</div>`
 
-  /** Where nothing is counted yet, a new item would be out of stock from the start. */
-  function countsStock({ trackStock }: Partial<Item>): boolean {
-    const { items } = client.state
-    return trackStock ?? (!items.length || items.some((item) => item.trackStock !== false))
-  }
+  /** Where nothing is counted yet, a new item would be out of stock before it was ever sold. */
+  const countsStock = ({ trackStock }: Partial<Item>): boolean =>
+    trackStock ?? client.state.items.some((item) => item.trackStock !== false)
 
   function mainFields(item: Partial<Item>, isNew: boolean): Content {
     const amount = { min: 0, step: 0.01 }
@@ -252,12 +252,19 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     client.showModal(t(stored ? 'item.editTitle' : 'item.createTitle'), body, save, {
       name: ITEM_SHEET,
       wide: true,
+      scan: takeCode,
       ...(!stored && { autofocus: '[name="name"]' }),
     })
     const form = document.querySelector<HTMLFormElement>('#modal-form')
     if (!form) return
     recipe.updateRecipeEditor(form)
     tellFacets(form)
+  }
+
+  function takeCode(code: string): boolean {
+    const barcode = document.querySelector<HTMLInputElement>('#modal-form [name="barcode"]')
+    if (barcode) barcode.value = code
+    return barcode !== null
   }
 
   /** A price that the cashier types needs none here. */
@@ -304,7 +311,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     editItem,
     actions: {
       'item-photo': () => pickPhoto('imageUrl'),
-      // A scanner types into the field that has the focus.
+      // A scanner that types needs a field with the focus.
       'item-scan': (button) => button.closest('.scan-field')?.querySelector('input')?.focus(),
       'group-attach': groups.attach,
       ...rowActions({ ...rows.blank, ...groups.blank, ...selling.blank, ...recipe.blank }),
@@ -329,7 +336,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('.facet', retell),
     ],
     focus: [on('[data-picks]', fillChoices)],
-    // A scanner ends with Enter, which must not save a form that is still being filled in.
-    enter: [{ in: here, on: '[name="barcode"], [name="sku"], [data-row] input', run: () => true }],
+    // Who fills rows ends each with Enter, and isn't done yet.
+    enter: [{ in: here, on: '[data-row] input', run: () => true }],
   } satisfies Screen & Record<string, unknown>
 }

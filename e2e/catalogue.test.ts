@@ -1,0 +1,130 @@
+import { readFile } from 'node:fs/promises'
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import { useBrowser } from './browser.ts'
+import { hire } from './shop.ts'
+import { confirm, goTo, receiptText } from './till.ts'
+
+const open = useBrowser()
+
+async function signIn(page: Page, path = ''): Promise<void> {
+  await page.goto(`${inject('client')}${path}`)
+  await page.locator('#field-token').fill(inject('ownerKey'))
+  await page.locator('#login-form [type="submit"]').click()
+}
+
+/** Gives a file to the button that asks for one. */
+async function choose(page: Page, name: string, file: { name: string; mimeType: string; text: string | Buffer }) {
+  const chosen = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name }).click()
+  const buffer = Buffer.from(file.text)
+  await (await chosen).setFiles({ name: file.name, mimeType: file.mimeType, buffer })
+}
+const csv = (text: string) => ({ name: 'items.csv', mimeType: 'text/csv', text })
+
+async function exported(page: Page): Promise<string> {
+  const saved = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'CSV', exact: true }).click()
+  return readFile(await (await saved).path(), 'utf8')
+}
+
+test('an owner adds an item with sizes, options and a photo, raises forty prices, and sells it in its happy hour', async () => {
+  await hire('Putu')
+  const { page, errors } = await open()
+  await signIn(page, 'console')
+  await goTo(page, 'Catalog')
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
+  const sheet = page.getByRole('dialog')
+  const unfold = (title: string) => sheet.locator('summary', { hasText: title }).click()
+  const row = (list: string, at: number) => sheet.locator(`[data-rows="${list}"] > *`).nth(at)
+
+  // Forty items, then forty higher prices; what isn't changed comes back as it was.
+  const items = Array.from({ length: 40 }, (_, at) => `Keripik ${at + 1},${(at + 1) * 1_000},Camilan,false`)
+  await choose(page, 'Import CSV', csv(['name,price,category,trackStock', ...items].join('\n')))
+  await sheet.getByText('1 new category').waitFor()
+  await confirm(page, 'Import catalog')
+  await page.getByText('40 items imported.').waitFor()
+  const before = await exported(page)
+  await choose(page, 'Import CSV', csv(before))
+  await sheet.getByText('Nothing to change').waitFor()
+  await press('Cancel')
+  const raised = before.replaceAll(
+    /("Keripik \d+","","",)"(\d+)"/g,
+    (_, name, price) => `${name}"${Number(price) + 500}"`,
+  )
+  await choose(page, 'Import CSV', csv(raised.replace('"1500"', '"1.500"')))
+  await sheet.getByText('price must be a whole IDR amount').waitFor()
+  await press('Cancel')
+  await choose(page, 'Import CSV', csv(raised))
+  await confirm(page, 'Import catalog')
+  await page
+    .getByRole('row', { name: /Keripik 40/ })
+    .getByText('Rp 40.500')
+    .waitFor()
+
+  await press('Item')
+  await sheet.getByLabel('Item name').fill('Es kopi')
+  await sheet.getByLabel('Selling price').fill('20.000')
+  await sheet.getByLabel('Category').selectOption('Camilan')
+  const photo = await page.screenshot()
+  await choose(page, 'Add a photo', { name: 'photo.png', mimeType: 'image/png', text: photo })
+  await sheet.getByAltText('Current item photo').waitFor()
+  await unfold('Variants')
+  await row('variants', 0).getByLabel('Name').fill('Kecil')
+  await row('variants', 0).getByLabel('Price').fill('20.000')
+  await press('Add a variant')
+  await row('variants', 1).getByLabel('Name').fill('kecil')
+  await row('variants', 1).getByLabel('Price').fill('26.000')
+  await press('Save')
+  await row('variants', 1).getByText('Another row already has this name.').waitFor()
+  await row('variants', 1).getByLabel('Name').fill('Besar')
+  await unfold('Option groups')
+  await press('New group')
+  await row('groups', 0).getByLabel('Group name').fill('Gula')
+  await row('groups', 0).getByLabel('Choice type').selectOption('Single choice')
+  await row('groups', 0).getByLabel('Minimum').fill('1')
+  await row('options', 0).getByLabel('Name').fill('Normal')
+  await row('options', 0).getByLabel('Price').fill('0')
+  await press('Add an option')
+  await row('options', 1).getByLabel('Name').fill('Gula aren')
+  await row('options', 1).getByLabel('Price').fill('4.000')
+  await press('Save')
+  await page.getByText('Item saved.').waitFor()
+
+  // An edit changes what was edited.
+  await page
+    .getByRole('row', { name: /Es kopi/ })
+    .getByRole('button', { name: 'Edit' })
+    .click()
+  await sheet.getByLabel('Item name').fill('Es kopi susu')
+  await press('Save')
+  const edited = page.getByRole('row', { name: /Es kopi susu.*2 variants/ })
+  await edited.locator('img').waitFor()
+
+  await press('Promotions')
+  await press('Promotion')
+  await sheet.getByLabel('Name', { exact: true }).fill('Happy hour')
+  await sheet.getByLabel('Value').fill('50')
+  await sheet.getByLabel('Search').fill('es kopi')
+  await sheet.getByText('Es kopi susu').click()
+  await sheet.locator('[name="startTime"]').fill('00:00')
+  await sheet.locator('[name="endTime"]').fill('00:00')
+  await press('Save')
+  await page.getByText('Promotion saved').waitFor()
+  await page.getByRole('button', { name: 'Synced' }).waitFor()
+
+  const phone = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, locale: 'id-ID' })
+  await signIn(phone.page)
+  const tap = (name: string | RegExp) => phone.page.getByRole('button', { name }).tap()
+  await tap('Buka kasir')
+  await phone.page.getByRole('main').locator('.item-card', { hasText: 'Es kopi susu' }).tap()
+  const choices = phone.page.getByRole('dialog')
+  await choices.getByText('Besar').tap()
+  await choices.getByText('Gula aren').tap()
+  await tap(/Tambah ke pesanan/)
+  await tap(/^Bayar/)
+  await confirm(phone.page, 'Konfirmasi pembayaran')
+  // Half of the larger size with its sugar.
+  expect(await receiptText(phone.page)).toMatch(/Besar \+ Gula: Gula aren.*Happy hour -50%.*TOTAL Rp 15\.000/)
+  expect([...errors, ...phone.errors]).toEqual([])
+})
