@@ -135,6 +135,9 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
 
   // The paper may have come out half: the next one says that it is a copy.
   await tickets(page).getByRole('img', { name: 'Not printed' }).waitFor()
+  await page.getByRole('button', { name: '1 print to check' }).tap()
+  await page.getByRole('main').getByText('Kitchen: No route to host').waitFor()
+  await goTo(page, 'Tickets & tables')
   await switchOff(page, false)
   await openSheet()
   await confirm(page, 'Reprint')

@@ -3,6 +3,9 @@ import { createDevicePage } from '../device/device-page.ts'
 import { createPrinterActions } from '../device/printer-actions.ts'
 import { createPrinterPanel } from '../device/printer-panel.ts'
 import { createPrintsPage } from '../device/prints-page.ts'
+import { stationsRow } from '../plugins/production/settings-row.ts'
+import { createStationPrinters } from '../plugins/production/station-printers.ts'
+import { createStations } from '../plugins/production/stations.ts'
 import { createSettingsForm } from '../settings/settings-form.ts'
 import type { Core } from './core.ts'
 import type { Screen } from './screen.ts'
@@ -11,12 +14,24 @@ import type { Till } from './till.ts'
 /** The pages about this device and its printers. */
 
 export const printJobs = ({ client, platform }: Core, till: Till) =>
-  createPrintsPage(client, { ...till, preferences: platform.preferences })
+  createPrintsPage(client, {
+    ...till,
+    preferences: platform.preferences,
+    stationSlips: till.production.slipsToCheck,
+  })
+
+export const stations = ({ client }: Core, { hardware, printers }: Till): Screen =>
+  createStations(client, createStationPrinters(hardware, printers))
 
 export function thisDevice({ client, platform }: Core, { hardware, receipts }: Till): Screen {
   const { bridge, page } = platform
   const printer = createPrinterPanel(client, bridge)
-  const device = createDevicePage(client, { ...createSettingsForm(client), bridge, printer, stationRows: [] })
+  const device = createDevicePage(client, {
+    ...createSettingsForm(client),
+    bridge,
+    printer,
+    stationRows: [() => stationsRow(client)],
+  })
   const actions = createPrinterActions(client, {
     bridge,
     document: page,

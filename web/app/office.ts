@@ -133,6 +133,11 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       actions: ['test-print', 'discover-printers', 'choose-printer', 'open-drawer'],
       load: async () => (await import('./devices.ts')).thisDevice(core, till),
     },
+    {
+      pages: [],
+      actions: ['production-stations', 'production-station', 'production-station-delete'],
+      load: async () => (await import('./devices.ts')).stations(core, till),
+    },
     { pages: ['printjobs'], load: async () => (await import('./devices.ts')).printJobs(core, till) },
     {
       pages: ['catalog'],

@@ -9,8 +9,7 @@ import { createPaymentMethods } from '../catalogue/payment-methods.ts'
 import { createStoreForm } from '../catalogue/store-form.ts'
 import { createFleetPanel } from '../device/fleet-panel.ts'
 import { createPrinterPanel } from '../device/printer-panel.ts'
-import { createStationPrinters } from '../plugins/production/station-printers.ts'
-import { createStations } from '../plugins/production/stations.ts'
+import { stationsRow } from '../plugins/production/settings-row.ts'
 import { tablesRow } from '../plugins/restaurant/settings-row.ts'
 import { createCustomization } from '../settings/customization.ts'
 import { createDataPages } from '../settings/data-pages.ts'
@@ -43,10 +42,6 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const fiscal = createFiscalPage(client, createChargesPreset(client))
   const shop = createShopPages(client, { ...till.photos, ...rules })
   const profiles = createProfileSheet(client)
-  const { navRow: stationsRow, ...stations } = createStations(
-    client,
-    createStationPrinters(till.hardware, till.printers),
-  )
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
   const fleet = createFleetPanel(client, { ...LATER.fleet, online: platform.online })
@@ -70,7 +65,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createSettingsForm(client),
     pages,
     deviceRows: [fleet.enrollRow],
-    accountRows: [till.training.navRow, inviteRow, securityRow, () => tablesRow(client), stationsRow],
+    accountRows: [till.training.navRow, inviteRow, securityRow, () => tablesRow(client), () => stationsRow(client)],
   })
   return {
     ...settings,
@@ -85,7 +80,6 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...fiscal.actions,
       ...restocking.actions,
       ...enrolling.actions,
-      ...stations.actions,
     },
     change: [...roles.change, ...profiles.change, ...settings.change, ...rules.change, ...fiscal.change],
   }

@@ -91,7 +91,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     scanned: (event) => void scan.sources.accept(event, { source: 'integrated' }),
   })
   const printers = createPrinters(client, hardware, bridge.offers)
-  const prints = createPrintRows(hardware)
+  const prints = createPrintRows(hardware, () => (client.envelope ? production.slipsHere().length : 0))
   const fleet = createFleet(client, {
     bridge,
     userAgent: page.defaultView?.navigator.userAgent ?? '',

@@ -119,7 +119,7 @@ test('a payload has one fingerprint, with and without a secure context', async (
 test('a printer without paper loses no receipt, however often it is tried', async () => {
   const { android, boot } = createDevice()
   const till = boot()
-  const { attention, unconfirmed } = createPrintRows(till)
+  const { attention, unconfirmed } = createPrintRows(till, () => 0)
   const states = () => attention().map(({ label, state, error }) => [label, state, error?.code])
   android.printer.paper = false
   await till.submit(receipt('s1', { label: 'Receipt 1' }))

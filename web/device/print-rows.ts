@@ -30,7 +30,8 @@ function ofIntent(intent: HardwareIntent): PrintRow {
   return { ...about, state: 'not_registered', error: refused ?? null, attempts: 0, label: shown, local: true }
 }
 
-export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'jobs'>) {
+/** `others` counts the prints that never were in the queue. */
+export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'jobs'>, others: () => number) {
   /** Oldest first. */
   function rows(): PrintRow[] {
     const known = new Map(intents().map((intent) => [intent.requestId, intent]))
@@ -48,7 +49,7 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
   }
 
   const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isDecided(row))
-  const attentionCount = (): number => attention().length
+  const attentionCount = (): number => attention().length + others()
 
   /** Newest first. */
   const unconfirmed = () =>

@@ -17,6 +17,8 @@ export interface PrintsPageDeps {
   prints: Pick<PrintRows, 'rows' | 'attention' | 'unconfirmed'>
   printers: Pick<Printers, 'profiles'>
   preferences: Storage | undefined
+  /** What this device couldn't print at a station. */
+  stationSlips(): Markup | false
 }
 
 const TONES: Readonly<Record<PrintRow['state'], Tone>> = {
@@ -137,10 +139,12 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   function renderPage(): Markup {
     const busy = prints.rows().filter(({ state }) => state === 'queued' || state === 'sending')
     const toCheck = section('hw.sectionCheck', prints.attention())
+    const slips = deps.stationSlips()
     const available = hardware.available()
     return html`<main class="main"><div class="settings-list">
       ${!available && notice(t('hw.browser'))}
-      ${toCheck || fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty')))}
+      ${slips}
+      ${toCheck || (!slips && fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty'))))}
       ${section('hw.sectionBusy', busy)}
       ${section('hw.sectionSent', prints.unconfirmed())}
       ${available && [receiptSection(), profileSection()]}

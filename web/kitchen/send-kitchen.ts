@@ -8,7 +8,7 @@ import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
-import { ticketTitle } from './slip-texts.ts'
+import { stationLabel, ticketTitle } from './slip-texts.ts'
 
 /** Tells a station what to prepare, and prints what it was told. */
 
@@ -53,12 +53,11 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
   async function printKitchen(orderId: string): Promise<void> {
     const order = findById(client.state.kitchenOrders, orderId)
     if (!order) throw new Error(t('kitchenSend.orderNotFound'))
-    const station = t(order.stationId === 'bar' ? 'common.bar' : 'common.kitchen')
     const name = order.ticketName || order.id.slice(-ID_TAIL)
     await deps.dispatch({
       kind: 'kitchen',
       id: order.id,
-      label: t('hw.label.kitchen', { station, name }),
+      label: t('hw.label.kitchen', { station: stationLabel(order), name }),
       destination: order.stationId || 'kitchen',
       payload: kitchenPrintDocument(order, { businessName: client.state.settings.businessName }),
       words: { sent: 'kitchenSend.printed', failed: 'kitchenSend.printFailed' },

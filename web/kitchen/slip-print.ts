@@ -29,6 +29,9 @@ const DATE: Intl.DateTimeFormatOptions = {
 
 const CSS =
   '@page{margin:0}body{margin:0;background:#fff;color:#000;font-family:monospace}article{padding:12px;font-size:14px}header{text-align:center}h2{font-size:19px}h3{font-size:15px}'
+/** A cook reads the dishes from two steps away. */
+const DISH_CSS =
+  'h2+h2{font-size:27px}ul{margin:0;padding:0;list-style:none}li{padding:7px 0;border-top:1px dashed #000;font-size:23px;font-weight:bold;line-height:1.2;break-inside:avoid}li small{display:block;padding-left:1em;font-size:18px}li small.allergy{padding:2px 4px;background:#000;color:#fff}li>span:first-child{margin-right:.4em}li.cancelled{margin:4px 0;padding:7px;border:3px solid #000}'
 const BANNER_CSS = '.banner{padding:4px;background:#000;color:#fff;text-align:center}'
 
 const isCancelled = ({ quantity }: SlipLine): boolean => quantity < 0
@@ -47,7 +50,7 @@ function lineText(line: SlipLine): string {
 /** One dish, read from two steps away: on the screen and on paper. */
 export function slipLine(line: SlipLine): Markup {
   const mark = allergenMark(line)
-  return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`${t('kitchen.cancelLine')} `}${line.name}</span>
+  return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`<b>${t('kitchen.cancelLine')}</b> `}${line.name}</span>
     ${line.variantName && html`<small>${line.variantName}</small>`}${lineOptions(line).map((label) => html`<small>＋ ${label}</small>`)}
     ${line.note && html`<small>↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
 }
@@ -90,6 +93,6 @@ export function kitchenPrintDocument(
 
   const band = (content: string | undefined, kind = '') => content && html`<h2 class="banner${kind}">${content}</h2>`
   const page = html`<article><header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderLabel(slip)}</p></header>${band(type)}${change && html`<h3>${change}</h3>`}${band(about)}${band(again)}${band(allergy, ' allergy')}${slip.text && html`<h2>${slip.text}</h2>`}<ul>${slip.lines.map(slipLine)}</ul>${slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`}</article>`
-  const css = banners.some(Boolean) || allergy ? CSS + BANNER_CSS : CSS
+  const css = CSS + DISH_CSS + (banners.some(Boolean) || allergy ? BANNER_CSS : '')
   return { text, html: page.text, css }
 }

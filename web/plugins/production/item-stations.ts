@@ -2,7 +2,6 @@ import type { PlainObject } from '../../../shared/core/validate.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
 import { activeStations, defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
-import { productionActive } from '../../../shared/plugins/production/settings.ts'
 import { ALLERGENS, DIETS } from '../../../shared/schemas/allergens.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { Client } from '../../app/client.ts'
@@ -16,6 +15,7 @@ import {
 import { t, tIf } from '../../i18n.ts'
 import { allergenName, stationName } from '../../kitchen/slip-texts.ts'
 import { type Content, html } from '../../ui/html.ts'
+import { anywhere } from './settings-row.ts'
 
 /** What the kitchen adds to the form of an item: who prepares it, and what is in it. */
 
@@ -34,7 +34,7 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
 
   function itemSection(item: Item | undefined): Content {
     const { state } = client
-    if (!state.stores.some(({ id, active }) => active !== false && productionActive(state, id))) return false
+    if (!anywhere(state)) return false
     const stations = stationSectionHtml({
       title: t('plugin.production.item.title'),
       help: t('plugin.production.item.help'),

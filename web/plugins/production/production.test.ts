@@ -44,6 +44,7 @@ function till(state = restaurant()) {
     get state() {
       return world.state
     },
+    envelope: { deviceId: 'till-1' },
     page,
     command: async (type: string, data: object) => {
       if (page.busy) throw new Error('busy')
@@ -146,7 +147,7 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   await soon()
   expect(ui.failedSlips('t1')).toMatchObject([{ stationId: 'kitchen', prints: [{ ok: false, error: 'timeout' }] }])
   expect(notices.at(-1)).toBe('Not printed: Kitchen. See Prints to check.')
-  expect(ui.unprintedMark('t1')).toBeTruthy()
+  expect([Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]).toEqual([true, 1])
 
   world.answers = true
   void act('production-retry')

@@ -13,6 +13,7 @@ import { createNetworkPrinter } from './network-printer.ts'
 import { createSendSheet } from './send-sheet.ts'
 import { stationNames } from './send-words.ts'
 import { createSlipPrinting } from './slip-printing.ts'
+import { slipList } from './unprinted.ts'
 
 /** The till's side of the preparation stations: what is ordered reaches the right cook, on paper where there is a printer. */
 
@@ -26,13 +27,22 @@ export interface ProductionDeps {
 
 type ProductionClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'errorText'
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 'command'
+  | 'showModal'
+  | 'closeModal'
+  | 'render'
+  | 'toast'
+  | 'showError'
+  | 'errorText'
 >
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
   const { isBusy } = deps
   const network = createNetworkPrinter(deps.bridge, deps.app)
-  const { printSlips, failedSlips, retry, reprint } = createSlipPrinting(client, { ...deps, network })
+  const { printSlips, failedSlips, slipsHere, retry, reprint } = createSlipPrinting(client, { ...deps, network })
 
   /** Says which stations got what a command wrote, and prints it there. */
   function sent({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
@@ -85,6 +95,8 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     drain,
     printSlips,
     failedSlips,
+    slipsHere,
+    slipsToCheck: () => slipList(slipsHere()),
     offerSend,
     unprintedMark,
   } satisfies Screen & Record<string, unknown>

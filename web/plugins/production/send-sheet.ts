@@ -8,13 +8,14 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
 import type { Client } from '../../app/client.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
-import { allergenName, stationLabel, stationName, ticketTitle } from '../../kitchen/slip-texts.ts'
+import { allergenName, stationName, ticketTitle } from '../../kitchen/slip-texts.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
 import { checkedValues, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import { dishes, lastAllergy, slipSummary } from './send-words.ts'
+import { unprinted } from './unprinted.ts'
 
 /** What each station is about to get of a ticket: what may wait, and what the guests can't eat. */
 
@@ -25,25 +26,12 @@ export interface SendSheetDeps {
 
 type SheetClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
 
-const ticketButton = (label: TextKey, action: string, id: string) => ghost(t(label), action, { id, small: true })
-
-function unprinted(slips: readonly KitchenOrder[], id: string): Markup | false {
-  if (!slips.length) return false
-  const reason = (slip: KitchenOrder) => slip.prints?.at(-1)?.error ?? t('plugin.production.print.badge')
-  const list = slips.map((slip) => html`<span>${stationLabel(slip)}: ${reason(slip)}</span>`)
-  return notice(list, 'error', {
-    title: t('plugin.production.print.title'),
-    icon: 'print',
-    actions: html`${ticketButton('plugin.production.print.retry', 'production-retry', id)}${ticketButton('plugin.production.print.reprint', 'production-reprint', id)}`,
-  })
-}
-
 function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
   const held = parts.filter(({ part, lineIndex }) => !part.optionOf && lineHeld(source.lines[lineIndex] ?? {}))
   if (!held.length) return false
   return notice(t('plugin.production.send.held', { items: dishes(held.map(({ part }) => part)) }), 'info', {
     icon: 'pause',
-    actions: ticketButton('plugin.production.send.release', 'production-release', id),
+    actions: ghost(t('plugin.production.send.release'), 'production-release', { id, small: true }),
   })
 }
 

@@ -33,7 +33,7 @@ export interface Printed {
 const ID_TAIL = 6
 const MAX_ERROR = 200
 
-type PrintingClient = Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
+type PrintingClient = Pick<Client, 'state' | 'envelope' | 'command' | 'errorText' | 'render' | 'toast'>
 
 export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** Its last slip, for each printer that is at work. */
@@ -124,12 +124,27 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return printed
   }
 
-  const failedSlips = (ticketId: string): KitchenOrder[] =>
-    client.state.kitchenOrders.filter((slip) => slip.ticketId === ticketId && slip.printStatus === 'failed')
+  const isFailed = ({ printStatus }: KitchenOrder): boolean => printStatus === 'failed'
+
+  /** Of a ticket, or the one slip of that id: a sale at the counter and a message have no ticket. */
+  const failedSlips = (id: string): KitchenOrder[] =>
+    client.state.kitchenOrders.filter((slip) => isFailed(slip) && (slip.ticketId === id || slip.id === id))
+
+  /** What this device still owes its stations. Two tills that print the same slip would have it cooked twice. */
+  function slipsHere(): KitchenOrder[] {
+    const { envelope, state } = client
+    return state.kitchenOrders.filter(
+      (slip) =>
+        isFailed(slip) &&
+        slip.prints?.at(-1)?.deviceId === envelope?.deviceId &&
+        slip.status !== 'served' &&
+        slip.status !== 'cancelled',
+    )
+  }
 
   /** Those of them that this device can print; a browser leaves it to the kitchen's page. */
-  function toPrintAgain(ticketId: string): KitchenOrder[] {
-    const slips = failedSlips(ticketId).filter((slip) => !underWay.has(slip.id))
+  function toPrintAgain(id: string): KitchenOrder[] {
+    const slips = failedSlips(id).filter((slip) => !underWay.has(slip.id))
     const here = slips.filter((slip) => wayOf(slip, 0))
     if (slips.length && !here.length) throw new Error(t('plugin.production.stations.printerBrowser'))
     return here
@@ -156,5 +171,5 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     report({ ok: all.flatMap(({ ok }) => ok), failed: [] })
   }
 
-  return { printSlips, failedSlips, retry, reprint }
+  return { printSlips, failedSlips, slipsHere, retry, reprint }
 }

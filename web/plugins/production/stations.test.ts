@@ -46,6 +46,7 @@ function office(role = 'owner') {
     profileFor: () => 'default',
     bind: (...binding) => bound.push(binding),
   })
+  const open = () => ui.actions['production-stations']?.({} as never)
   const edit = async (id: string, values: Record<string, string | boolean | string[]>) => {
     ui.actions['production-station']?.({ dataset: { id } } as never)
     const before = { active: true, copies: '1', network: '', profile: 'default', category: [], ...values }
@@ -53,7 +54,7 @@ function office(role = 'owner') {
   }
   const station = (id: string) => world.state.stations?.find((row) => row.id === id)
   const route = (id: string) => world.state.categories.find((row) => row.id === id)?.ext?.production
-  return { ui, world, notices, bound, edit, station, route }
+  return { open, world, notices, bound, edit, station, route }
 }
 
 beforeEach(() => setLanguage('en'))
@@ -94,13 +95,13 @@ test('a seeded station that is shown in the language of the device keeps its nam
 
 test('who runs the shop day by day sees the stations, and only the owner decides for everything without a route', async () => {
   const manager = office('manager')
-  manager.ui.openStations()
+  manager.open()
   expect([manager.world.submit, manager.world.body.includes('defaultStationId')]).toEqual([null, false])
   const owner = office()
-  owner.ui.openStations()
+  owner.open()
   await owner.world.submit?.(fakeForm({ defaultStationId: 'bar' }))
   expect(owner.world.state.settings.plugins).toMatchObject({ production: { config: { defaultStationId: 'bar' } } })
   const waiter = office('waiter')
-  waiter.ui.openStations()
-  expect([waiter.world.body, waiter.ui.navRow()]).toEqual(['', false])
+  waiter.open()
+  expect([waiter.world.body, waiter.notices.length]).toEqual(['', 1])
 })

@@ -1,7 +1,7 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
-import { activeStations, defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
-import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
+import { defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
+import { productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { type Station, stationList } from '../../../shared/schemas/stations.ts'
 import type { ActionTable } from '../../app/client.ts'
 import type { Screen } from '../../app/screen.ts'
@@ -9,31 +9,17 @@ import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-texts.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
-import { type Content, html } from '../../ui/html.ts'
+import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
+import { isManager } from './settings-row.ts'
 import { createStationForm, type StationClient, type StationPrinters } from './station-form.ts'
 
 /** Where the shop prepares what it sells: the list of its stations, and the one for everything without a route. */
 
 export function createStations(client: StationClient, printers: StationPrinters) {
-  const isManager = (): boolean => ['owner', 'manager'].includes(client.role())
-  const anywhere = (): boolean =>
-    client.state.stores.some(({ id, active }) => active !== false && productionActive(client.state, id))
-
-  /** The settings' way to the stations, where a store of the shop has them. */
-  function navRow(): Content {
-    if (!isManager() || !anywhere()) return false
-    return listRow({
-      leading: uiIcon('kitchen'),
-      title: t('plugin.production.stations.title'),
-      subtitle: t('plugin.production.stations.sub', { count: activeStations(client.state).length }),
-      action: 'production-stations',
-    })
-  }
-
-  function stationRow({ id, active }: Station): Content {
+  function stationRow({ id, active }: Station): Markup {
     const { state } = client
     const count = state.categories.filter((category) => ownRoute(category)?.includes(id)).length
     const facts = [t('plugin.production.stations.categoryCount', { count }), printers.nameFor(id)].filter(Boolean)
@@ -51,7 +37,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
   }
 
   function openStations(): void {
-    if (!isManager()) {
+    if (!isManager(client)) {
       client.toast(t('auth.roleDenied'), { error: true })
       return
     }
@@ -95,7 +81,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
   const { editStation, deleteStation } = createStationForm(client, { ...printers, openStations })
 
   function openEditor(id: string | undefined): void {
-    if (isManager()) editStation(findById(stationList(client.state), id))
+    if (isManager(client)) editStation(findById(stationList(client.state), id))
     else client.toast(t('auth.roleDenied'), { error: true })
   }
 
@@ -104,5 +90,5 @@ export function createStations(client: StationClient, printers: StationPrinters)
     'production-station': ({ dataset }) => openEditor(dataset.id),
     'production-station-delete': ({ dataset }) => deleteStation(dataset.id ?? ''),
   }
-  return { navRow, openStations, actions } satisfies Screen & Record<string, unknown>
+  return { actions } satisfies Screen
 }

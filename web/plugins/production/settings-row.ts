@@ -1,0 +1,25 @@
+import { activeStations } from '../../../shared/plugins/production/routing.ts'
+import { productionActive } from '../../../shared/plugins/production/settings.ts'
+import type { State } from '../../../shared/state/model.ts'
+import type { Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import type { Content } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listRow } from '../../ui/kit.ts'
+
+/** Whether any store of the shop cooks by stations. */
+export const anywhere = (state: State): boolean =>
+  state.stores.some(({ id, active }) => active !== false && productionActive(state, id))
+
+export const isManager = ({ role }: Pick<Client, 'role'>): boolean => ['owner', 'manager'].includes(role())
+
+/** The way to the stations, from the settings and from the page about a device. */
+export function stationsRow(client: Pick<Client, 'state' | 'role'>): Content {
+  if (!isManager(client) || !anywhere(client.state)) return false
+  return listRow({
+    leading: uiIcon('kitchen'),
+    title: t('plugin.production.stations.title'),
+    subtitle: t('plugin.production.stations.sub', { count: activeStations(client.state).length }),
+    action: 'production-stations',
+  })
+}
