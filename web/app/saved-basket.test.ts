@@ -35,6 +35,7 @@ test('a burst of taps is written once, and a page that opens again has the baske
     ticketRevision: 4,
     ticketVersion: 'v4',
     ticketLines: [{ id: 'l0', itemId: 'tea', quantity: 1 }],
+    basketExt: { restaurant: { tableId: 'T4', covers: 2 } },
   })
   saver.schedule()
   await vi.runAllTimersAsync()
@@ -49,6 +50,7 @@ test('a burst of taps is written once, and a page that opens again has the baske
     ticketRevision: 4,
     ticketVersion: 'v4',
     ticketLines: page.ticketLines,
+    basketExt: page.basketExt,
   })
   // A tap on the line edits it, and must find it changed from what is stored.
   expect(() => Object.assign(reopened.basket[0] ?? {}, { quantity: 2 })).not.toThrow()

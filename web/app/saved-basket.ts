@@ -12,6 +12,7 @@ const PAUSE = 100
 
 function cartOf(page: PageMemory): CartSnapshot {
   const { basket, basketDiscount, ticketRevision, ticketVersion, ticketLines, currentTicket } = page
+  const { pendingTicketName, basketExt } = page
   return {
     basket: clone(basket),
     customerId: page.customerId,
@@ -25,6 +26,8 @@ function cartOf(page: PageMemory): CartSnapshot {
     // The very object: comparing its thousands of rows would cost more than the write.
     basketCatalog: page.basketCatalog,
     ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: clone(ticketLines) }),
+    ...(pendingTicketName && { pendingTicketName }),
+    ...(basketExt && { basketExt: clone(basketExt) }),
   }
 }
 
@@ -42,6 +45,8 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   page.ticketRevision = cart.ticketRevision ?? null
   page.ticketVersion = cart.ticketVersion ?? null
   page.ticketLines = cart.ticketLines ?? null
+  page.pendingTicketName = cart.pendingTicketName ?? ''
+  page.basketExt = clone(cart.basketExt ?? null)
   page.redeemedPoints = cart.redeemedPoints ?? 0
   page.basketCatalogVersion = cart.basketCatalogVersion ?? catalogVersion
   page.basketCatalog = cart.basketCatalog ?? null

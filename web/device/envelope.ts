@@ -1,5 +1,6 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
+import type { Ext } from '../../shared/schemas/ext.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TrainingCounts } from '../../shared/training/rows.ts'
@@ -89,6 +90,9 @@ export interface CartSnapshot {
   ticketRevision?: number | null
   ticketVersion?: string | null
   ticketLines?: BasketLine[] | null
+  /** The table that a new order was started at: a phone that lost its page still knows whose dishes these are. */
+  pendingTicketName?: string
+  basketExt?: Ext | null
 }
 
 /** The device's whole workspace, changed only through the sync engine's `persist`. */

@@ -12,8 +12,8 @@ import { isManager, type SeenTable, type Tables } from './tables.ts'
 
 export type FloorPageClient = Pick<Client, 'state' | 'page' | 'money' | 'role' | 'render'>
 
-/** More than any screen has room for. */
-const TILES_IN_SIGHT = 60
+/** What a tablet has room for; a larger screen gets the rest a moment later. */
+const TILES_IN_SIGHT = 40
 
 const freeOf = (tables: readonly FloorTable[]): string =>
   t('plugin.restaurant.subtitle', {
