@@ -43,6 +43,8 @@ const SCENES: Record<string, readonly string[]> = {
   'stock-valuation': ['[data-id="inventory"]', '[data-stock-tab="valuation"]'],
   'stock-adjust': ['[data-id="inventory"]', '[data-action="stock-adjust"]'],
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
+  'order-type': ['[data-id="settings"]', '[data-id="orderTypes"]', '[data-action="order-type-edit"]'],
+  plugins: ['[data-id="settings"]', '[data-action="plugins-open"]'],
   ...FLOOR_SCENES,
   ...RESTOCK_SCENES,
   ...SEND_SCENES,

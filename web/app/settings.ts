@@ -15,6 +15,7 @@ import { createCustomization } from '../settings/customization.ts'
 import { createDataPages } from '../settings/data-pages.ts'
 import { createFiscalPage } from '../settings/fiscal-page.ts'
 import { createListPages } from '../settings/list-pages.ts'
+import { createOrderTypeSettings } from '../settings/order-types-page.ts'
 import { createSettings } from '../settings/settings.ts'
 import { createSettingsForm } from '../settings/settings-form.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
@@ -39,6 +40,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const { head, paymentMethods } = createPaymentMethods(client, till.photos)
   const { stores } = createStoreForm(client)
   const rules = createStoreRules(client)
+  const orderTypes = createOrderTypeSettings(client)
   const fiscal = createFiscalPage(client, createChargesPreset(client))
   const shop = createShopPages(client, { ...till.photos, ...rules })
   const profiles = createProfileSheet(client)
@@ -57,6 +59,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     }),
     ...createDataPages(client, { panels: [fleet.panel, createRejectionsPanel(client, platform.online)] }),
     fiscal: fiscal.page,
+    orderTypes: orderTypes.page,
     customization: createCustomization(),
     printers: createPrinterPanel(client, platform.bridge),
     team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
@@ -78,9 +81,18 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...createConfigTransfer(client, platform).actions,
       ...shop.actions,
       ...fiscal.actions,
+      ...orderTypes.actions,
       ...restocking.actions,
       ...enrolling.actions,
     },
-    change: [...roles.change, ...profiles.change, ...settings.change, ...rules.change, ...fiscal.change],
+    input: orderTypes.input,
+    change: [
+      ...roles.change,
+      ...profiles.change,
+      ...settings.change,
+      ...rules.change,
+      ...fiscal.change,
+      ...orderTypes.change,
+    ],
   }
 }

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { DEFAULT_ORDER_TYPES, type OrderType } from '../../shared/schemas/order-types.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import { draftRecord, previewTotal } from './order-type-draft.ts'
+
+const [dineIn] = DEFAULT_ORDER_TYPES as [OrderType]
+
+test.each([
+  ['a fee of nothing is no fee', { feeName: 'Box', feeAmount: '' }, { fee: null }],
+  ['a fee in whole rupiah', { feeName: ' Box ', feeAmount: '2000' }, { fee: { name: 'Box', amount: 2000, pb1: true } }],
+  ['a rate of zero is a rate', { serviceChargeRate: '0' }, { serviceChargeRate: 0 }],
+  ['only a platform has a commission', { commissionPercent: '20' }, { commission: null }],
+  [
+    'a platform is settled on its account',
+    { kind: 'platform', commissionPercent: '20', paymentMethodIds: ['cash'], requires: ['externalRef', 'phone'] },
+    { commission: { percent: 20, fixed: 0 }, paymentMethodIds: [], requires: ['phone', 'externalRef'] },
+  ],
+])('%s', (_name, values, expected) => {
+  expect(draftRecord(values, dineIn)).toMatchObject(expected)
+})
+
+test('the preview follows the rules of a sale', () => {
+  const state = run(shop(), command('entity.upsert', { id: 'main', serviceChargeRate: 10 }, { entity: 'stores' }))
+  const totalOf = (values: object) => previewTotal(state, draftRecord({ ...values }, dineIn)).total
+  expect(totalOf({})).toBe(110_000)
+  expect(totalOf({ serviceCharge: false, feeAmount: '2000' })).toBe(102_000)
+})

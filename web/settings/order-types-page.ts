@@ -1,0 +1,162 @@
+import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import { PLATFORM_PRESETS } from '../../shared/catalogue/order-types.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
+import type { ActionTable } from '../app/client.ts'
+import type { FieldListener, Screen } from '../app/screen.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { dataAttr, iconButton, listGroup, listRow, primary } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { applyAtOnce } from './at-once.ts'
+import { createOrderTypeForm, type OrderTypeClient } from './order-type-form.ts'
+import type { SettingsPage } from './settings-page.ts'
+
+/** How an order may be served, in the order in which the till offers it. */
+
+const STEP = 10
+
+export function createOrderTypeSettings(client: OrderTypeClient) {
+  const form = createOrderTypeForm(client)
+  const nameOf = (type: OrderType) => orderTypeLabel(type, t, t('orderTypes.unnamed'))
+  const textOf = ({ name, key, id }: OrderType) => name || key || id
+
+  const sorted = () =>
+    [...orderTypeList(client.state)].sort(
+      (one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || textOf(one).localeCompare(textOf(other)),
+    )
+
+  function summaryOf(type: OrderType): string {
+    const { kind, serviceCharge, serviceChargeRate, fee, priceListId, active } = type
+    const rate = serviceChargeRate ?? null
+    const service =
+      rate === null ? t('orderTypes.service.store') : t('orderTypes.service.rate', { rate: formatNumber(rate) })
+    return [
+      t(`orderTypes.kind.${kind}`),
+      serviceCharge === false ? t('orderTypes.service.none') : service,
+      fee && t('orderTypes.feeBrief', { amount: client.money(fee.amount) }),
+      findById(client.state.priceLists, priceListId)?.name,
+      active === false && t('orderTypes.inactive'),
+    ]
+      .filter(Boolean)
+      .join(' · ')
+  }
+
+  function typeRow(type: OrderType, at: number, all: readonly OrderType[]): Markup {
+    const { id, active } = type
+    const name = nameOf(type)
+    const move = (icon: 'up' | 'down', direction: 1 | -1, disabled: boolean) =>
+      iconButton('expand', `${t(`orderTypes.${icon}`)} · ${name}`, 'order-type-move', {
+        id,
+        disabled,
+        className: icon === 'up' ? 'turned' : '',
+        attrs: { 'data-direction': direction },
+      })
+    const own = { 'data-order-type': id, 'aria-label': `${t('common.active')} ${name}`, checked: active !== false }
+    return listRow({
+      className: 'order-type-row',
+      title: html`<button type="button" class="row-open" ${dataAttr('order-type-edit', id)}>${name}</button>`,
+      subtitle: summaryOf(type),
+      trailing: html`${move('up', -1, at === 0)}${move('down', 1, at === all.length - 1)}<input type="checkbox" role="switch" ${attributes(own)}>`,
+    })
+  }
+
+  function body(): Content {
+    const types = sorted()
+    const missing = PLATFORM_PRESETS.filter(({ id }) => !findById(types, id))
+    const plus = (title: string, action: string, id = '', subtitle = '') =>
+      listRow({ leading: uiIcon('plus'), title, subtitle, action, id, chevron: false })
+    return [
+      notice(t(client.state.orderTypes?.length ? 'orderTypes.help' : 'orderTypes.helpSeed')),
+      fieldGroup(
+        t('orderTypes.group.types'),
+        listGroup([types.map(typeRow), plus(t('orderTypes.add'), 'order-type-new')]),
+      ),
+      missing.length > 0 &&
+        fieldGroup(
+          t('orderTypes.group.platforms'),
+          listGroup(
+            missing.map(({ id, name }) =>
+              plus(t('orderTypes.presetAdd', { name }), 'order-type-preset', id, t('orderTypes.presetOff')),
+            ),
+          ),
+          { help: t('orderTypes.platformsHelp') },
+        ),
+    ]
+  }
+
+  const page: SettingsPage = {
+    icon: 'orderTypes',
+    title: () => t('orderTypes.title'),
+    summary: () => {
+      const active = orderTypeList(client.state).filter((type) => type.active !== false)
+      return t('orderTypes.sub', { count: formatNumber(active.length) })
+    },
+    action: () => primary(t('common.add'), 'order-type-new', '', { icon: 'plus' }),
+    body,
+  }
+
+  const upsert = (row: PlainObject & { id: string }) => client.command('entity.upsert', row, { entity: 'orderTypes' })
+
+  async function move({ dataset }: HTMLElement): Promise<void> {
+    const types = sorted()
+    const from = types.findIndex(({ id }) => id === dataset.id)
+    const to = from + Number(dataset.direction)
+    const [type, neighbour] = [types[from], types[to]]
+    if (!type || !neighbour) return
+    types[from] = neighbour
+    types[to] = type
+    try {
+      for (const [at, { id, sortOrder = 0 }] of types.entries()) {
+        if (sortOrder !== at * STEP) await upsert({ id, sortOrder: at * STEP })
+      }
+    } finally {
+      client.render()
+    }
+  }
+
+  async function addPreset({ dataset }: HTMLElement): Promise<void> {
+    const preset = findById(PLATFORM_PRESETS, dataset.id)
+    if (!preset) return
+    await upsert({ ...preset, requires: [...preset.requires] })
+    client.render()
+    client.toast(t('settings.applied'))
+  }
+
+  function deleteType({ dataset }: HTMLElement): void {
+    const type = findById(orderTypeList(client.state), dataset.id)
+    if (!type) return
+    const confirm = async () => {
+      await client.command('entity.delete', { id: type.id }, { entity: 'orderTypes' })
+      client.closeModal()
+      client.render()
+      client.toast(t('settings.applied'))
+    }
+    const text = html`<p>${t('orderTypes.deleteBody', { name: nameOf(type) })}</p>`
+    const options = { kind: 'dialog', danger: true, submit: t('orderTypes.delete') } as const
+    client.showModal(t('orderTypes.deleteTitle'), text, confirm, options)
+  }
+
+  function edit({ dataset }: HTMLElement): void {
+    const type = findById(orderTypeList(client.state), dataset.id)
+    if (type) form.openForm(type)
+  }
+
+  const switchType = (control: HTMLInputElement) =>
+    applyAtOnce(client, control, () => upsert({ id: control.dataset.orderType ?? '', active: control.checked }))
+
+  const actions: ActionTable = {
+    'order-type-edit': edit,
+    'order-type-new': form.openNew,
+    'order-type-preset': addPreset,
+    'order-type-move': move,
+    'order-type-delete': deleteType,
+  }
+  const change: readonly FieldListener[] = [
+    ...form.change,
+    { in: 'page:settings', on: '[data-order-type]', run: switchType },
+  ]
+  return { page, actions, input: form.input, change } satisfies Screen & Record<string, unknown>
+}
