@@ -22,7 +22,7 @@ export const SEND_SCENES = {
 export async function openStations({ state, page, command }: Client, scene: string): Promise<void> {
   const storeId = page.activeStore
   await command('plugins.enable', { id: 'production', storeId })
-  await command('entity.upsert', { id: 'grill', name: 'Grill' }, { entity: 'stations' })
+  await command('entity.upsert', { id: 'grill', name: 'Panggangan teras' }, { entity: 'stations' })
   for (const [id, stationIds] of Object.entries({ coffee: ['bar'], juice: ['bar'], bowl: ['grill'], water: [] })) {
     const item = state.items.find((row) => row.id === id)
     await command('entity.upsert', { ...item, ext: { production: { stationIds } } }, { entity: 'items' })

@@ -4,6 +4,7 @@ import { planSend } from '../../../shared/plugins/production/plan.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { concerns } from '../../../shared/tickets/kitchen-data.ts'
 import type { Client } from '../../app/client.ts'
 import type { TextKey } from '../../i18n.ts'
 import { pause } from './pause.ts'
@@ -49,7 +50,7 @@ export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showE
       return
     }
     const ticketId = text(type === 'sale.complete' ? data.ticketId : CHANGES.includes(type) && data.id)
-    const slip = state.kitchenOrders.find((row) => row.ticketId === ticketId)
+    const slip = state.kitchenOrders.find((row) => concerns(row, ticketId))
     if (slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')) {
       changes.push({ changesOf: ticketId })
     }

@@ -14,25 +14,34 @@ export function createNetworkPrinter(bridge: Pick<Bridge, 'offers' | 'bridgeCall
     return ok === true ? '' : String(error || NO_REASON)
   }
 
-  function print(job: object): Promise<string> {
+  /** Resolves with what went wrong. `late` hears of a paper that came out after all, when nobody waited any more. */
+  function print(job: object, late: () => void): Promise<string> {
     const id = randomId('kp')
     return new Promise((resolve) => {
+      let waiting = true
       function end(problem: string): void {
+        waiting = false
         clearTimeout(timer)
-        app.removeEventListener('tobrena-print', heard)
         resolve(problem)
       }
       function heard(event: Event): void {
         const detail = parsed((event as CustomEvent).detail)
-        if (isPlainObject(detail) && detail.id === id) end(problemOf(parsed(detail.result)))
+        if (!isPlainObject(detail) || detail.id !== id) return
+        const problem = problemOf(parsed(detail.result))
+        if (!waiting && !problem) late()
+        answered(problem)
+      }
+      function answered(problem: string): void {
+        app.removeEventListener('tobrena-print', heard)
+        end(problem)
       }
       const timer = setTimeout(end, PATIENCE, 'timeout')
       app.addEventListener('tobrena-print', heard)
       try {
         const answer = bridge.bridgeCall('printAsync', id, JSON.stringify(job))
-        if (isPlainObject(answer) && answer.ok === false) end(problemOf(answer))
+        if (isPlainObject(answer) && answer.ok === false) answered(problemOf(answer))
       } catch (error) {
-        end((error as Error).message || NO_REASON)
+        answered((error as Error).message || NO_REASON)
       }
     })
   }

@@ -156,6 +156,19 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
 })
 
+test('a printer that answers too late takes its mark away by itself', async () => {
+  const { client, ui, world, printed, answer, save } = till()
+  world.answers = false
+  await save(1)
+  await client.command('production.send', { ticketId: 't1' })
+  void ui.printSlips(world.state.kitchenOrders.slice(0, 1))
+  await vi.advanceTimersByTimeAsync(21_000)
+  expect(ui.failedSlips('t1')).toHaveLength(1)
+  answer(printed[0]?.id ?? '', { ok: true })
+  await soon()
+  expect(ui.failedSlips('t1')).toEqual([])
+})
+
 test('copies and one slip a dish come out one by one; a reprint is a single copy that says so', async () => {
   const { ui, client, world, printed, answer, act, save, slip } = till()
   Object.assign(world.state.stations?.[0] ?? {}, { copies: 2, printMode: 'item' })

@@ -50,9 +50,14 @@ function allergyFields(allergy: Allergy | null): Markup {
 const same = (one: Allergy | null, other: Allergy | null) => JSON.stringify(one) === JSON.stringify(other)
 
 export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
-  function holdFields({ lines }: Ticket): Markup | false {
+  /** What is new stands first: the rest is on the tables already. */
+  function holdFields({ source, parts, slips }: SendPlan): Markup | false {
     const { state } = client
-    const switches = lines.flatMap((line, index) => {
+    const due = new Set(slips.flatMap(({ lines }) => lines.flatMap(({ key, quantity }) => (quantity > 0 ? key : []))))
+    const isNew = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && due.has(part.key))
+    const rows = source.lines.map((line, index) => ({ line, index, order: isNew(index) ? 0 : 1 }))
+    rows.sort((one, other) => one.order - other.order)
+    const switches = rows.flatMap(({ line, index }) => {
       if (lineHeld(line) || !routeOf(state, line.itemId).stationIds.length) return []
       const item = `${formatNumber(line.quantity)} × ${findById(state.items, line.itemId)?.name ?? line.itemId}`
       const id = lineIdOf(line, index)
@@ -82,7 +87,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishes(direct) })}</p>`}${heldLines(plan, ticketId)}</div>`
     const options =
       isDue &&
-      html`<div class="send-options">${holdFields(ticket)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
+      html`<div class="send-options">${holdFields(plan)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
       icon: 'chat',

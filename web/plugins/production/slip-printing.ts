@@ -50,6 +50,12 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     }
   }
 
+  /** A slow printer: nobody shall print it a second time. */
+  async function outAfterAll(slipId: string): Promise<void> {
+    await record(slipId, 'tcp')
+    client.render()
+  }
+
   async function printNet(slip: KitchenOrder, printer: object, copy: number): Promise<void> {
     const { businessName } = client.state.settings
     const slips =
@@ -58,9 +64,11 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
         : [slip]
     const papers = slips.map((one) => kitchenPrintDocument(one, { businessName, copy }))
     const copies = copy ? 1 : (slip.copies ?? 1)
+    const jobs = Array.from({ length: copies }, () => papers).flat()
     let error = ''
-    for (const paper of Array.from({ length: copies }, () => papers).flat()) {
-      error = await deps.network.print({ ...paper, printer })
+    for (const [at, paper] of jobs.entries()) {
+      const isLast = at === jobs.length - 1
+      error = await deps.network.print({ ...paper, printer }, () => isLast && outAfterAll(slip.id))
       if (error) break
     }
     await record(slip.id, 'tcp', error)
