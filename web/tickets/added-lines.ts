@@ -1,5 +1,5 @@
+import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
-import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { PageMemory } from '../app/client.ts'
 
@@ -50,7 +50,7 @@ function newTicketLines(data: TicketData): object | null {
 
 /** What to send in the place of the whole ticket; null when more than lines were added. */
 export function incrementalTicket(state: State, page: PageMemory, data: TicketData): object | null {
-  if (!pluginActive(state, 'restaurant', page.activeStore)) return null
+  if (!restaurantOn(state, page.activeStore)) return null
   if (data.voidReason || Number(data.redeemedPoints) > 0) return null
   if (!page.currentTicket) return newTicketLines(data)
 

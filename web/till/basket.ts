@@ -1,9 +1,9 @@
 import { itemModifierGroups } from '../../shared/catalogue/modifiers.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
-import { pluginActive } from '../../shared/state/hooks.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { BasketController } from './basket-contract.ts'
 import { createBasketPricing, type OrderTypeChoice, type PricingClient } from './basket-pricing.ts'
@@ -65,7 +65,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   /** At a table, lines already sent to the kitchen stay as they are: a new one is added beside them. */
   function sentLines(): ReadonlySet<string | undefined> {
-    const atTable = page.currentTicket && pluginActive(client.state, 'restaurant', page.activeStore)
+    const atTable = page.currentTicket && restaurantOn(client.state, page.activeStore)
     return new Set(atTable ? page.ticketLines?.map((line) => line.id) : [])
   }
 

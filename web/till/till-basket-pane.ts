@@ -123,19 +123,25 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const sells = client.can('sale.complete')
     const orders = (client.state.settings.orders as { enabled?: boolean } | undefined)?.enabled === true
     const label = t('pos.basketPrefix', { count: formatNumber(count) })
-    const charge = html`<span>${t('pos.charge')}</span><span class="amount">${money(sale.total)}</span>`
+    const naming = (text: string) => html`<span>${text}</span><span class="amount">${money(sale.total)}</span>`
+    // Whoever takes no money, as a waiter, is done once the order is saved.
+    const next: [text: string, action: string] = sells
+      ? [t('pos.charge'), 'checkout']
+      : [t('common.save'), 'save-ticket']
     return live(
       'div',
       { class: 'basket-bar' },
       html`<button type="button" class="ghost basket-toggle" ${dataAttr('expand-basket')} aria-label="${label}" title="${t('pos.basketOpen')}">${uiIcon('cart')}${
         count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`
       }</button>`,
-      offers('save-ticket') && ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
+      sells &&
+        offers('save-ticket') &&
+        ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
       orders &&
         sells &&
         offers('order-create') &&
         ghost(t('orders.button'), 'order-create', { disabled, attrs: { title: t('orders.create') } }),
-      sells && primary(charge, 'checkout', '', { className: 'charge', disabled }),
+      (sells || offers('save-ticket')) && primary(naming(next[0]), next[1], '', { className: 'charge', disabled }),
     )
   }
 

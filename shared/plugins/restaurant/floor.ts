@@ -1,5 +1,6 @@
 import { isPlainObject, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
+import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
 import type { Ticket } from '../../tickets/rows.ts'
@@ -17,6 +18,9 @@ export interface FloorZone {
   zone: Zone
   tables: FloorTable[]
 }
+
+export const restaurantOn = (state: State, storeId: string | null): boolean =>
+  pluginActive(state, 'restaurant', storeId)
 
 type Seated = Pick<Ticket, 'ext'>
 

@@ -1,4 +1,4 @@
-import { pluginActive } from '../../../shared/state/hooks.ts'
+import { restaurantOn } from '../../../shared/plugins/restaurant/floor.ts'
 import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
@@ -8,7 +8,7 @@ import { isManager } from './tables.ts'
 
 /** The settings' way to the tables, where the shop has them. */
 export function tablesRow(client: Pick<Client, 'state' | 'page' | 'role'>): Content {
-  if (!isManager(client) || !pluginActive(client.state, 'restaurant', client.page.activeStore)) return false
+  if (!isManager(client) || !restaurantOn(client.state, client.page.activeStore)) return false
   return listRow({
     leading: uiIcon('edit'),
     title: t('plugin.restaurant.tables'),
