@@ -10,9 +10,9 @@ const sheet = (page: Page) => page.getByRole('dialog')
 export const confirm = (page: Page, name: string | RegExp) => sheet(page).getByRole('button', { name }).click()
 
 /** The device becomes a till with a code from the office. */
-export async function enrol(page: Page): Promise<void> {
+export async function enrol(page: Page, code = setupCode): Promise<void> {
   await button(page, 'Enter the setup code').click()
-  await page.getByLabel('Setup code').fill(await setupCode())
+  await page.getByLabel('Setup code').fill(await code())
   await confirm(page, 'Set up the till')
 }
 
