@@ -2,20 +2,27 @@ import type { Client } from '../web/app/client.ts'
 
 /** The restocking page of a shop that knows who sells its goods, and how much of each it wants. */
 
-const page = '[data-action="navigate"][data-id="replenish"]'
+const page = ['[data-id="inventory"]', '.subnav [data-id="replenish"]']
 const tab = (id: string) => `[data-action="rp-tab"][data-id="${id}"]`
-const SUPPLIER = [page, tab('toorder'), '[data-action="rp-supplier"][data-id="sari"]']
+const SUPPLIER = [...page, tab('toorder'), '[data-action="rp-supplier"][data-id="sari"]']
 
 export const RESTOCK_SCENES: Record<string, readonly string[]> = {
   'restock-order': SUPPLIER,
   'restock-po': [...SUPPLIER, '[data-action="rp-make-po"]'],
-  'restock-dormant': [page, tab('dormant')],
+  'restock-orders': [...SUPPLIER, '[data-action="rp-make-po"]', '#modal-form [type="submit"]'],
+  'restock-receive': [
+    ...SUPPLIER,
+    '[data-action="rp-make-po"]',
+    '#modal-form [type="submit"]',
+    '[data-action="rp-receive"]',
+  ],
+  'restock-dormant': [...page, tab('dormant')],
   'restock-store': ['[data-id="settings"]', '[data-action="rp-store-edit"]'],
   'restock-supplier': ['[data-id="settings"]', '[data-action="rp-supplier-edit"]'],
   'restock-elsewhere': ['[data-id="inventory"]', '.item-open', '[data-action="rp-ask-transfer"]'],
   labels: ['[data-id="catalog"]', '[data-label-item]', '[data-label-all]', '[data-action="labels-print"]'],
   'labels-generate': ['[data-id="catalog"]', '[data-action="labels-generate"]'],
-  'restock-rules': [page, tab('rules')],
+  'restock-rules': [...page, tab('rules')],
 }
 
 export async function nameSuppliers({ state, page, command }: Client): Promise<void> {

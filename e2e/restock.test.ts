@@ -5,7 +5,7 @@ import { confirm, goTo } from './till.ts'
 
 const open = useBrowser()
 
-test('an owner says how much to keep, orders what is missing, and prints its labels', async () => {
+test('an owner says how much to keep, orders what is missing, and labels what came', async () => {
   await upsert('suppliers', { id: 'sari', name: 'UD Sari' })
   await upsert('items', { id: 'sambal', name: 'Sambal matah', price: 45_000, cost: 20_000, supplierId: 'sari' })
   const { page, errors } = await open()
@@ -33,9 +33,14 @@ test('an owner says how much to keep, orders what is missing, and prints its lab
   await page.getByText('Rp 600.000').waitFor()
   await confirm(page, 'Create PO')
   await page.getByText('Purchase order created').waitFor()
+  await tap('Receive goods')
+  await page.getByLabel('Sambal matah: Damaged').fill('1')
+  await page.getByLabel('Sambal matah: Received now').fill('29')
+  await confirm(page, 'Save receipt')
+  await page.getByText('Receipt saved').waitFor()
   await page.getByRole('button', { name: 'Synced' }).waitFor()
   expect(await ordersOf('sari')).toMatchObject([
-    { status: 'ordered', lines: [{ itemId: 'sambal', quantity: 30, cost: 20_000 }] },
+    { status: 'received', lines: [{ itemId: 'sambal', quantity: 30, cost: 20_000 }] },
   ])
 
   await goTo(page, 'Catalog')
@@ -43,11 +48,10 @@ test('an owner says how much to keep, orders what is missing, and prints its lab
   await tap('Print labels (1 item)')
   await tap('Generate their codes')
   await confirm(page, 'Assign 1 code')
-  await page.getByLabel('Number of labels for Sambal matah').fill('25')
   await confirm(page, 'Print labels')
   const codes = await page
     .locator('#print-labels .lbl-barcode')
     .evaluateAll((bars) => bars.map((bar) => bar.getAttribute('data-barcode')))
-  expect(codes).toEqual(Array(25).fill('2000000000015'))
+  expect(codes).toEqual(Array(29).fill('2000000000015'))
   expect(errors).toEqual([])
 })

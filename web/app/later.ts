@@ -15,7 +15,6 @@ export const LATER = {
   },
   tickets: { billedGuard: null, billChip: null },
   sales: { paymentProofsOf: null, billActions: null },
-  replenish: { purchaseOrders: null },
   receipts: { issued: null },
   shifts: { shiftAttendanceHtml: null },
   session: { ...drafts, stopRelay: null },

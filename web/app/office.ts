@@ -1,5 +1,4 @@
 import type { Core } from './core.ts'
-import { LATER } from './later.ts'
 import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
@@ -100,12 +99,21 @@ async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<
   return createFloorUI(client, { ...tickets, ticketTotal })
 }
 
-async function replenish({ client, platform }: Core): Promise<Screen> {
-  const [{ createReplenish }, { createStockElsewhere }] = await Promise.all([
+async function replenish({ client, platform }: Core, { hardware: queue }: Till): Promise<Screen> {
+  const [{ createReplenish }, { createStockElsewhere }, { createDispatch, printBrowser }] = await Promise.all([
     import('../stock/replenish.ts'),
     import('../stock/stock-elsewhere.ts'),
+    import('../documents/dispatch.ts'),
   ])
-  const restocking = createReplenish(client, { ...LATER.replenish, document: platform.page })
+  const { page, bridge } = platform
+  const restocking = createReplenish(client, {
+    document: page,
+    print: (order, width) =>
+      createDispatch(client, { bridge, queue, printBrowser: (markup) => printBrowser(page, markup, width) })({
+        kind: 'order',
+        ...order,
+      }),
+  })
   const { actions } = createStockElsewhere(client, platform.page)
   return { ...restocking, actions: { ...restocking.actions, ...actions } }
 }
@@ -158,6 +166,6 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
     },
     { pages: ['floor'], actions: ['floor-settings'], plugin: 'restaurant', load: () => floor(core, till) },
     // A till asks another store for an item.
-    { pages: ['replenish'], actions: ['rp-ask-transfer'], load: () => replenish(core) },
+    { pages: ['replenish'], actions: ['rp-ask-transfer'], load: () => replenish(core, till) },
   ]
 }

@@ -39,26 +39,30 @@ export interface DispatchDeps {
 export type Route = 'queued' | 'native' | 'browser'
 
 const PRINT_ID = 'print-receipt'
+const ROLL_MM = 80
+/** What a printer leaves blank on both sides of a roll. */
+const EDGES_MM = 4
 const PX_PER_MM = 96 / 25.4
 
 /** Paper from a roll is as long as what is on it; a style sheet alone can only name fixed lengths. */
-function fitPage(paper: HTMLElement): void {
+function fitPage(paper: HTMLElement, widthMm: number): void {
   const rule = paper.ownerDocument.createElement('style')
-  rule.textContent = `@page { size: 80mm ${Math.ceil(paper.offsetHeight / PX_PER_MM) + 1}mm }`
+  rule.textContent = `@page { size: ${widthMm}mm ${Math.ceil(paper.offsetHeight / PX_PER_MM) + 1}mm }`
   paper.append(rule)
 }
 
 /** Shows the browser's print dialog for one paper; the print styles hide the rest of the page. */
-export async function printBrowser(page: Document, markup: string): Promise<void> {
+export async function printBrowser(page: Document, markup: string, widthMm = ROLL_MM): Promise<void> {
   for (const id of [PRINT_ID, 'print-labels']) page.getElementById(id)?.remove()
   const paper = page.createElement('div')
   paper.id = PRINT_ID
   paper.setAttribute('aria-hidden', 'true')
+  if (widthMm !== ROLL_MM) paper.style.width = `${widthMm - EDGES_MM}mm`
   fill(paper, raw(markup))
   page.body.append(paper)
   // A logo that is not decoded yet would be missing on the paper.
   await Promise.allSettled([...paper.querySelectorAll('img')].map((image) => image.decode()))
-  fitPage(paper)
+  fitPage(paper, widthMm)
   page.defaultView?.print()
 }
 

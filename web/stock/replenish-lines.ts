@@ -26,6 +26,8 @@ export function typedNumber(text: string): number | null {
 export interface QuantityBox {
   /** Also the key by which the typed text is kept. */
   id: string
+  /** In a sheet, which reads its form. */
+  name?: string
   label: string
   /** Read aloud: what the quantity is of. */
   of: string
@@ -35,9 +37,9 @@ export interface QuantityBox {
   whole?: boolean
 }
 
-export function quantityBox({ id, label, of, value, max, whole = false }: QuantityBox): Markup {
+export function quantityBox({ id, name, label, of, value, max, whole = false }: QuantityBox): Markup {
   const kind = whole ? { step: 1, inputmode: 'numeric' } : { step: 'any', inputmode: 'decimal' }
-  const own = { id, min: 0, max, ...kind, 'aria-label': of }
+  const own = { id, name, min: 0, max, ...kind, 'aria-label': of }
   const input = numberInput({ value, own, attrs: { 'data-restock': true } })
   return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
 }
@@ -58,7 +60,7 @@ export const restockLine = ({ title, help, out, boxes }: RestockLine): Markup =>
 /** A line that runs out names it before the figures. */
 export interface LinesCard {
   title: string
-  help?: Content
+  help?: Content | undefined
   lines: readonly Markup[]
   foot?: Content
 }

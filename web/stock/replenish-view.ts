@@ -5,6 +5,9 @@ import type { Typed } from './replenish-lines.ts'
 export const REPLENISH_TABS = ['restok', 'toorder', 'orders', 'dormant', 'rules'] as const
 export type ReplenishTab = (typeof REPLENISH_TABS)[number]
 
+export const ORDER_FILTERS = ['open', 'closed', 'all'] as const
+export type OrderFilter = (typeof ORDER_FILTERS)[number]
+
 export interface ReplenishView {
   tab: ReplenishTab
   storeId: string
@@ -13,6 +16,9 @@ export interface ReplenishView {
   method: string
   /** Null for the first supplier of the list; empty for what has none. */
   supplierId: string | null
+  orderFilter: OrderFilter
+  /** Of the purchase order that is shown; empty for the newest. */
+  orderId: string
   dormantDays: number
   typed: Typed
 }

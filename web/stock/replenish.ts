@@ -9,6 +9,7 @@ import { chips, segmented } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createDormantTab } from './replenish-dormant.ts'
+import { createPurchasesTab, type PurchasesDeps } from './replenish-purchases.ts'
 import { createRefillTab } from './replenish-refill.ts'
 import { createReplenishReports } from './replenish-reports.ts'
 import { createRulesTab } from './replenish-rules.ts'
@@ -17,16 +18,9 @@ import { REPLENISH_TABS, type ReplenishTab, type ReplenishView } from './repleni
 
 /** Restocking one store: from another one, or from its suppliers. */
 
-/** The orders of a store, as their own screens show them. */
-export interface PurchaseOrdersTab {
-  content(storeId: string): Content
-  /** Chooses the order that is shown. */
-  open(id: string): void
-}
-
 export interface ReplenishDeps {
   document: Document
-  purchaseOrders: PurchaseOrdersTab | null
+  print: PurchasesDeps['print']
 }
 
 interface Tab {
@@ -35,13 +29,15 @@ interface Tab {
   heading?(): Content
 }
 
-export function createReplenish(client: Client, { document, purchaseOrders }: ReplenishDeps) {
+export function createReplenish(client: Client, { document, print }: ReplenishDeps) {
   const view: ReplenishView = {
     tab: 'restok',
     storeId: '',
     sourceId: '',
     method: '',
     supplierId: null,
+    orderFilter: 'open',
+    orderId: '',
     dormantDays: REPLENISH_DEFAULTS.dormantDays,
     typed: new Map(),
   }
@@ -60,19 +56,19 @@ export function createReplenish(client: Client, { document, purchaseOrders }: Re
   }
 
   function ordered(id: string): void {
-    purchaseOrders?.open(id)
-    if (purchaseOrders) view.tab = 'orders'
+    Object.assign(view, { tab: 'orders', orderFilter: 'open', orderId: id })
     done()
   }
 
   const refill = createRefillTab(client, view, { reports, done })
   const suggestions = createSuggestionsTab(client, view, { reports, ordered })
+  const purchases = createPurchasesTab(client, view, { print, done })
   const dormant = createDormantTab(client, view, { document, reports })
   const rules = createRulesTab(client, view, done)
-  const tabs: Readonly<Record<ReplenishTab, Tab | null>> = {
+  const tabs: Readonly<Record<ReplenishTab, Tab>> = {
     restok: refill,
     toorder: suggestions,
-    orders: purchaseOrders && { content: () => purchaseOrders.content(view.storeId) },
+    orders: purchases,
     dormant,
     rules,
   }
@@ -80,10 +76,10 @@ export function createReplenish(client: Client, { document, purchaseOrders }: Re
   const activeStores = () => client.state.stores.filter(({ active }) => active !== false)
 
   /** A shop alone has nobody to take goods from. */
-  const shownTabs = () => REPLENISH_TABS.filter((id) => tabs[id] && (id !== 'restok' || activeStores().length > 1))
+  const shownTabs = () => REPLENISH_TABS.filter((id) => id !== 'restok' || activeStores().length > 1)
 
   function showStore(storeId: string): void {
-    Object.assign(view, { storeId, sourceId: '', method: '', supplierId: null })
+    Object.assign(view, { storeId, sourceId: '', method: '', supplierId: null, orderId: '' })
     forgetTyped()
   }
 
@@ -98,7 +94,7 @@ export function createReplenish(client: Client, { document, purchaseOrders }: Re
     keepStore()
     const shown = shownTabs()
     if (!shown.includes(view.tab)) view.tab = shown[0] as ReplenishTab
-    const tab = tabs[view.tab] as Tab
+    const tab = tabs[view.tab]
     const stores = activeStores()
     return live(
       'main',
@@ -139,6 +135,7 @@ export function createReplenish(client: Client, { document, purchaseOrders }: Re
     },
     ...refill.actions,
     ...suggestions.actions,
+    ...purchases.actions,
     ...dormant.actions,
     ...rules.actions,
   }

@@ -1,0 +1,108 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.ts'
+import { purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { orderLineName } from './purchase-order-paper.ts'
+import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
+
+/** What becomes of an order: goods arrive, or the rest never will. */
+
+const LEAST_REASON = 3
+
+/** What the engine keeps of an order by itself; a command that names it is refused. */
+const KEPT = [
+  ...['deliveries', 'progress', 'notDelivered', 'stockApplied', 'final'],
+  ...['createdAt', 'updatedAt', 'actor', 'deviceId', 'orderedAt'],
+]
+
+interface Awaited {
+  line: OrderLine
+  progress: RemainingRow
+}
+
+export const purchaseOrder = ({ state }: Pick<Client, 'state'>, id: string | undefined): PurchaseOrder | null => {
+  const order = findById(state.documents, id)
+  return order?.type === 'purchase_order' ? (order as PurchaseOrder) : null
+}
+
+export function createPurchaseOrderSheets(
+  client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'showModal' | 'closeModal'>,
+  /** Draws the page anew: what is on its way has changed. */
+  done: () => void,
+) {
+  function receive(id: string | undefined): void {
+    const order = purchaseOrder(client, id)
+    if (!order) return
+    const progress = purchaseRemaining(order)
+    const awaited = order.lines.flatMap((line, at): Awaited[] => {
+      const row = progress[at]
+      return row && row.remaining > 0 ? [{ line, progress: row }] : []
+    })
+
+    const rows = awaited.map(({ line, progress: { remaining, ordered } }, at) => {
+      const title = orderLineName(client.state, line)
+      const box = (name: 'received' | 'damaged', label: string, value: number) =>
+        quantityBox({ id: `${name}-${at}`, name: `${name}-${at}`, label, of: `${title}: ${label}`, value })
+      return restockLine({
+        title,
+        help: t('rp.restOf', { rest: formatNumber(remaining), ordered: formatNumber(ordered) }),
+        boxes: [box('received', t('rp.receivedNow'), remaining), box('damaged', t('rp.damaged'), 0)],
+      })
+    })
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const values = formValues(form)
+      const lines = awaited.flatMap(({ line }, at) => {
+        const [quantity, damaged] = ['received', 'damaged'].map(
+          (name) => typedNumber(String(values[`${name}-${at}`])) ?? 0,
+        )
+        if (quantity === undefined || damaged === undefined) return []
+        if (quantity < 0 || damaged < 0) throw new Error(t('rp.err.negative'))
+        const { itemId, variantId, unitFactor, unitName } = line
+        const unit = { ...(unitFactor && { unitFactor }), ...(unitName && { unitName }) }
+        return quantity + damaged > 0 ? [{ itemId, ...(variantId && { variantId }), quantity, damaged, ...unit }] : []
+      })
+      if (!lines.length) throw new Error(t('rp.err.nothingReceived'))
+      const note = String(values.note ?? '').trim()
+      await client.command('document.save', {
+        ...{ id: client.uid(), type: 'purchase_receipt', status: 'received', purchaseId: order?.id },
+        ...{ storeId: order?.storeId, supplierId: order?.supplierId, lines },
+        ...(note && { note }),
+      })
+      client.closeModal()
+      done()
+      client.toast(t('rp.received'))
+    }
+    const body = html`<div class="list-group">${rows}</div>${field('note', t('common.notes'), '', 'textarea', { full: true })}`
+    client.showModal(t('rp.receive'), body, submit, {
+      name: 'replenish-receive',
+      wide: true,
+      submit: t('rp.receiveSave'),
+    })
+  }
+
+  function close(id: string | undefined): void {
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const closeReason = String(formValues(form).reason ?? '').trim()
+      if (closeReason.length < LEAST_REASON) throw new Error(t('rp.err.reason'))
+      // As it stands now: a delivery may have come in while the reason was written.
+      const order = purchaseOrder(client, id)
+      const own = Object.entries(order ?? {}).filter(([name]) => !KEPT.includes(name))
+      await client.command('document.save', { ...Object.fromEntries(own), status: 'closed', closeReason })
+      client.closeModal()
+      done()
+      client.toast(t('rp.closed'))
+    }
+    if (!purchaseOrder(client, id)) return
+    const reason = field('reason', t('rp.closeReason'), '', 'text', { required: true, full: true })
+    client.showModal(t('rp.closePo'), html`<p>${t('rp.closeHelp')}</p>${reason}`, submit, {
+      ...{ kind: 'dialog', name: 'replenish-close', danger: true, submit: t('rp.closePo') },
+    })
+  }
+
+  return { receive, close }
+}
