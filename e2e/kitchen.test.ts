@@ -1,25 +1,14 @@
-import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
-import { build, type Rollup } from 'vite'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import type { AndroidPage } from '../dev/android/page.ts'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { androidApp } from './android.ts'
 import { type Device, useBrowser } from './browser.ts'
 import { confirm, goTo, tapItem } from './till.ts'
 
 const open = useBrowser()
 let shop: ServedShop
 let app: string
-
-/** The Android app's side of the page, as one script. */
-async function androidApp(): Promise<string> {
-  const entry = fileURLToPath(new URL('../dev/android/page.ts', import.meta.url))
-  const lib = { entry, formats: ['iife' as const], name: 'page' }
-  const [{ output }] = (await build({ configFile: false, logLevel: 'error', build: { write: false, lib } })) as [
-    Rollup.RollupOutput,
-  ]
-  return output[0].code
-}
 
 async function command(type: string, data: object, more = {}): Promise<void> {
   const record = {
@@ -55,7 +44,7 @@ afterAll(() => shop.close())
 async function openApp(screen = {}): Promise<Device> {
   const device = await open(screen)
   const { page, context } = device
-  await context.addInitScript({ content: `if (location.protocol === 'http:') {${app}}` })
+  await context.addInitScript({ content: app })
   await page.goto(shop.url)
   await page.locator('#field-token').fill(shop.ownerKey)
   await page.locator('#login-form [type="submit"]').click()

@@ -3,6 +3,7 @@ import { createDevicePage } from '../device/device-page.ts'
 import { createPrinterActions } from '../device/printer-actions.ts'
 import { createPrinterPanel } from '../device/printer-panel.ts'
 import { createPrintsPage } from '../device/prints-page.ts'
+import { createScannerChoice } from '../device/scanner-choice.ts'
 import { stationsRow } from '../plugins/production/settings-row.ts'
 import { createStationPrinters } from '../plugins/production/station-printers.ts'
 import { createStations } from '../plugins/production/stations.ts'
@@ -13,12 +14,11 @@ import type { Till } from './till.ts'
 
 /** The pages about this device and its printers. */
 
-export const printJobs = ({ client, platform }: Core, till: Till) =>
-  createPrintsPage(client, {
-    ...till,
-    preferences: platform.preferences,
-    stationSlips: till.production.slipsToCheck,
-  })
+export function printJobs({ client, platform }: Core, till: Till): Screen {
+  const scanner = createScannerChoice(client, { ...till, ...till.scan })
+  const { preferences } = platform
+  return createPrintsPage(client, { ...till, scanner, preferences, stationSlips: till.production.slipsToCheck })
+}
 
 export const stations = ({ client }: Core, { hardware, printers }: Till): Screen =>
   createStations(client, createStationPrinters(hardware, printers))

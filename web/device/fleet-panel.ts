@@ -115,7 +115,8 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   function incidentRow({ kind, code, state, deviceName, deviceId, source, label, at, action }: Incident): Markup {
-    const what = tIf(`fleet.code.${code}`) ?? (code || tIf(`fleet.code.${state}`) || state || '')
+    const what =
+      tIf(`fleet.code.${code}`) ?? tIf(`hw.cause.${code}`) ?? (code || tIf(`fleet.code.${state}`) || state || '')
     const about = [
       deviceName || deviceId || '—',
       t('fleet.source', { source: source || '—' }),

@@ -51,9 +51,10 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
   const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isDecided(row))
   const attentionCount = (): number => attention().length + others()
 
-  /** Newest first. */
+  /** Newest first. A drawer has no paper to confirm. */
   const unconfirmed = () =>
     rows()
+      .filter(({ operation }) => operation !== 'drawer.open')
       .filter((row) => SENT_STATES.includes(row.state) && (row.state === 'cancelled' || !isDecided(row)))
       .slice(-SENT_SHOWN)
       .reverse()

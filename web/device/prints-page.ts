@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'
@@ -16,6 +16,8 @@ export interface PrintsPageDeps {
   hardware: Pick<Hardware, 'available' | 'causeText' | 'resolve' | 'refresh'>
   prints: Pick<PrintRows, 'rows' | 'attention' | 'unconfirmed'>
   printers: Pick<Printers, 'profiles'>
+  /** Which scanner this device listens to. */
+  scanner: { section(): Markup; actions: ActionTable }
   preferences: Storage | undefined
   /** What this device couldn't print at a station. */
   stationSlips(): Markup | false
@@ -64,7 +66,7 @@ const OF_PAPER: readonly Decision[] = ['mark_done', 'reprint_copy']
 type PageClient = Pick<Client, 'render' | 'toast'>
 
 export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
-  const { hardware, prints, printers, preferences } = deps
+  const { hardware, prints, printers, scanner, preferences } = deps
 
   function causeLine({ state, error, deviceResult }: PrintRow): string {
     if (state === 'sent_unconfirmed') {
@@ -141,12 +143,13 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     const toCheck = section('hw.sectionCheck', prints.attention())
     const slips = deps.stationSlips()
     const available = hardware.available()
-    return html`<main class="main"><div class="settings-list">
+    return html`<main class="main"><div class="settings-body">
       ${!available && notice(t('hw.browser'))}
       ${slips}
       ${toCheck || (!slips && fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty'))))}
       ${section('hw.sectionBusy', busy)}
       ${section('hw.sectionSent', prints.unconfirmed())}
+      ${scanner.section()}
       ${available && [receiptSection(), profileSection()]}
     </div></main>`
   }
@@ -169,5 +172,9 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     },
   ]
 
-  return { pages: { printjobs: renderPage }, actions: { 'hw-resolve': decide }, change } satisfies Screen
+  return {
+    pages: { printjobs: renderPage },
+    actions: { 'hw-resolve': decide, ...scanner.actions },
+    change,
+  } satisfies Screen
 }

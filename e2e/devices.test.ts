@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { hashPin } from '../web/access/pin-crypto.ts'
+import { androidApp, atPrinter } from './android.ts'
+import { useBrowser } from './browser.ts'
+import { PIN } from './shop.ts'
+import { confirm, goTo, openShift, tapItem, unlock } from './till.ts'
+
+const open = useBrowser()
+let shop: ServedShop
+let app: string
+
+beforeAll(async () => {
+  ;[shop, app] = await Promise.all([serveShop(inject('build')), androidApp()])
+  const rows = {
+    staff: { id: 'wayan', name: 'Wayan', role: 'owner', active: true, ...(await hashPin(PIN)) },
+    items: { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false },
+  }
+  const about = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
+  const commands = [
+    { id: 'first', type: 'settings.update', data: { onboarding: 'skipped' }, ...about },
+    ...Object.entries(rows).map(([entity, data]) => ({ id: entity, type: 'entity.upsert', entity, data, ...about })),
+  ]
+  const answer = await fetch(new URL('api/commands', shop.url), {
+    method: 'POST',
+    headers: { authorization: `Bearer ${shop.ownerKey}` },
+    body: JSON.stringify({ commands, deviceId: 'office' }),
+  })
+  expect(await answer.json()).toMatchObject({ accepted: commands.map(({ id }) => id) })
+})
+afterAll(() => shop.close())
+
+test('a tablet becomes a till by a code, its printer is tried, and no receipt is lost when its paper runs out', async () => {
+  const office = (await open()).page
+  await office.goto(`${shop.url}console`)
+  await office.getByLabel('Workspace access key').fill(shop.ownerKey)
+  await office.getByRole('button', { name: 'Connect this device' }).click()
+  await goTo(office, 'Settings')
+  await office.getByRole('button', { name: 'Add a till' }).first().click()
+  const code = await office.getByText(/^\w{5}-\w{5}$/).innerText()
+
+  const { page, context, errors } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
+  await context.addInitScript({ content: app })
+  await page.goto(shop.url)
+  await page.getByRole('button', { name: 'Enter the setup code' }).click()
+  await page.getByLabel('Setup code').fill(code.toLowerCase())
+  await confirm(page, 'Set up the till')
+  await unlock(page, 'Wayan')
+  await openShift(page, 100_000)
+
+  await goTo(page, 'This device')
+  await page.getByRole('button', { name: 'Search' }).click()
+  await page.getByRole('button', { name: 'Bar printer' }).click()
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Test receipt' }).click()
+  await page.getByRole('button', { name: 'Open the drawer' }).click()
+  await expect
+    .poll(() => atPrinter(page, ({ papers }) => papers.map(({ text }) => text)).then(String))
+    .toContain('PRINT TEST')
+  await expect.poll(() => atPrinter(page, ({ openings }) => openings.length)).toBe(1)
+
+  await atPrinter(page, ({ printer }) => {
+    printer.paper = false
+  })
+  await goTo(page, 'Till')
+  await tapItem(page, 'Kopi')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await confirm(page, 'Confirm payment')
+  await confirm(page, 'Print')
+  await confirm(page, 'New sale')
+  await page.getByRole('button', { name: '1 print to check' }).waitFor()
+
+  // The app is closed and opened again, with a new roll; the owner sees it from afar.
+  await page.reload()
+  await unlock(page, 'Wayan')
+  await office.keyboard.press('Escape')
+  await office.getByRole('button', { name: 'Data & sync' }).click()
+  await office.getByRole('button', { name: 'Sync', exact: true }).last().click()
+  await office.getByText('Print · Out of paper').waitFor()
+  await atPrinter(page, ({ printer }) => {
+    printer.paper = true
+  })
+  await page.getByRole('button', { name: '1 print to check' }).click()
+  await page.getByText('Out of paper').waitFor()
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByText('Nothing to check').waitFor()
+  const receipts = () => atPrinter(page, ({ papers }) => papers.filter(({ text }) => text.includes('Kopi')).length)
+  await expect.poll(receipts).toBe(1)
+  expect(errors).toEqual([])
+})
