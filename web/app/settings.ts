@@ -11,11 +11,12 @@ import { createFleetPanel } from '../device/fleet-panel.ts'
 import { createPrinterPanel } from '../device/printer-panel.ts'
 import { stationsRow } from '../plugins/production/settings-row.ts'
 import { tablesRow } from '../plugins/restaurant/settings-row.ts'
-import { createCustomization } from '../settings/customization.ts'
+import { createCustomizationUI } from '../settings/customization.ts'
 import { createDataPages } from '../settings/data-pages.ts'
 import { createFiscalPage } from '../settings/fiscal-page.ts'
 import { createListPages } from '../settings/list-pages.ts'
 import { createOrderTypeSettings } from '../settings/order-types-page.ts'
+import { createPluginsUI } from '../settings/plugins-sheet.ts'
 import { createSettings } from '../settings/settings.ts'
 import { createSettingsForm } from '../settings/settings-form.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
@@ -41,6 +42,11 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const { stores } = createStoreForm(client)
   const rules = createStoreRules(client)
   const orderTypes = createOrderTypeSettings(client)
+  const plugins = createPluginsUI(client)
+  const custom = createCustomizationUI(client, {
+    document: platform.page,
+    orderTypesSubtitle: orderTypes.subtitle,
+  })
   const fiscal = createFiscalPage(client, createChargesPreset(client))
   const shop = createShopPages(client, { ...till.photos, ...rules })
   const profiles = createProfileSheet(client)
@@ -60,7 +66,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createDataPages(client, { panels: [fleet.panel, createRejectionsPanel(client, platform.online)] }),
     fiscal: fiscal.page,
     orderTypes: orderTypes.page,
-    customization: createCustomization(),
+    customization: custom.page,
     printers: createPrinterPanel(client, platform.bridge),
     team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
   }
@@ -68,7 +74,14 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createSettingsForm(client),
     pages,
     deviceRows: [fleet.enrollRow],
-    accountRows: [till.training.navRow, inviteRow, securityRow, () => tablesRow(client), () => stationsRow(client)],
+    accountRows: [
+      till.training.navRow,
+      inviteRow,
+      securityRow,
+      plugins.navRow,
+      () => tablesRow(client),
+      () => stationsRow(client),
+    ],
   })
   return {
     ...settings,
@@ -81,11 +94,13 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...createConfigTransfer(client, platform).actions,
       ...shop.actions,
       ...fiscal.actions,
+      ...custom.actions,
+      ...plugins.actions,
       ...orderTypes.actions,
       ...restocking.actions,
       ...enrolling.actions,
     },
-    input: orderTypes.input,
+    input: [...orderTypes.input, ...custom.input],
     change: [
       ...roles.change,
       ...profiles.change,

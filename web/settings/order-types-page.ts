@@ -87,13 +87,15 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
     ]
   }
 
+  function subtitle(): string {
+    const active = orderTypeList(client.state).filter((type) => type.active !== false)
+    return t('orderTypes.sub', { count: formatNumber(active.length) })
+  }
+
   const page: SettingsPage = {
     icon: 'orderTypes',
     title: () => t('orderTypes.title'),
-    summary: () => {
-      const active = orderTypeList(client.state).filter((type) => type.active !== false)
-      return t('orderTypes.sub', { count: formatNumber(active.length) })
-    },
+    summary: subtitle,
     action: () => primary(t('common.add'), 'order-type-new', '', { icon: 'plus' }),
     body,
   }
@@ -158,5 +160,5 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
     ...form.change,
     { in: 'page:settings', on: '[data-order-type]', run: switchType },
   ]
-  return { page, actions, input: form.input, change } satisfies Screen & Record<string, unknown>
+  return { page, subtitle, actions, input: form.input, change } satisfies Screen & Record<string, unknown>
 }
