@@ -38,6 +38,7 @@ const SCENES: Record<string, readonly string[]> = {
     '[data-id="items"]',
     '[data-action="split-step"][data-step="1"]',
   ],
+  'stock-document': ['[data-id="inventory"]', '[data-id="documents"]', '[data-action="new-document"]'],
   'stock-item': ['[data-id="inventory"]', '.item-open'],
   'stock-movements': ['[data-id="inventory"]', '[data-stock-tab="movements"]'],
   'stock-valuation': ['[data-id="inventory"]', '[data-stock-tab="valuation"]'],

@@ -59,41 +59,6 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function stock(core: Core): Promise<Screen> {
-  const { client, platform } = core
-  const [inventories, adjusts, documentLines, receipts, receptions, { download }, panel] = await Promise.all([
-    import('../stock/inventory.ts'),
-    import('../stock/stock-adjust.ts'),
-    import('../stock/document-lines.ts'),
-    import('../stock/goods-receipt.ts'),
-    import('../stock/reception.ts'),
-    import('../shell/files.ts'),
-    itemPanel(core),
-  ])
-  const place = { document: platform.page }
-  const adjust = adjusts.createStockAdjust(client)
-  const lines = documentLines.createDocumentLines(client, place)
-  const receipt = receipts.createGoodsReceipt(client, place)
-  const reception = receptions.createReception(client, { lines, ...receipt })
-  const inventory = inventories.createInventory(client, {
-    ...panel,
-    save: (name, content) => download(platform.page, name, content, 'text/csv;charset=utf-8'),
-    fetchText: async (path) => {
-      const answer = await fetch(platform.apiUrl() + path, { credentials: 'same-origin' })
-      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-      return answer.text()
-    },
-  })
-  const papers = { ...lines.actions, ...receipt.actions, ...reception.actions }
-  return {
-    pages: inventory.pages,
-    actions: { ...inventory.actions, ...adjust.actions, ...papers },
-    change: [...inventory.change, ...adjust.change],
-    input: lines.input,
-    enter: lines.enter,
-  }
-}
-
 async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<Screen> {
   const { createFloorUI } = await import('../plugins/restaurant/floor.ts')
   return createFloorUI(client, { ...tickets, ticketTotal })
@@ -161,8 +126,13 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       load: () => catalogue(core, till),
     },
     {
-      pages: ['inventory'],
-      load: () => stock(core),
+      pages: ['inventory', 'documents'],
+      // A delivery of an order has its freight too; counts and transfers begin on pages of their own.
+      actions: ['stock-charge', 'stock-transfer', 'new-document'],
+      load: async () => {
+        const [{ stockRoom }, panel] = await Promise.all([import('./stock-room.ts'), itemPanel(core)])
+        return stockRoom(core, till, panel)
+      },
     },
     { pages: ['floor'], actions: ['floor-settings'], plugin: 'restaurant', load: () => floor(core, till) },
     // A till asks another store for an item.

@@ -9,14 +9,15 @@ import type { EntityForms, EntityRow, FormField } from './entity-forms.ts'
 
 /** The list of any simple record, with the columns that its form names first. */
 
-const SECRETS = ['pin', 'pinHash', 'pinSalt']
+/** Secrets, and pictures: their letters are no words. */
+const UNREAD = ['pin', 'pinHash', 'pinSalt', 'photo']
 const texts = new WeakMap<PlainObject, string>()
 
-/** A search finds a record by anything that it holds, but for its secrets. */
-function textOf(row: EntityRow): string {
+/** A search finds a record by anything that it holds. */
+export function textOf(row: PlainObject): string {
   const known = texts.get(row)
   if (known !== undefined) return known
-  const text = JSON.stringify(row, (key, value) => (SECRETS.includes(key) ? undefined : value)).toLowerCase()
+  const text = JSON.stringify(row, (key, value) => (UNREAD.includes(key) ? undefined : value)).toLowerCase()
   texts.set(row, text)
   return text
 }

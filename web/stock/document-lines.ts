@@ -26,8 +26,12 @@ export interface WrittenLine {
   cost?: number
 }
 
-/** A list that moves goods between shops asks for no costs. */
-type Costs = { costs: boolean }
+export interface LineListOptions {
+  /** A list that moves goods between shops asks for none. */
+  costs: boolean
+  /** Goods may go out as well as in. */
+  signed?: boolean
+}
 
 const LINE = '.document-line'
 const SEARCH = '[data-line-search]'
@@ -39,7 +43,7 @@ const partOf = (line: Element, part: Part) => line.querySelector<HTMLInputElemen
 export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { document }: { document: Document }) {
   let drawn = 0
 
-  function documentLine(line: LineDraft, { costs }: Costs): Markup {
+  function documentLine(line: LineDraft, { costs, signed }: LineListOptions): Markup {
     const item = findById(client.state.items, line.itemId)
     const name = item?.name ?? line.name ?? t('staff.itemUnavailable')
     // Two lines have the same fields: a label finds its own by its number.
@@ -59,7 +63,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
       <b class="document-line-name">${name}</b>
       ${variants.length > 0 && variant}
       ${field(`quantity-${at}`, t('common.quantity'), line.quantity ?? 1, 'number', {
-        ...{ min: 0, step: 0.001, required: true },
+        ...{ min: signed ? undefined : 0, step: 0.001, required: true },
         attrs: { 'data-line-quantity': true },
       })}
       ${costs && cost}
@@ -67,14 +71,14 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
   }
 
   /** The search, the lines under it, and a word on how they come to be. */
-  function lineList(lines: readonly LineDraft[], costs: Costs): Markup {
+  function lineList(lines: readonly LineDraft[], options: LineListOptions): Markup {
     const label = t('staff.scanOrSearch')
     const own = attributes({ id: 'document-search', placeholder: `${label}…`, 'aria-label': label })
     return html`<div class="line-search">
         <label class="search">${uiIcon('search')}<input type="search" ${own} data-line-search data-scan-capture role="combobox" aria-controls="line-results" aria-expanded="false" autocomplete="off" enterkeyhint="search"></label>
         <div class="line-results" id="line-results" role="listbox" aria-label="${t('staff.searchResults')}" hidden></div>
       </div>
-      <div class="document-lines" ${costs.costs && html`data-costs`}>${lines.map((line) => documentLine(line, costs))}</div>
+      <div class="document-lines" ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
   }
 
@@ -111,6 +115,11 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
 
   const linesIn = (list: Element) => [...list.querySelectorAll<HTMLElement>(LINE)]
 
+  const listOptions = ({ dataset }: HTMLElement): LineListOptions => ({
+    costs: dataset.costs !== undefined,
+    signed: dataset.signed !== undefined,
+  })
+
   /** The line of that item and variant, added when there is none. */
   function lineFor(
     list: HTMLElement,
@@ -124,7 +133,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
     const item = findById(client.state.items, itemId)
     const cost = findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
     const place = document.createElement('div')
-    fill(place, documentLine({ itemId, variantId, cost }, { costs: list.dataset.costs !== undefined }))
+    fill(place, documentLine({ itemId, variantId, cost }, listOptions(list)))
     const line = place.querySelector<HTMLElement>(LINE) as HTMLElement
     list.append(line)
     return { line, added: true }

@@ -45,3 +45,5 @@ export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDep
 
   return { showItem }
 }
+
+export type ItemPanel = ReturnType<typeof createItemPanel>

@@ -1,0 +1,46 @@
+import { createEntityTable } from '../catalogue/entity-table.ts'
+import { createPeopleForms } from '../catalogue/people-forms.ts'
+import { download } from '../shell/files.ts'
+import { createDocumentLines } from '../stock/document-lines.ts'
+import { createDocumentSheet } from '../stock/document-sheet.ts'
+import { createDocumentsPage } from '../stock/documents-page.ts'
+import { createGoodsReceipt } from '../stock/goods-receipt.ts'
+import { createInventory } from '../stock/inventory.ts'
+import type { ItemPanel } from '../stock/item-panel.ts'
+import { createReception } from '../stock/reception.ts'
+import { createStockAdjust } from '../stock/stock-adjust.ts'
+import { createStockTransfer } from '../stock/stock-transfer.ts'
+import type { Core } from './core.ts'
+import type { Screen } from './screen.ts'
+import type { Till } from './till.ts'
+
+/** The pages about stock: what is there, and the papers by which it comes and goes. */
+export function stockRoom({ client, platform }: Core, { photos }: Till, panel: ItemPanel): Screen {
+  const place = { document: platform.page }
+  const adjust = createStockAdjust(client)
+  const lines = createDocumentLines(client, place)
+  const receipt = createGoodsReceipt(client, place)
+  const reception = createReception(client, { lines, ...receipt })
+  const transfer = createStockTransfer(client, lines)
+  const sheet = createDocumentSheet(client, { lines, ...photos })
+  const { suppliers } = createPeopleForms(client, { accessRows: () => [] })
+  const supplierTable = createEntityTable(client, { suppliers })
+  const documents = createDocumentsPage(client, { supplierTable: () => supplierTable('suppliers') })
+  const inventory = createInventory(client, {
+    ...panel,
+    save: (name, content) => download(platform.page, name, content, 'text/csv;charset=utf-8'),
+    fetchText: async (path) => {
+      const answer = await fetch(platform.apiUrl() + path, { credentials: 'same-origin' })
+      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+      return answer.text()
+    },
+  })
+  const papers = { ...lines.actions, ...receipt.actions, ...reception.actions, ...transfer.actions, ...sheet.actions }
+  return {
+    pages: { ...inventory.pages, ...documents.pages },
+    actions: { ...inventory.actions, ...adjust.actions, ...papers },
+    change: [...inventory.change, ...adjust.change],
+    input: lines.input,
+    enter: lines.enter,
+  }
+}

@@ -1,0 +1,39 @@
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import type { DocumentLines } from './document-lines.ts'
+
+/** Goods carried from one store to another at once, by somebody who may write in both. */
+
+type TransferClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+
+export function createStockTransfer(
+  client: TransferClient,
+  { lineList, readLines }: Pick<DocumentLines, 'lineList' | 'readLines'>,
+) {
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const { fromStoreId, toStoreId, note } = formValues(form)
+    await client.command('stock.transfer', { fromStoreId, toStoreId, lines: readLines(form), note })
+    client.closeModal()
+    client.render()
+    client.toast(t('stock.transferred'))
+  }
+
+  function stockTransfer(): void {
+    const { state, page } = client
+    if (state.stores.length < 2) throw new Error(t('stock.needTwoStores'))
+    const options = state.stores.map(({ id, name }) => ({ id, name }))
+    const other = options.find(({ id }) => id !== page.activeStore)?.id
+    const stores = [
+      field('fromStoreId', t('stock.fromStore'), page.activeStore, 'select', { options }),
+      field('toStoreId', t('stock.toStore'), other, 'select', { options }),
+    ]
+    const body = html`${fieldGroup(t('doc.section.details'), stores)}${fieldGroup(t('doc.lines'), lineList([], { costs: false }))}
+      ${field('note', t('common.note'), '', 'textarea', { full: true })}`
+    client.showModal(t('stock.transferTitle'), body, submit, { name: 'stock-transfer', wide: true })
+  }
+
+  return { actions: { 'stock-transfer': stockTransfer } }
+}
