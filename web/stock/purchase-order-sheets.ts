@@ -6,6 +6,7 @@ import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
+import { chargeRows, readCharges } from './charge-rows.ts'
 import { orderLineName } from './purchase-order-paper.ts'
 import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
 
@@ -68,16 +69,18 @@ export function createPurchaseOrderSheets(
       })
       if (!lines.length) throw new Error(t('rp.err.nothingReceived'))
       const note = String(values.note ?? '').trim()
+      const { charges, allocation } = readCharges(form)
       await client.command('document.save', {
         ...{ id: client.uid(), type: 'purchase_receipt', status: 'received', purchaseId: order?.id },
         ...{ storeId: order?.storeId, supplierId: order?.supplierId, lines },
         ...(note && { note }),
+        ...(charges.length > 0 && { charges, allocation }),
       })
       client.closeModal()
       done()
       client.toast(t('rp.received'))
     }
-    const body = html`<div class="list-group">${rows}</div>${field('note', t('common.notes'), '', 'textarea', { full: true })}`
+    const body = html`<div class="list-group">${rows}</div>${chargeRows()}${field('note', t('common.notes'), '', 'textarea', { full: true })}`
     client.showModal(t('rp.receive'), body, submit, {
       name: 'replenish-receive',
       wide: true,

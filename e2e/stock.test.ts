@@ -1,0 +1,54 @@
+import { expect, inject, test } from 'vitest'
+import { useBrowser } from './browser.ts'
+import { ordersOf, upsert } from './shop.ts'
+import { confirm, goTo } from './till.ts'
+
+const open = useBrowser()
+
+test('who runs the shop sees what runs low, orders it, and receives half of it with its freight', async () => {
+  await upsert('suppliers', { id: 'tirta', name: 'CV Tirta' })
+  const stock = { stockByStore: { main: 2 }, lowStockThreshold: 6, supplierId: 'tirta' }
+  await upsert('items', { id: 'arak', name: 'Arak Karangasem', price: 90_000, cost: 50_000, ...stock })
+  const { page, errors } = await open()
+  const tap = (name: string) => page.getByRole('button', { name }).click()
+  const line = page.getByRole('row', { name: 'Arak Karangasem' }).first()
+  await page.goto(`${inject('client')}?mode=console`)
+  await page.getByLabel('Workspace access key').fill(inject('ownerKey'))
+  await tap('Connect this device')
+
+  await goTo(page, 'Stock')
+  await page.getByText('Low stock', { exact: true }).first().click()
+  await line.getByText('Low stock').waitFor()
+
+  await tap('Restock')
+  await tap('Min / max')
+  await page.getByRole('searchbox').fill('arak')
+  await page.getByLabel('Arak Karangasem: Min').fill('6')
+  await page.getByLabel('Arak Karangasem: Max').fill('22')
+  await tap('Save rules')
+  await tap('To order')
+  await page.getByRole('button', { name: 'CV Tirta · 1' }).click()
+  await tap('Create PO')
+  await page.getByText('1 line · Rp 1.000.000').waitFor()
+  await confirm(page, 'Create PO')
+
+  await tap('Receive goods')
+  await page.getByLabel('Arak Karangasem: Received now').fill('10')
+  await page.getByLabel('Charge description').fill('Ongkir')
+  await page.getByLabel('Charge amount').fill('30000')
+  await confirm(page, 'Save receipt')
+  await page.getByText('10 of 20 received').waitFor()
+
+  await tap('Stock levels')
+  await page.getByText('All items', { exact: true }).click()
+  // Ten at 50.000, and 3.000 each on the road.
+  await line.getByText('Rp 53.000').waitFor()
+  expect((await line.innerText()).split(/\s+/)).toContain('12')
+  await page.getByRole('button', { name: 'Synced' }).waitFor()
+  expect(await ordersOf('tirta')).toMatchObject([{ status: 'partial', progress: { 'arak:': { received: 10 } } }])
+
+  await tap('Purchases & documents')
+  await page.getByRole('row', { name: 'Goods receipt' }).first().getByRole('button', { name: 'Open' }).click()
+  await page.getByText('Rp 530.000').waitFor()
+  expect(errors).toEqual([])
+})
