@@ -16,7 +16,9 @@ import { createDataPages } from '../settings/data-pages.ts'
 import { createFiscalPage } from '../settings/fiscal-page.ts'
 import { createListPages } from '../settings/list-pages.ts'
 import { createOrderTypeSettings } from '../settings/order-types-page.ts'
+import { createOrdersPage } from '../settings/orders-page.ts'
 import { createPluginsUI } from '../settings/plugins-sheet.ts'
+import { createPrepaidPage } from '../settings/prepaid-page.ts'
 import { createSettings } from '../settings/settings.ts'
 import { createSettingsForm } from '../settings/settings-form.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
@@ -47,6 +49,8 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     document: platform.page,
     orderTypesSubtitle: orderTypes.subtitle,
   })
+  const orders = createOrdersPage(client)
+  const prepaid = createPrepaidPage(client)
   const fiscal = createFiscalPage(client, createChargesPreset(client))
   const shop = createShopPages(client, { ...till.photos, ...rules })
   const profiles = createProfileSheet(client)
@@ -66,6 +70,8 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createDataPages(client, { panels: [fleet.panel, createRejectionsPanel(client, platform.online)] }),
     fiscal: fiscal.page,
     orderTypes: orderTypes.page,
+    orders: orders.page,
+    prepaid: prepaid.page,
     customization: custom.page,
     printers: createPrinterPanel(client, platform.bridge),
     team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
@@ -94,6 +100,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...createConfigTransfer(client, platform).actions,
       ...shop.actions,
       ...fiscal.actions,
+      ...orders.actions,
       ...custom.actions,
       ...plugins.actions,
       ...orderTypes.actions,
@@ -108,6 +115,8 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...rules.change,
       ...fiscal.change,
       ...orderTypes.change,
+      ...orders.change,
+      ...prepaid.change,
     ],
   }
 }

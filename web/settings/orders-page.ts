@@ -1,0 +1,227 @@
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { type CancellationPolicy, type OrderSettings, OUTCOMES } from '../../shared/schemas/features.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { FieldListener, Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import type { Content, Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { applyAtOnce } from './at-once.ts'
+import type { SettingsPage } from './settings-page.ts'
+
+/** Orders to pick up later: whether the shop takes them, and what becomes of a deposit. */
+
+const LAYAWAY_DAYS = 30
+const WINDOW_HOURS = 24
+const BUILT_IN = 'default'
+
+const NEW_POLICY: Omit<CancellationPolicy, 'id'> = {
+  name: '',
+  deposit: { type: 'none', value: 0, min: 0 },
+  required: false,
+  refundWindowHours: WINDOW_HOURS,
+  beforeWindow: 'refund',
+  afterWindow: { outcome: 'refund', percent: 100 },
+  noShow: { outcome: 'refund', percent: 100 },
+}
+
+type OrdersClient = Pick<
+  Client,
+  'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'uid'
+>
+
+export function createOrdersPage(client: OrdersClient) {
+  const stored = (): OrderSettings => client.state.settings.orders ?? { enabled: false }
+  const policies = () => stored().policies ?? []
+  const policyName = ({ name }: CancellationPolicy) => name || t('orders.policy.default')
+
+  /** The whole object is sent: what this page doesn't edit stays as it was. */
+  async function saveOrders(patch: PlainObject): Promise<void> {
+    const next = Object.entries({ ...stored(), ...patch }).filter(([, value]) => value !== undefined)
+    await client.command('settings.update', { orders: Object.fromEntries(next) })
+  }
+
+  function depositText({ deposit, required, refundWindowHours = WINDOW_HOURS }: CancellationPolicy): string {
+    const asked = { percent: `${deposit.value} %`, fixed: client.money(deposit.value), none: t('orders.depositNone') }
+    return [
+      asked[deposit.type],
+      required && t('orders.policy.requiredShort'),
+      t('orders.policy.windowShort', { hours: refundWindowHours }),
+    ]
+      .filter(Boolean)
+      .join(' · ')
+  }
+
+  function general({ enabled, layaway, layawayDays, reserveStock }: OrderSettings): Markup {
+    const toggle = (key: 'enabled' | 'layaway' | 'reserveStock', checked: boolean | undefined) =>
+      switchRow({
+        label: t(`orders.settings.${key}`),
+        help: t(`orders.settings.${key}Help`),
+        checked,
+        attrs: { 'data-orders-setting': key },
+      })
+    return fieldGroup(t('orders.settings.general'), [
+      toggle('enabled', enabled),
+      enabled && [
+        toggle('reserveStock', reserveStock),
+        toggle('layaway', layaway),
+        field('layawayDays', t('orders.settings.layawayDays'), layawayDays ?? LAYAWAY_DAYS, 'number', {
+          min: 1,
+          max: 365,
+          step: 1,
+          full: true,
+          attrs: { 'data-orders-setting': 'layawayDays' },
+        }),
+      ],
+    ])
+  }
+
+  function policyGroup({ defaultPolicyId = BUILT_IN }: OrderSettings): Markup {
+    const builtIn = t('orders.policy.default')
+    const choices = policies().map((policy) => ({ id: policy.id, name: policyName(policy) }))
+    return fieldGroup(
+      t('orders.settings.policies'),
+      [
+        field('defaultPolicyId', t('orders.settings.defaultPolicy'), defaultPolicyId, 'select', {
+          options: [{ id: BUILT_IN, name: builtIn }, ...choices],
+          full: true,
+          attrs: { 'data-orders-setting': 'defaultPolicyId' },
+        }),
+        listGroup([
+          listRow({ title: builtIn, subtitle: t('orders.policy.defaultHelp') }),
+          policies().map((policy) =>
+            listRow({
+              title: policyName(policy),
+              subtitle: depositText(policy),
+              action: 'orders-policy',
+              id: policy.id,
+            }),
+          ),
+          listRow({
+            leading: uiIcon('plus'),
+            title: t('orders.policy.add'),
+            action: 'orders-policy',
+            chevron: false,
+          }),
+        ]),
+      ],
+      { help: t('orders.settings.policiesHelp') },
+    )
+  }
+
+  const page: SettingsPage = {
+    icon: 'orders',
+    title: () => t('orders.settings.title'),
+    summary: () => t(stored().enabled ? 'orders.settings.on' : 'orders.settings.off'),
+    body: () => [general(stored()), stored().enabled && policyGroup(stored())],
+  }
+
+  async function applyOrders(control: HTMLInputElement): Promise<void> {
+    const { type, value, checked, dataset } = control
+    const key = dataset.ordersSetting ?? ''
+    const chosen = key === 'layawayDays' ? Number(value) : value
+    await applyAtOnce(client, control, () => saveOrders({ [key]: type === 'checkbox' ? checked : chosen }))
+  }
+
+  function policyFields({ name, deposit, required, refundWindowHours, ...rules }: Omit<CancellationPolicy, 'id'>) {
+    const outcome = (id: (typeof OUTCOMES)[number]) => ({ id, name: t(`orders.outcome.${id}`) })
+    const whole = { min: 0, step: 1, money: false }
+    const percent = { ...whole, max: 100 }
+    const asked = [
+      { id: 'none', name: t('orders.depositNone') },
+      { id: 'percent', name: t('orders.policy.percent') },
+      { id: 'fixed', name: t('orders.policy.fixed') },
+    ]
+    return [
+      field('name', t('common.name'), name, 'text', { required: true, full: true, attrs: { maxlength: 120 } }),
+      fieldGroup(t('orders.group.deposit'), [
+        field('depositType', t('orders.policy.depositType'), deposit.type, 'select', { options: asked }),
+        field('depositValue', t('orders.policy.depositValue'), deposit.value, 'number', whole),
+        field('depositMin', t('orders.policy.depositMin'), deposit.min, 'number', { ...whole, money: true }),
+        field('required', t('orders.policy.required'), required, 'checkbox'),
+      ]),
+      fieldGroup(t('orders.policy.cancellation'), [
+        field('refundWindowHours', t('orders.policy.window'), refundWindowHours, 'number', {
+          ...whole,
+          max: 8760,
+          full: true,
+          help: t('orders.policy.windowHelp'),
+        }),
+        field('beforeWindow', t('orders.policy.before'), rules.beforeWindow, 'select', {
+          options: [outcome('refund'), outcome('credit')],
+          full: true,
+        }),
+        field('afterOutcome', t('orders.policy.after'), rules.afterWindow.outcome, 'select', {
+          options: OUTCOMES.map(outcome),
+        }),
+        field('afterPercent', t('orders.policy.afterPercent'), rules.afterWindow.percent, 'number', percent),
+        field('noShowOutcome', t('orders.policy.noShow'), rules.noShow.outcome, 'select', {
+          options: OUTCOMES.map(outcome),
+        }),
+        field('noShowPercent', t('orders.policy.noShowPercent'), rules.noShow.percent, 'number', percent),
+      ]),
+    ]
+  }
+
+  function readPolicy(form: HTMLFormElement): PlainObject {
+    const values = formValues(form)
+    const whole = (name: string) => Math.round(Number(values[name]))
+    const name = String(values.name).trim()
+    if (!name) throw new Error(t('orders.policy.nameRequired'))
+    const asks = values.depositType !== 'none'
+    return {
+      name,
+      deposit: {
+        type: values.depositType,
+        value: asks ? whole('depositValue') : 0,
+        min: asks ? whole('depositMin') : 0,
+      },
+      required: asks && values.required === true,
+      refundWindowHours: whole('refundWindowHours'),
+      beforeWindow: values.beforeWindow,
+      afterWindow: { outcome: values.afterOutcome, percent: whole('afterPercent') },
+      noShow: { outcome: values.noShowOutcome, percent: whole('noShowPercent') },
+    }
+  }
+
+  function done(): void {
+    client.closeModal()
+    client.render()
+    client.toast(t('settings.applied'))
+  }
+
+  function policySheet(id: string | undefined): void {
+    const policy = findById(policies(), id)
+    if (id && !policy) throw new Error(t('error.UNKNOWN_POLICY'))
+    const policyId = policy?.id ?? `pol-${client.uid().slice(-8)}`
+    const save = async (form: HTMLFormElement) => {
+      const next = { id: policyId, ...readPolicy(form) }
+      const known = findById(policies(), policyId)
+      const list = known ? policies().map((one) => (one.id === policyId ? next : one)) : [...policies(), next]
+      await saveOrders({ policies: list })
+      done()
+    }
+    const remove =
+      policy &&
+      textButton(t('orders.policy.delete'), 'orders-policy-delete', { id: policyId, danger: true, icon: 'trash' })
+    const body: Content = [policyFields(policy ?? NEW_POLICY), remove]
+    client.showModal(policy ? policyName(policy) : t('orders.policy.add'), body, save, { name: 'orders-policy' })
+  }
+
+  /** Orders that were made with it froze it. */
+  async function deletePolicy(id: string): Promise<void> {
+    const left = policies().filter((policy) => policy.id !== id)
+    const wasDefault = stored().defaultPolicyId === id
+    await saveOrders({ policies: left, ...(wasDefault && { defaultPolicyId: undefined }) })
+    done()
+  }
+
+  const actions: ActionTable = {
+    'orders-policy': ({ dataset }) => policySheet(dataset.id),
+    'orders-policy-delete': ({ dataset }) => deletePolicy(dataset.id ?? ''),
+  }
+  const change: readonly FieldListener[] = [{ in: 'page:settings', on: '[data-orders-setting]', run: applyOrders }]
+  return { page, actions, change } satisfies Screen & Record<string, unknown>
+}
