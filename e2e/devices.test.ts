@@ -38,6 +38,7 @@ test('a tablet becomes a till by a code, its printer is tried, and no receipt is
   await goTo(office, 'Settings')
   await office.getByRole('button', { name: 'Add a till' }).first().click()
   const code = await office.getByText(/^\w{5}-\w{5}$/).innerText()
+  await office.getByText(new URL(shop.url).origin).waitFor()
 
   const { page, context, errors } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
   await context.addInitScript({ content: app })

@@ -57,7 +57,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
   const fleet = createFleetPanel(client, { ...LATER.fleet, online: platform.online })
-  const enrolling = createEnrollScreen(client, platform.apiUrl)
+  const enrolling = createEnrollScreen(client, () => new URL(platform.apiUrl() || '/', platform.page.baseURI).href)
 
   const pages: SettingsPages = {
     ...shop.pages,

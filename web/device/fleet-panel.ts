@@ -51,7 +51,7 @@ const SIGNS = new Map<unknown, string>([
   [false, '✗'],
 ])
 
-type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'errorText'>
+type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'errorText' | 'role'>
 
 export interface FleetPanelDeps {
   online(): boolean
@@ -151,7 +151,11 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     return html`<p class="muted" role="status">${t('fleet.loading')}</p>${skeleton('rows', 2)}`
   }
 
-  const owns = () => client.envelope?.principal?.kind === 'owner' && !client.envelope.demo
+  /** By the shop's key or by an account; a PIN at a till opens no office. */
+  function owns(): boolean {
+    const { demo, principal } = client.envelope ?? {}
+    return !demo && client.role() === 'owner' && principal !== undefined && principal.kind !== 'device'
+  }
 
   const enrollRow = (): Markup | false =>
     owns() &&

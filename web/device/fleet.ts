@@ -65,8 +65,9 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
       askedAt = now()
       setTimeout(readNotices)
     }
+    if (!minVersion || !bridge.native()) return false
     const version = `${appFacts(bridge).versionName || ''}`
-    if (!minVersion || !bridge.native() || compareVersions(version || '0', minVersion) >= 0) return false
+    if (compareVersions(version || '0', minVersion) >= 0) return false
     const words = t('client.tooOldBanner', { version: version || '—', min: minVersion })
     return html`<div class="banner is-error" role="status" data-notice="CLIENT_TOO_OLD">${uiIcon('alert')}<span>${words}</span></div>`
   }

@@ -52,6 +52,7 @@ const BINDINGS = 'tobrena-hardware-bindings'
 export const TEXT_ONLY = 'tobrena-hardware-text-only'
 /** Jobs that the bridge holds and that may still have moved. */
 const RECENT_LOOKUP = 25
+const KEEP_JOBS = 100
 const UNAVAILABLE = 'HARDWARE_BRIDGE_UNAVAILABLE'
 
 type HardwareClient = Pick<Client, 'envelope' | 'persist' | 't' | 'now' | 'uid'>
@@ -66,6 +67,14 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   const time = () => Date.parse(client.now())
   const intents = (): readonly HardwareIntent[] => client.envelope?.hwIntents ?? []
   const intentOf = (id: string) => intents().find((intent) => intent.requestId === id)
+  /** A till stays on for weeks: of what is over, it remembers the latest. */
+  function keep(job: HardwareJob): void {
+    jobs.set(job.requestId, job)
+    if (jobs.size <= KEEP_JOBS) return
+    const over = [...jobs.values()].find(({ state }) => !PENDING_STATES.includes(state))
+    if (over) jobs.delete(over.requestId)
+  }
+
   const available = (): boolean => bridge.offers('hardwareSubmit')
 
   function notify(): void {
@@ -111,7 +120,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
       // The app wasn't there: the job stays as it is, and goes out at the next start.
       if (code !== UNAVAILABLE) await edit(id, { refused: { code, message } })
     } else {
-      if (isJob(answer.job)) jobs.set(id, answer.job)
+      if (isJob(answer.job)) keep(answer.job)
       const taken = { registered: true, payload: null, refused: null, registeredAt: time() }
       // The paper comes in any case. A job that isn't marked is handed over again at the next start, and known there.
       await edit(id, taken).catch(console.error)
@@ -189,7 +198,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   function reread(id: string): boolean {
     const { ok, job } = ask('hardwareGet', id)
     if (!ok || !isJob(job)) return false
-    jobs.set(id, job)
+    keep(job)
     return true
   }
 
@@ -197,7 +206,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     if (available()) {
       const pending = listPending()
       const listed = new Set(pending.map((job) => job.requestId))
-      for (const job of pending) jobs.set(job.requestId, job)
+      for (const job of pending) keep(job)
       for (const [id, { state }] of jobs) if (!listed.has(id) && PENDING_STATES.includes(state)) reread(id)
       for (const { requestId: id } of intents()
         .filter(({ registered }) => registered)
@@ -231,7 +240,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     if (typeof id !== 'string' || !id) return
     if (!available() || !reread(id)) {
       const next = { ...jobs.get(id), ...fields, ...(attempt !== undefined && { attempts: attempt }), requestId: id }
-      if (isJob(next)) jobs.set(id, next)
+      if (isJob(next)) keep(next)
     }
     notify()
   }

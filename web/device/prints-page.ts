@@ -8,7 +8,7 @@ import { ghost, listGroup, listRow, primary, statusLine, type Tone } from '../ui
 import { notice } from '../ui/states.ts'
 import { type Hardware, TEXT_ONLY } from './hardware.ts'
 import type { PrintRow, PrintRows } from './print-rows.ts'
-import type { Printers } from './printers.ts'
+import type { PrinterProfile, Printers } from './printers.ts'
 
 /** "Prints to check": every job of this device, and what the operator decides about a doubtful one. */
 
@@ -75,7 +75,9 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     return error ? hardware.causeText(error.code, error.message) : t(`hw.hint.${state}`)
   }
 
-  const profileName = (id: string) => printers.profiles().find((profile) => profile.id === id)?.name || id
+  /** Asked of the app once a drawing. */
+  let profiles: readonly PrinterProfile[] = []
+  const profileName = (id: string) => profiles.find((profile) => profile.id === id)?.name || id
 
   function about(row: PrintRow): string {
     const { destination, profileId, attempts = 0, copyOf, copyIndex, createdAt } = row
@@ -127,7 +129,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     )
 
   function profileSection(): Markup | false {
-    const rows = printers.profiles().map(({ id, name, transport, config }) => {
+    const rows = profiles.map(({ id, name, transport, config }) => {
       const link = t('hw.profile.transport', { transport: transport ?? String(config?.type ?? '?') })
       return listRow({
         leading: uiIcon('printers'),
@@ -139,6 +141,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   function renderPage(): Markup {
+    profiles = printers.profiles()
     const busy = prints.rows().filter(({ state }) => state === 'queued' || state === 'sending')
     const toCheck = section('hw.sectionCheck', prints.attention())
     const slips = deps.stationSlips()
