@@ -6,8 +6,7 @@
 const drafts = { saveDrafts: null }
 
 export const LATER = {
-  basket: { availabilityCheck: null },
-  till: { availability: null, panels: null },
+  till: { panels: null },
   checkout: {
     requireBill: null,
     display: null,

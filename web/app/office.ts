@@ -111,6 +111,11 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
       actions: ['production-stations', 'production-station', 'production-station-delete'],
       load: async () => (await import('./devices.ts')).stations(core, till),
     },
+    {
+      pages: ['availability'],
+      load: async () =>
+        (await import('../till/availability-page.ts')).createAvailabilityPage(core.client, till.availability),
+    },
     { pages: ['printjobs'], load: async () => (await import('./devices.ts')).printJobs(core, till) },
     {
       pages: ['catalog'],

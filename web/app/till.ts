@@ -24,6 +24,7 @@ import { createEntities } from '../shell/entities.ts'
 import { createPhotos } from '../shell/photos.ts'
 import { createOpenTotals } from '../tickets/open-totals.ts'
 import { createTickets } from '../tickets/tickets.ts'
+import { createAvailabilityUI } from '../till/availability.ts'
 import { createBasketController } from '../till/basket.ts'
 import { createBasketOptions } from '../till/basket-options.ts'
 import { createDiscounts } from '../till/discounts.ts'
@@ -55,8 +56,19 @@ async function newPerson(
   createEntityForms(client, forms).editEntity(entity, undefined, { prefill, saved })
 }
 
+export interface TillHands {
+  /** Whether an action has somebody who answers it. */
+  offers(action: string): boolean
+  /** Does what a tap on a button with this data would. */
+  act(action: string, data?: DOMStringMap): unknown
+  askApproval(needs: readonly object[]): Promise<unknown>
+  /** What the shop has of an item, and how it came to be. */
+  showStock(itemId: string): void
+}
+
 /** The screens of the day at the till, each handed what it needs of the others. */
-export function createTill(core: Core, offers: (action: string) => boolean) {
+export function createTill(core: Core, hands: TillHands) {
+  const { offers } = hands
   const { client, platform, resetBasket } = core
   const { page, bridge } = platform
   const scheduleCart = core.cart.schedule
@@ -69,7 +81,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
 
   const reasons = createReasons(client)
   const basket = createBasketController(client, {
-    ...LATER.basket,
+    availabilityCheck: (...asked) => availability.check(...asked),
     orderType: () => orderTypes.payload(),
     editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
     scheduleCart,
@@ -132,10 +144,17 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     newMember: (saved) => newPerson(client, 'staff', {}, saved),
     refusedNotice: createRefusedNotice(client),
   })
+  const availability = createAvailabilityUI(client, {
+    document: page,
+    askApproval: hands.askApproval,
+    showStock: hands.showStock,
+    editItem: (id) => hands.act(id ? 'edit-entity' : 'new-entity', { entity: 'items', ...(id && { id }) }),
+  })
   const sets = createMenuSuggestUI(client, { basket, scheduleCart })
   const pos = createPosUI(client, {
     ...LATER.till,
     menuChip: sets.chip,
+    availability,
     orderTypeControl: orderTypes.control,
     basket,
     preferences,
@@ -223,6 +242,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     discounts,
     orderTypes,
     sets,
+    availability,
     options,
     customers,
     tickets,
@@ -261,6 +281,7 @@ export function createTill(core: Core, offers: (action: string) => boolean) {
     shifts,
     photos,
     training,
+    availability,
     tickets,
     ticketTotal,
     scan,

@@ -9,7 +9,6 @@ import { ignoreStrayTaps } from '../shell/double-tap.ts'
 import { installEvents } from '../shell/events.ts'
 import { createShellActions } from '../shell/shell-actions.ts'
 import { createSyncSheet } from '../shell/sync-sheet.ts'
-import { installTilePress } from '../stock/tile-press.ts'
 import { createScrollKeeper } from '../till/scroll.ts'
 import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
@@ -48,7 +47,18 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const shell = createShellActions(client, { page })
   const backup = createBackup(client, { page, resetBasket })
   const syncSheet = createSyncSheet(client, { page, syncer: core.syncer, verifyStaffPin: access.verifyStaffPin })
-  const till = createTill(core, registry.has)
+  /** A tap that nobody made: some ways lead through another screen's button. */
+  function act(action: string, data: DOMStringMap = {}): void {
+    const button = page.createElement('button')
+    Object.assign(button.dataset, data)
+    void Promise.resolve(registry.dispatch(action, button)).catch(showError)
+  }
+  const till = createTill(core, {
+    offers: registry.has,
+    act,
+    askApproval: access.askApproval,
+    showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
+  })
 
   const screens = createScreens(client, registry)
   screens.add(language, shell, access, syncSheet, backup, ...till.screens)
@@ -92,10 +102,6 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     changed: cart.schedule,
   })
   installPinPad(page)
-  installTilePress(page, {
-    atTill: () => memory.view === 'pos',
-    showItem: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
-  })
   installKit(page)
   configureKit({ currency: () => client.envelope?.state.settings.currency || 'IDR' })
   page.defaultView?.addEventListener('tobrena-barcode', access.enrollScanned)
@@ -107,11 +113,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     sheets,
     closed: () => !client.envelope || identity.locked(),
     fallbackView: identity.fallbackView,
-    act: (action, id = '') => {
-      const button = page.createElement('button')
-      button.dataset.id = id
-      void Promise.resolve(registry.dispatch(action, button)).catch(showError)
-    },
+    act: (action, id = '') => act(action, { id }),
   })
   const start = createStart(core, {
     ...asked,

@@ -37,7 +37,7 @@ export function fakeTill(more: Partial<State> = {}) {
   } as unknown as Client & { state: State }
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
-    ...LATER.basket,
+    availabilityCheck: null,
     orderType: () => ({}),
     editLine: (index, itemId) => opened.push([index, itemId]),
     scheduleCart: () => undefined,
@@ -46,6 +46,7 @@ export function fakeTill(more: Partial<State> = {}) {
   const screen = createPosUI(client, {
     ...LATER.till,
     menuChip: () => null,
+    availability: null,
     orderTypeControl: () => null,
     basket,
     preferences: createTillPreferences({ native: () => false }),

@@ -2,7 +2,6 @@ import { beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { item, NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
-import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
@@ -43,7 +42,7 @@ function till(more: Partial<State> = {}) {
     },
   } as unknown as Client
   const basket = createBasketController(client, {
-    ...LATER.basket,
+    availabilityCheck: null,
     orderType: () => ({}),
     editLine() {},
     scheduleCart() {},

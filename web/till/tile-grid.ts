@@ -49,10 +49,11 @@ interface Surroundings {
   live: State
   price: (item: Item | undefined) => TileListPrice | null
   promotions: readonly Promotion[]
-  tiles: Map<string, { item: Item; count: number; markup: Markup }>
+  tiles: Map<string, { item: Item; count: number; facts: TileFacts; action: string; markup: Markup }>
 }
 
 const MINUTE_PLACES = 16
+const NO_FACTS: TileFacts = {}
 
 const note = (text: string, kind: 'low' | 'out' | '' = '') =>
   html`<span class="${classes('item-note', kind)}">${text}</span>`
@@ -159,7 +160,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     return held
   }
 
-  /** The tiles of these items. `factsOf` speaks for what changes without the state: its tiles are drawn each time. */
+  /** The tiles of these items. `factsOf` speaks for what changes without the state: a tile is drawn again when it gives another object. */
   function drawTiles(
     items: readonly Item[],
     factsOf?: (item: Item) => TileFacts | null | undefined,
@@ -170,12 +171,12 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     const held = counts()
     return items.map((item) => {
       const count = held.get(item.id) ?? 0
-      const facts = factsOf?.(item)
-      if (facts || action !== 'add-item') return drawTile(shared, item, count, facts ?? {}, action)
+      const facts = factsOf?.(item) ?? NO_FACTS
       const drawn = tiles.get(item.id)
-      if (drawn?.item === item && drawn.count === count) return drawn.markup
-      const markup = drawTile(shared, item, count, {}, action)
-      tiles.set(item.id, { item, count, markup })
+      const same = drawn?.item === item && drawn.count === count && drawn.facts === facts && drawn.action === action
+      if (same) return drawn.markup
+      const markup = drawTile(shared, item, count, facts, action)
+      tiles.set(item.id, { item, count, facts, action, markup })
       return markup
     })
   }

@@ -1,22 +1,23 @@
-/** Holding an item's tile at the till shows its stock, and rings nothing up. */
+/** Holding an item's tile at the till opens what there is to know and to set about it, and rings nothing up. */
 
-const HOLD_MS = 600
-/** A finger is never quite still. */
-const SLACK = 10
+export const HOLD_MS = 500
+/** Pixels that a resting finger may move. */
+export const HOLD_SLOP = 10
+
 const TILE = '[data-action="add-item"][data-id]'
+/** Controls on a tile answer for themselves. */
+const OWN = '[data-no-hold]'
 
-export interface TilePressDeps {
-  /** Whether the till is what the screen shows. */
-  atTill(): boolean
-  showItem(itemId: string): void
-}
-
-export function installTilePress(page: Document, { atTill, showItem }: TilePressDeps): void {
+/** Once for the page: its listeners outlive every redraw. */
+export function installTileHold(page: Document, held: (itemId: string) => unknown): void {
   let press: { x: number; y: number; timer: ReturnType<typeof setTimeout> } | undefined
   /** The release of a long press is a click too. */
   let swallow = false
 
-  const tileAt = ({ target }: Event) => (atTill() && (target as Element).closest?.<HTMLElement>(TILE)) || null
+  function tileAt({ target }: Event): HTMLElement | null {
+    const element = target as Element
+    return (!element.closest?.(OWN) && element.closest?.<HTMLElement>(TILE)) || null
+  }
 
   function end(): void {
     clearTimeout(press?.timer)
@@ -26,7 +27,7 @@ export function installTilePress(page: Document, { atTill, showItem }: TilePress
   function open(tile: HTMLElement): void {
     end()
     swallow = true
-    showItem(tile.dataset.id ?? '')
+    held(tile.dataset.id ?? '')
   }
 
   page.addEventListener('pointerdown', (event) => {
@@ -37,7 +38,7 @@ export function installTilePress(page: Document, { atTill, showItem }: TilePress
     press = { x: event.clientX, y: event.clientY, timer: setTimeout(() => open(tile), HOLD_MS) }
   })
   page.addEventListener('pointermove', ({ clientX, clientY }) => {
-    if (press && Math.hypot(clientX - press.x, clientY - press.y) > SLACK) end()
+    if (press && Math.hypot(clientX - press.x, clientY - press.y) > HOLD_SLOP) end()
   })
   for (const type of ['pointerup', 'pointercancel'] as const) page.addEventListener(type, end)
 
@@ -51,7 +52,7 @@ export function installTilePress(page: Document, { atTill, showItem }: TilePress
   page.addEventListener(
     'click',
     (event) => {
-      if (!swallow || !tileAt(event)) return
+      if (!swallow) return
       swallow = false
       event.preventDefault()
       event.stopImmediatePropagation()

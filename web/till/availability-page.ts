@@ -1,0 +1,51 @@
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import { classes, html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import type { Availability } from './availability.ts'
+
+/** For whoever is not at the till: what is paused or counted today, in any store. */
+
+type PageClient = Pick<Client, 'state' | 'page' | 't' | 'can' | 'render'>
+
+export function createAvailabilityPage(client: PageClient, { statusText }: Pick<Availability, 'statusText'>) {
+  const { t } = client
+  let chosen = ''
+
+  function renderPage(): Markup {
+    const stores = client.state.stores.filter((store) => store.active !== false)
+    const storeId = stores.some((store) => store.id === chosen) ? chosen : client.page.activeStore
+    const may = client.can('sale.complete')
+    const items = client.state.items.filter((item) => item.active !== false && !item.deleted)
+    const listed = items.map((item) => {
+      const { paused, portions, left } = statusText(storeId, item.id, true)
+      const mark = paused ? t('avail.paused') : left !== null && left <= 0 && t('avail.ribbonOut')
+      const row = listRow({
+        title: item.name,
+        subtitle: [paused, portions].filter(Boolean).join(' · ') || t('avail.onSale'),
+        trailing: mark && html`<span class="tag orange">${mark}</span>`,
+        ...(may && { action: 'tile-more', id: item.id, attrs: { 'data-store': storeId } }),
+      })
+      return { row, limited: Boolean(paused || portions) }
+    })
+    const rows = (limited: boolean) => listed.filter((each) => each.limited === limited).map(({ row }) => row)
+    const [today, others] = [rows(true), rows(false)]
+    const chip = ({ id, name }: { id: string; name: string }) =>
+      html`<button type="button" class="${classes('chip', id === storeId && 'active')}" aria-pressed="${String(id === storeId)}" data-action="avail-page-store" data-id="${id}">${name || id}</button>`
+    return html`<main class="main office">
+      ${stores.length > 1 && html`<div class="chips" role="group" aria-label="${t('accounts.store')}">${stores.map(chip)}</div>`}
+      ${fieldGroup(t('avail.pageToday'), today.length ? listGroup(today) : html`<p class="muted">${t('avail.pageEmpty')}</p>`, { help: t('avail.pageHelp') })}
+      ${others.length > 0 && fieldGroup(t('avail.pageOthers'), listGroup(others))}</main>`
+  }
+
+  return {
+    pages: { availability: renderPage },
+    actions: {
+      'avail-page-store': ({ dataset }) => {
+        chosen = dataset.id ?? ''
+        client.render()
+      },
+    },
+  } satisfies Screen
+}

@@ -1,0 +1,130 @@
+import { pausedUntil, portionsLeft } from '../../shared/catalogue/portions.ts'
+import { offsetOf } from '../../shared/catalogue/promotions.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { stockOf } from '../../shared/stock/ledger.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, type TextKey } from '../i18n.ts'
+import { showInForm } from '../shell/form-check.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { html } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+
+/** What a dish that runs out needs: a pause, or a count of what is left today. */
+
+const MINUTE_MS = 60_000
+const DAY_MS = 86_400_000
+const CLOCK = /^([01]\d|2[0-3]):([0-5]\d)$/
+
+export type SheetClient = Pick<
+  Client,
+  'state' | 'page' | 't' | 'now' | 'can' | 'command' | 'errorText' | 'showModal' | 'closeModal' | 'toast' | 'render'
+>
+
+export function createAvailabilitySheet(client: SheetClient, page: Document) {
+  const { t } = client
+  let open = { itemId: '', storeId: '' }
+
+  const offsetMs = () => offsetOf(client.state.settings.utcOffsetMinutes) * MINUTE_MS
+
+  /** A time of day as the shop's clock shows it. */
+  const clockText = (instant: string): string => new Date(Date.parse(instant) + offsetMs()).toISOString().slice(11, 16)
+
+  /** The next instant at which the shop's clock shows this time. */
+  function nextInstant(text: string): string | null {
+    const [, hours, minutes] = CLOCK.exec(text) ?? []
+    if (hours === undefined) return null
+    const now = Date.parse(client.now())
+    const local = now + offsetMs()
+    const midnight = local - (local % DAY_MS)
+    const at = midnight + (Number(hours) * 60 + Number(minutes)) * MINUTE_MS - offsetMs()
+    return new Date(at > now ? at : at + DAY_MS).toISOString()
+  }
+
+  function statusText(storeId: string, itemId: string, openTickets = false) {
+    const { state } = client
+    const until = pausedUntil(state, storeId, itemId, null, client.now())
+    const count = portionsLeft(state, storeId, itemId, null, client.now(), { openTickets })
+    return {
+      left: count?.left ?? null,
+      paused: until ? t('avail.pausedUntil', { time: clockText(until) }) : '',
+      portions: count
+        ? t('avail.portionsOf', { left: formatNumber(count.left), initial: formatNumber(count.initial) })
+        : '',
+    }
+  }
+
+  function openSheet(itemId: string, storeId = client.page.activeStore): void {
+    const item = rowById(client.page.basketCatalog?.items ?? [], itemId) ?? rowById(client.state.items, itemId)
+    if (!item || !client.can('sale.complete')) return
+    open = { itemId, storeId }
+    const { paused, portions } = statusText(storeId, itemId)
+    const count = portionsLeft(client.state, storeId, itemId, null, client.now())
+    const row = (text: TextKey, action: string, id = '') => listRow({ title: t(text), action, id, chevron: false })
+    const pauses = [
+      row('avail.pausePlusHour', 'avail-pause', 'plusHour'),
+      row('avail.pauseEndOfDay', 'avail-pause', 'endOfDay'),
+      row('avail.pauseAtTime', 'avail-pause-time'),
+      paused ? row('avail.resume', 'avail-resume') : '',
+    ]
+    const counts = [
+      row('avail.portionsSet', 'avail-portions'),
+      count ? row('avail.portionsClear', 'avail-portions-clear') : '',
+    ]
+    const stock = listRow({
+      title: t('inventory.current'),
+      trailing: stockOf(item, storeId),
+      action: 'tile-stock',
+      id: itemId,
+    })
+    const limits = { min: 0, max: 100_000, step: 1, inputmode: 'numeric' } as const
+    const body = html`<p class="muted">${paused || t('avail.onSale')} · ${portions || t('avail.noLimit')}</p>
+      ${fieldGroup(t('avail.pauseTitle'), [listGroup(pauses), field('untilTime', t('avail.untilTime'), '', 'time')])}
+      ${fieldGroup(t('avail.portionsTitle'), [field('portions', t('avail.portionsField'), count?.initial ?? '', 'number', limits), listGroup(counts)])}
+      ${item.trackStock !== false && storeId === client.page.activeStore && listGroup(stock)}`
+    client.showModal(item.name, body, null, { kind: 'sheet', footer: false, name: 'availability' })
+  }
+
+  const typed = (name: string) =>
+    page.querySelector<HTMLInputElement>(`#modal-root [name="${name}"]`)?.value.trim() ?? ''
+
+  function refuse(text: string): void {
+    if (!showInForm(page, text)) client.toast(text, { error: true })
+  }
+
+  async function send(type: 'pause' | 'resume' | 'portions', data: object, done: string): Promise<void> {
+    try {
+      await client.command(`availability.${type}`, { ...open, ...data })
+    } catch (error) {
+      refuse(client.errorText(error))
+      return
+    }
+    client.closeModal()
+    client.render()
+    client.toast(done)
+  }
+
+  function pauseAtTime(): unknown {
+    const until = nextInstant(typed('untilTime'))
+    return until ? send('pause', { until }, t('avail.pausedToast')) : refuse(t('avail.timeInvalid'))
+  }
+
+  function savePortions(): unknown {
+    const text = typed('portions').replace(/[.,\s](?=\d{3}\b)/g, '')
+    if (!/^\d+$/.test(text)) return refuse(t('avail.portionsInvalid'))
+    const count = Number(text)
+    return send('portions', { count }, t('avail.portionsToast', { count: formatNumber(count) }))
+  }
+
+  return {
+    openSheet,
+    clockText,
+    statusText,
+    actions: {
+      'avail-pause': ({ dataset }: HTMLElement) => send('pause', { until: dataset.id }, t('avail.pausedToast')),
+      'avail-pause-time': pauseAtTime,
+      'avail-resume': () => send('resume', {}, t('avail.resumedToast')),
+      'avail-portions': savePortions,
+      'avail-portions-clear': () => send('portions', { count: null }, t('avail.unlimitedToast')),
+    },
+  }
+}

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { createAvailabilityUI } from './availability.ts'
+import { fakeTill } from './fake-till.ts'
+
+/** A till at noon, where the clock of the shop shows 12:00. */
+function bar(...commands: ReturnType<typeof command>[]) {
+  const till = fakeTill({ items: [...shop().items, item('cake', 30_000, { availability: { startTime: '15:00' } })] })
+  const typed = new Map<string, string>()
+  const sent: unknown[] = []
+  const asked: unknown[] = []
+  const document = {
+    addEventListener: () => undefined,
+    querySelector: (selector: string) => {
+      const [, name = ''] = /name="(\w+)"/.exec(selector) ?? []
+      return name ? { value: typed.get(name) ?? '' } : null
+    },
+    querySelectorAll: () => [],
+  } as unknown as Document
+  Object.assign(till.client, {
+    state: run(till.client.state, ...commands),
+    command: async (type: string, data: object) => void sent.push([type, data]),
+    showModal: () => undefined,
+  })
+  const availability = createAvailabilityUI(till.client, {
+    document,
+    askApproval: async (needs) => void asked.push(needs),
+    editItem: () => undefined,
+    showStock: () => undefined,
+  })
+  return { ...till, availability, typed, sent, asked }
+}
+
+const target = { storeId: 'main', itemId: 'tea' }
+const anItem = (till: ReturnType<typeof bar>, id: string) =>
+  till.client.state.items.find((row) => row.id === id) as never
+
+test('the portions of the day are those left after this basket', () => {
+  const till = bar(command('availability.portions', { ...target, count: 3 }))
+  const { availability, tap, page } = till
+  const left = () => availability.view(anItem(till, 'tea'))
+  tap('tea', 'tea')
+  expect(left()).toMatchObject({ left: 1, low: true, blocked: false })
+  tap('tea')
+  expect(left()).toMatchObject({ left: 0, reason: 'portions', blocked: true })
+  // The lines of a saved ticket are counted as ordered already.
+  page.currentTicket = 't1'
+  expect(left()).toMatchObject({ left: 3, blocked: false })
+})
+
+test('a paused item waits for a manager, one outside its hours is not sold at all, and the rest is never asked about', async () => {
+  const till = bar(command('availability.pause', { ...target, until: 'plusHour' }))
+  let passed = 0
+  const check = (id: string) => till.availability.check(anItem(till, id), null, () => passed++)
+  expect([check('tea'), check('coffee'), check('cake')]).toEqual([true, false, true])
+  await Promise.resolve()
+  expect([passed, till.asked, till.notices]).toEqual([
+    1,
+    [[{ action: 'availability' }]],
+    ['cake is not sold at this hour'],
+  ])
+  expect(bar().availability.view(anItem(till, 'coffee'))).toBeNull()
+})
+
+test('what is set goes to the shop that was looked at, until the next time the clock shows that hour', async () => {
+  const { availability, typed, sent, notices } = bar()
+  const act = (name: 'avail-pause-time' | 'avail-portions') => availability.actions[name]()
+  availability.openSheet('tea', 'annex')
+  typed.set('untilTime', '08:00')
+  await act('avail-pause-time')
+  typed.set('portions', '1.200')
+  await act('avail-portions')
+  const there = { storeId: 'annex', itemId: 'tea' }
+  expect(NOON.slice(11, 16)).toBe('04:00')
+  expect(sent).toEqual([
+    ['availability.pause', { ...there, until: '2026-03-03T00:00:00.000Z' }],
+    ['availability.portions', { ...there, count: 1200 }],
+  ])
+  typed.set('portions', '2,5')
+  typed.set('untilTime', '')
+  await act('avail-portions')
+  await act('avail-pause-time')
+  expect(notices.slice(-2)).toEqual(['Whole number from 0 to 100,000.', 'Invalid time.'])
+})
