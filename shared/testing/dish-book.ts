@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { latestSlip } from '../tickets/slips.ts'
+import { stationPicture } from '../tickets/kitchen-data.ts'
 
 /** What the guests of all tables asked for, kept apart from the engine's own books. */
 
@@ -73,8 +73,8 @@ export function createDishBook() {
       const slips = state.kitchenOrders
         .slice(then?.kitchenOrders.length ?? 0)
         .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
-      const before = then ? (latestSlip(then, ticketId, stationId)?.snapshot ?? []) : []
-      const held = latestSlip(state, ticketId, stationId)?.snapshot ?? []
+      const before = then ? stationPicture(then, ticketId, stationId).lines : []
+      const held = stationPicture(state, ticketId, stationId).lines
       expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), held)))
     }
   }

@@ -6,7 +6,7 @@ import { ALLERGENS, MAX_ALLERGY_NOTE } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
-import { latestSlip } from './slips.ts'
+import { latestSlip, paidDishes } from './slips.ts'
 import { ticketLineKey } from './ticket-record.ts'
 
 /** What the kitchen keeps on a ticket and on its lines: the guests' allergies, and what each line already sent. */
@@ -149,9 +149,11 @@ export const concerns = (slip: KitchenOrder, ticketId: string): boolean =>
 function handOver(
   state: State,
   from: string,
-  to: string,
+  to: string | null,
   take: (stationId: string, key: string, most: number) => number,
 ): void {
+  if (!state.kitchenOrders?.length) return
+  const gone = (key: string, quantity: number): Handed => ({ key, quantity, ...(to !== null && { to }) })
   const latest = new Map(
     state.kitchenOrders.filter((slip) => slip.ticketId === from).map((slip) => [slip.stationId, slip]),
   )
@@ -161,36 +163,53 @@ function handOver(
     const onTheirWay = (slip.left ?? []).flatMap((row): Handed[] => {
       const going = row.to === from ? take(slip.stationId, row.key, row.quantity) : 0
       const staying = roundQuantity(row.quantity - going)
-      return [
-        ...(staying > 0 ? [{ ...row, quantity: staying }] : []),
-        ...(going > 0 ? [{ ...row, quantity: going, to }] : []),
-      ]
+      return [...(staying > 0 ? [{ ...row, quantity: staying }] : []), ...(going > 0 ? [gone(row.key, going)] : [])]
     })
     const own = (isLatest ? slipPicture(slip) : []).flatMap(({ key, quantity }): Handed[] => {
       const going = take(slip.stationId, key, quantity)
-      return going > 0 ? [{ key, quantity: going, to }] : []
+      return going > 0 ? [gone(key, going)] : []
     })
     const left = [...onTheirWay, ...own]
     return left.length ? { ...slip, left } : slip
   })
 }
 
+/** As many of each dish as `dishes` says, wherever the station has them from. */
+function upTo(dishes: (stationId: string) => ReadonlyMap<string, number>) {
+  const open = new Map<string, Map<string, number>>()
+  return (stationId: string, key: string, most: number): number => {
+    const left = open.get(stationId) ?? new Map(dishes(stationId))
+    open.set(stationId, left)
+    const wanted = left.get(key) ?? 0
+    const taken = Math.min(most, wanted)
+    left.set(key, roundQuantity(wanted - taken))
+    return taken
+  }
+}
+
 /** Some guests pay for themselves: what was sent of their lines goes along. */
 export function takeFromStations(state: State, ticketId: string, newId: string, moved: readonly BasketLine[]): void {
-  const wanted = new Map<string, number>()
-  for (const part of moved.flatMap((line) => lineSent(line)?.parts ?? [])) {
-    for (const stationId of part.stationIds) {
-      const dish = `${stationId} ${part.key}`
-      wanted.set(dish, roundQuantity((wanted.get(dish) ?? 0) + part.quantity))
+  const sent = moved.flatMap((line) => lineSent(line)?.parts ?? [])
+  if (!sent.length) return
+  const ofStation = (stationId: string) => {
+    const dishes = new Map<string, number>()
+    for (const { key, quantity, stationIds } of sent) {
+      if (stationIds.includes(stationId)) dishes.set(key, roundQuantity((dishes.get(key) ?? 0) + quantity))
     }
+    return dishes
   }
-  if (!wanted.size) return
-  handOver(state, ticketId, newId, (stationId, key, most) => {
-    const dish = `${stationId} ${key}`
-    const going = Math.min(most, wanted.get(dish) ?? 0)
-    wanted.set(dish, roundQuantity((wanted.get(dish) ?? 0) - going))
-    return going
-  })
+  handOver(state, ticketId, newId, upTo(ofStation))
+}
+
+/** What was paid is eaten: no station has to cancel it. */
+export function forgetPaid(state: State, ticketId: string, paid: readonly BasketLine[]): void {
+  const dishes = paidDishes(state, paid)
+  handOver(
+    state,
+    ticketId,
+    null,
+    upTo(() => dishes),
+  )
 }
 
 /** Whether the shop has its lines remember what they sent. */
@@ -208,7 +227,7 @@ export function joinAtStations(state: State, targetId: string, tickets: readonly
 
 /** The slips just written say whose dishes they are now. */
 export function settleArrivals(state: State, ticketId: string, stationIds: readonly string[]): void {
-  state.kitchenOrders = state.kitchenOrders.map((slip) => {
+  state.kitchenOrders = (state.kitchenOrders ?? []).map((slip) => {
     if (!stationIds.includes(slip.stationId) || !slip.left?.some(({ to }) => to === ticketId)) return slip
     return { ...slip, left: slip.left.map(({ to, ...row }) => (to && to !== ticketId ? { ...row, to } : row)) }
   })

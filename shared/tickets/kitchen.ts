@@ -5,6 +5,7 @@ import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { settleArrivals, stationPicture } from './kitchen-data.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import { freezeTicketLines, latestSlip, newSlip, slipDelta, ticketDiningOption } from './slips.ts'
 
@@ -27,13 +28,14 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
   assertModifierRules(state, ticket.lines, 'ticket.lines')
   const previous = latestSlip(state, ticket.id, stationId)
-  const lines = freezeTicketLines(state, ticket.lines, { sent: previous?.snapshot })
+  const { lines: had } = stationPicture(state, ticket.id, stationId)
+  const lines = freezeTicketLines(state, ticket.lines, { sent: had })
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = ticket.name ?? ''
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
   const diningOption = ticketDiningOption(ticket)
 
-  const delta = slipDelta(previous?.snapshot, snapshot)
+  const delta = slipDelta(had, snapshot)
   const sameHead =
     previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
   if (previous && !delta.length && sameHead) {
@@ -51,6 +53,7 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
     previous,
   })
   state.kitchenOrders ??= []
+  settleArrivals(state, ticket.id, [stationId])
   state.kitchenOrders.push(slip)
   return slip
 }

@@ -92,17 +92,14 @@ export function freezeTicketLines(
   return [...held.values()].sort((one, other) => collation.compare(one.key, other.key))
 }
 
-/** What a station no longer holds once these dishes are paid: they are eaten, and nothing of them is to be cancelled. */
-export function lessPaid(state: State, snapshot: readonly SlipLine[], paid: readonly BasketLine[]): SlipLine[] {
-  const eaten = new Map<string, number>()
+/** How many of each dish, by its key on the slips, a sale paid. */
+export function paidDishes(state: State, paid: readonly BasketLine[]): Map<string, number> {
+  const dishes = new Map<string, number>()
   for (const { itemId, variantId = null, modifierIds = [], note = '', quantity } of expandMenuLines(state, paid)) {
     const key = lineKey(itemId, variantId, [...(modifierIds ?? [])].sort(byCodeUnit), note ?? '')
-    eaten.set(key, roundQuantity((eaten.get(key) ?? 0) + quantity))
+    dishes.set(key, roundQuantity((dishes.get(key) ?? 0) + quantity))
   }
-  return snapshot.flatMap((line) => {
-    const quantity = roundQuantity(line.quantity - (eaten.get(line.key) ?? 0))
-    return quantity > 0 ? { ...line, quantity } : []
-  })
+  return dishes
 }
 
 /** What takes a station from what it held to what it holds now: cancelled quantities are negative. */

@@ -5,8 +5,8 @@ import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import type { KitchenOrder, Ticket } from './rows.ts'
-import { lessPaid } from './slips.ts'
+import { forgetPaid } from './kitchen-data.ts'
+import type { Ticket } from './rows.ts'
 import { isVersion } from './ticket-guards.ts'
 import { lineAuthor, lineAuthors, storeTicket, ticketStamp } from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
@@ -53,22 +53,6 @@ function linesLeft(state: State, ticket: Ticket, paid: readonly BasketLine[]): B
   })
 }
 
-/** The stations keep what is still open in mind, and forget what was paid. */
-function forgetPaid(
-  state: State,
-  ticketId: string,
-  snapshotOf: (slip: KitchenOrder) => KitchenOrder['snapshot'],
-): void {
-  const latest = new Map<string, number>()
-  for (const [index, slip] of (state.kitchenOrders ?? []).entries()) {
-    if (slip.ticketId === ticketId) latest.set(slip.stationId, index)
-  }
-  for (const index of latest.values()) {
-    const slip = state.kitchenOrders[index]
-    if (slip?.snapshot?.length) state.kitchenOrders[index] = { ...slip, snapshot: snapshotOf(slip) }
-  }
-}
-
 /**
  * A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. A till that knew an
  * older copy pays what it knew: what came since stays open.
@@ -84,7 +68,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   const left = isVersion(ticket, expectedVersion) ? [] : linesLeft(state, ticket, lines)
   if (isVersion(ticket, expectedVersion)) ticketLineVoid(state, command, ticket, lines, voidReason)
   // What was voided is still to be cancelled there.
-  forgetPaid(state, ticket.id, (slip) => lessPaid(state, slip.snapshot, lines))
+  forgetPaid(state, ticket.id, lines)
   if (!left.length) {
     state.tickets = state.tickets.filter((row) => row !== ticket)
     return
