@@ -46,6 +46,13 @@ const SCENES: Record<string, readonly string[]> = {
   receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
   'order-type': ['[data-id="settings"]', '[data-id="orderTypes"]', '[data-action="order-type-edit"]'],
   plugins: ['[data-id="settings"]', '[data-action="plugins-open"]'],
+  bill: ['[data-action="navigate"][data-id="tickets"]', '[data-action="print-bill"]'],
+  billed: [
+    '[data-action="navigate"][data-id="tickets"]',
+    '[data-action="print-bill"]',
+    '[data-bill-state]',
+    '[data-action="split-ticket"]',
+  ],
   ...FLOOR_SCENES,
   ...RESTOCK_SCENES,
   ...SEND_SCENES,

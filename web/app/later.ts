@@ -8,12 +8,11 @@ const drafts = { saveDrafts: null }
 export const LATER = {
   till: { panels: null },
   checkout: {
-    requireBill: null,
     display: null,
     payAttempt: null,
   },
-  tickets: { billedGuard: null, billChip: null },
-  sales: { paymentProofsOf: null, billActions: null },
+  sales: { paymentProofsOf: null },
+  bills: { onBill: null },
   receipts: { issued: null },
   shifts: { shiftAttendanceHtml: null },
   session: { ...drafts, stopRelay: null },

@@ -13,6 +13,7 @@ import { createFleet } from '../device/fleet.ts'
 import { createHardware } from '../device/hardware.ts'
 import { createPrintRows } from '../device/print-rows.ts'
 import { createPrinters } from '../device/printers.ts'
+import { createBills } from '../documents/bills.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
@@ -175,8 +176,9 @@ export function createTill(core: Core, hands: TillHands) {
     store: platform.preferences,
   })
 
+  const bills = createBills(client, { ...LATER.bills, dispatch })
   const tickets = createTickets(client, {
-    ...LATER.tickets,
+    ...bills,
     ...basket,
     ...reasons,
     resetBasket,
@@ -194,6 +196,7 @@ export function createTill(core: Core, hands: TillHands) {
   const split = createSplitBill(client, { document: page, basket })
   const checkout = createCheckoutUI(client, {
     ...LATER.checkout,
+    requireBill: bills.requireBill,
     ...createTicketShares(client, reasons.askReason),
     openDrawerFor: printers.openDrawerFor,
     openSplit: split.openSplit,
@@ -220,6 +223,7 @@ export function createTill(core: Core, hands: TillHands) {
   const ticketTotal = createOpenTotals(client)
   const sales = createSalesUI(client, {
     ...LATER.sales,
+    ...bills,
     ticketTotal,
     unprintedMark: production.unprintedMark,
     offers,
@@ -246,6 +250,7 @@ export function createTill(core: Core, hands: TillHands) {
     options,
     customers,
     tickets,
+    bills,
     kitchen,
     production,
     checkout,

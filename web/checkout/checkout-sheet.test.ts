@@ -90,6 +90,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
   }
   const ui = createCheckoutUI(client, {
     ...LATER.checkout,
+    requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {
       salePayload: () => ({ lines: page.basket, storeId: 'main', customerId: null, ticketId: page.currentTicket }),

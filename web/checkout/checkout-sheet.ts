@@ -66,7 +66,7 @@ export interface CheckoutDeps extends DrawerDeps {
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment of a ticket that has no bill yet; true when it did. */
-  requireBill: ((ticketId: string) => boolean) | null
+  requireBill(ticketId: string): boolean
   showReceipt(id: string, done: { change: number }): unknown
   printSale?(id: string): unknown
   /** The customer display. */
@@ -123,7 +123,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** Opens the payment of the basket, or first what has to be settled before it. */
   function checkout(): void {
     if (!page.basket.length || !client.can('sale.complete')) return
-    if (page.currentTicket && deps.requireBill?.(page.currentTicket)) return
+    if (page.currentTicket && deps.requireBill(page.currentTicket)) return
     if (deps.needVoidReason(checkout)) return
     if (client.state.settings.requireShift !== false && !client.currentShift()) {
       deps.openShift(true)

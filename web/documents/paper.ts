@@ -5,6 +5,7 @@ import type { Presentation } from '../../shared/documents/rows.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import type { DocumentFormat } from '../../shared/documents/text.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
@@ -49,6 +50,12 @@ export function withPresentation<T>(
 ): T {
   const settings = presentationSettings(presentation, state.settings)
   return render({ state: { ...state, settings }, words: receiptWords(settings) })
+}
+
+/** The same words for the documents that are built as data first. */
+export function documentFormat({ state, words }: Paper): DocumentFormat {
+  const staffName: DocumentFormat['staffName'] = (id) => findById(state.staff, id)?.name || id || '—'
+  return { t: words.t as DocumentFormat['t'], money: words.money, date: words.date, staffName }
 }
 
 interface Settlement extends Pick<ReceiptRecord, 'id' | 'payments' | 'storeId' | 'at'> {

@@ -51,6 +51,8 @@ function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] 
     page,
     ui: createSalesUI(client, {
       ...LATER.sales,
+      billActions: () => '',
+      billChip: () => '',
       unprintedMark: () => null,
       history: {
         partial: () => false,

@@ -22,8 +22,10 @@ export type TicketsClient = Pick<
 export interface TicketsDeps {
   /** Whether an action can run: a control is drawn only when what it does is there. */
   offers(action: string): boolean
-  /** The bill of one ticket: its button, the release of a billed ticket, and its state. */
-  billActions: ((ticket: Ticket) => Content) | null
+  /** The buttons for the bill of one ticket: print it, send it, release it. */
+  billActions(ticket: Ticket): Content
+  /** Whether its guests hold a bill, and whether that still holds. */
+  billChip(ticket: Ticket): Content
   /** What an open ticket costs now. */
   ticketTotal(ticket: Ticket): number
   /** Marks a ticket of which a slip never came out of its printer. */
@@ -85,7 +87,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const taken =
       claim && claim.by !== client.actor() && tag(t('tickets.claimedBy', { name: staffName(claim.by) }), 'orange')
     const opener = ticket.createdBy && ` · ${t('tickets.openedBy', { name: staffName(ticket.createdBy) })}`
-    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${taken && html` · ${taken}`}</p>`
+    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, deps.billChip(ticket)].map((mark) => mark && html` · ${mark}`)}</p>`
   }
 
   function buttons(ticket: Ticket): Markup {
@@ -97,7 +99,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       ${deps.offers('load-ticket') && primary(t('tickets.resume'), 'load-ticket', id)}
       ${deps.offers('split-ticket') && client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
       ${deps.offers('kitchen-send') && small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
-      ${deps.billActions?.(ticket)}
+      ${deps.billActions(ticket)}
       ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
   }
 

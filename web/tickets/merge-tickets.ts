@@ -14,7 +14,7 @@ import type { SplitDeps } from './split-ticket.ts'
 export interface MergeDeps extends SplitDeps {
   askReason: AskReason
   /** The state of a ticket's bill, beside its name. */
-  billChip: ((ticket: Ticket) => Content) | null
+  billChip(ticket: Ticket): Content
 }
 
 export function createMergeTickets(
@@ -29,7 +29,7 @@ export function createMergeTickets(
 
   async function merge(chosen: readonly Ticket[]): Promise<void> {
     if (chosen.length < 2) throw new Error(t('ticket.mergeMin'))
-    if (deps.billedGuard?.(chosen, () => merge(chosen))) return
+    if (deps.billedGuard(chosen, () => merge(chosen))) return
     if (chosen.some((ticket) => ticket.discount)) throw new Error(t('ticket.mergeDiscount'))
     await client.command('ticket.merge', { ids: chosen.map((ticket) => ticket.id), targetId: chosen[0]?.id })
     done(t('ticket.merged'))
@@ -39,7 +39,7 @@ export function createMergeTickets(
     const tickets = client.state.tickets.filter((ticket) => ticket.storeId === client.page.activeStore)
     const rows = tickets.map(
       (ticket) =>
-        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name">${ticket.name || t('common.openTicket')}${deps.billChip?.(ticket)}</span></label>`,
+        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name">${ticket.name || t('common.openTicket')}${deps.billChip(ticket)}</span></label>`,
     )
     const submit = (form: HTMLFormElement) => {
       const ids = new FormData(form).getAll('ticket')

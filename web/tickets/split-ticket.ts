@@ -13,7 +13,7 @@ import { stepRow } from '../ui/step-row.ts'
 
 export interface SplitDeps {
   /** A table whose guests hold a bill first gets it back; `then` goes on once it is released. */
-  billedGuard: ((tickets: readonly Ticket[], then: () => unknown) => boolean) | null
+  billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean
 }
 
 export function createSplitTicket(
@@ -67,7 +67,7 @@ export function createSplitTicket(
   function splitTicket(id: string): void {
     const found = findById(client.state.tickets, id)
     if (!found) throw new Error(t('error.UNKNOWN_TICKET'))
-    if (deps.billedGuard?.([found], () => splitTicket(id))) return
+    if (deps.billedGuard([found], () => splitTicket(id))) return
     const count = found.lines.reduce((sum, line) => sum + line.quantity, 0)
     if (found.lines.length < 2 && count < 2) throw new Error(t('ticket.splitMin'))
     ticket = found

@@ -5,7 +5,6 @@ import { command } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { fakeForm } from '../access/fake-form.ts'
 import type { Client } from '../app/client.ts'
-import { LATER } from '../app/later.ts'
 import { fakeTill } from '../till/fake-till.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { createTickets } from './tickets.ts'
@@ -48,7 +47,8 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
     void run({ reason: 'mistake' })
   }
   const ui = createTickets(client as Client, {
-    ...LATER.tickets,
+    billedGuard: () => false,
+    billChip: () => '',
     offerSend: () => null,
     askReason,
     salePayload: fake.basket.salePayload,

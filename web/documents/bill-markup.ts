@@ -1,0 +1,63 @@
+import type { SaleDocument } from '../../shared/documents/document.ts'
+import { orderTypeLine } from '../../shared/documents/marks.ts'
+import { type DocumentFormat, splitText, totalLabel } from '../../shared/documents/text.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { documentFormat, type Paper } from './paper.ts'
+
+/** The bill as the guests hold it before they pay. It says that it is no receipt. */
+
+const row = (label: Content, amount: Content = ''): Markup =>
+  html`<div class="receipt-row"><span>${label}</span><span>${amount}</span></div>`
+
+const centred = (text: Content) => text && html`<div>${text}</div>`
+
+function band({ bill }: SaleDocument, { words: { t } }: Paper): Markup | undefined {
+  if (!bill) return undefined
+  const { version, copyIndex } = bill
+  return html`<div class="receipt-bill"><b>${t('documents.billTitle', { version })}</b><br>${t('documents.billNotReceipt')}${
+    copyIndex > 0 && html`<br>${t('documents.billCopy', { n: copyIndex })}`
+  }</div>`
+}
+
+function header({ header: shop, refs }: SaleDocument, { t, date }: DocumentFormat): Markup {
+  const { businessName, address, phone, npwpd, nitku } = shop
+  const numbers = [
+    npwpd && html`<div data-registration="npwpd">${t('documents.npwpd', { number: npwpd })}</div>`,
+    nitku && html`<div data-registration="nitku">${t('documents.nitku', { number: nitku })}</div>`,
+  ]
+  return html`<header class="receipt-center"><h2>${businessName}</h2>${centred(address)}${centred(phone)}${numbers}${
+    refs.ticketName && html`<div><b>${refs.ticketName}</b></div>`
+  }<div>${date(refs.at)}</div></header>`
+}
+
+function line(
+  { quantity, name, variantName, options, note, amount }: SaleDocument['lines'][number],
+  fmt: DocumentFormat,
+) {
+  const notes = [variantName, ...options.map((option) => `+ ${option}`), note].filter(Boolean)
+  const small = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
+  return row(html`${quantity} × ${name}${small}`, fmt.money(amount))
+}
+
+function total(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {
+  const label = totalLabel(entry, fmt)
+  const amount = entry.amount === null ? '' : fmt.money(entry.amount)
+  if (entry.key !== 'total') return row(label, amount)
+  return html`<div class="receipt-row receipt-total"><span>${label}</span><span>${amount}</span></div>`
+}
+
+export function billMarkup(model: SaleDocument, paper: Paper): Markup {
+  const fmt = documentFormat(paper)
+  const { bill, orderType } = model
+  const marks = { 'data-document': 'bill', 'data-bill-version': bill?.version, 'data-bill-revision': bill?.revision }
+  const split = splitText(model, fmt)
+  const kind = orderTypeLine(orderType, fmt)
+  return html`<article class="receipt" ${attributes(marks)}>${band(model, paper)}${header(model, fmt)}<hr>${model.lines.map(
+    (entry) => line(entry, fmt),
+  )}<hr>${model.totals.map((entry) => total(entry, fmt))}${
+    split && html`<p class="receipt-center" data-bill-split>${split}</p>`
+  }${
+    kind &&
+    html`<div class="receipt-row receipt-line-note" data-receipt-order-type="${orderType?.id}"><span>${kind}</span></div>`
+  }</article>`
+}

@@ -1,0 +1,201 @@
+import { findById } from '../../shared/core/validate.ts'
+import { billHeld, billRequiredInStore, billStatus, type NextBill, nextBill } from '../../shared/documents/bills.ts'
+import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
+import { PAPER_CSS } from '../../shared/documents/paper.ts'
+import { documentText } from '../../shared/documents/text.ts'
+import type { PricedBasket } from '../../shared/sale/rows.ts'
+import { priceTicket } from '../../shared/tickets/open-total.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { ticketDiningOption } from '../../shared/tickets/slips.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import { tag } from '../ui/states.ts'
+import { billMarkup } from './bill-markup.ts'
+import type { PrintJob } from './dispatch.ts'
+import { documentFormat, withPresentation } from './paper.ts'
+
+/** The bill of a table: printed before the guests pay, and what that binds until they do. */
+
+export type BillsClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'actor' | 'role'
+>
+
+/** What the customer display shows of a bill that was just printed. */
+export interface PrintedBill extends Pick<NextBill, 'ticketId' | 'version' | 'copyIndex'> {
+  split: NonNullable<SaleDocument['split']>
+}
+
+export interface BillsDeps {
+  dispatch(job: PrintJob): Promise<unknown>
+  onBill: ((bill: PrintedBill) => void) | null
+}
+
+export interface BillPreview {
+  ticket: Ticket
+  priced: PricedBasket
+  next: NextBill
+  model: SaleDocument
+}
+
+const ID_TAIL = 6
+const nameOf = ({ name, id }: Ticket) => name || id.slice(-ID_TAIL)
+
+export function createBills(client: BillsClient, deps: BillsDeps) {
+  function ticketOf(id: string): Ticket {
+    const ticket = findById(client.state.tickets, id)
+    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+    return ticket
+  }
+
+  /** The bill as it would be printed now. A ticket that can't be priced has none: guests never get a bill of 0 for it. */
+  function billPreview(ticketId: string, at = client.now()): BillPreview {
+    const { state, page } = client
+    const ticket = ticketOf(ticketId)
+    const priced = priceTicket(state, ticket, page.activeStore, at)
+    const next = nextBill(state, ticketId)
+    const model = withPresentation(state, null, ({ words }) =>
+      documentModel(
+        'bill',
+        { ...priced, ticketId, at },
+        { settings: state.settings, taxState: state, language: words.language, bill: next },
+      ),
+    )
+    return { ticket, priced, next, model: { ...model, refs: { ...model.refs, ticketName: ticket.name ?? '' } } }
+  }
+
+  const billText = (model: SaleDocument) =>
+    withPresentation(client.state, null, (paper) => documentText(model, documentFormat(paper)))
+
+  const billHTML = (model: SaleDocument): Markup =>
+    withPresentation(client.state, null, (paper) => billMarkup(model, paper))
+
+  async function printBill(ticketId: string): Promise<BillPreview> {
+    const preview = billPreview(ticketId)
+    const { ticket, priced, next, model } = preview
+    const { revision, version, copyIndex } = next
+    await client.command('ticket.bill', { ticketId, revision, total: priced.total })
+    await deps.dispatch({
+      kind: 'bill',
+      id: ticketId,
+      revision,
+      documentKind: 'bill',
+      label: t('documents.billLabel', { name: nameOf(ticket), version }),
+      payload: { text: billText(model), html: billHTML(model).text, css: PAPER_CSS },
+      requestId: `bill.${ticketId}.r${revision}.${copyIndex + 1}`,
+      quiet: true,
+    })
+    client.toast(
+      copyIndex ? t('documents.billCopyDone', { n: copyIndex, version }) : t('documents.billDone', { version }),
+    )
+    deps.onBill?.({ ticketId, version, copyIndex, split: model.split ?? [] })
+    return preview
+  }
+
+  // ---------- on the ticket ----------
+
+  function billChip({ id }: Ticket): Markup | '' {
+    const bill = billStatus(client.state, id)
+    if (!bill || bill.released) return ''
+    const { version, stale } = bill
+    const text = t(stale ? 'documents.billStale' : 'documents.billCurrent', { version })
+    return html`<span data-bill-version="${version}" data-bill-state="${stale ? 'stale' : 'current'}">${tag(text, stale ? 'orange' : 'green')}</span>`
+  }
+
+  function billButton({ id }: Ticket): Markup {
+    const { copyIndex } = nextBill(client.state, id)
+    if (!copyIndex) return ghost(t('documents.billButton'), 'print-bill', { id })
+    const title = t('documents.billCopy', { n: copyIndex })
+    return ghost(t('documents.billReprint'), 'print-bill', { id, attrs: { title } })
+  }
+
+  const unbillButton = ({ id }: Ticket) =>
+    billHeld(client.state, id) && ghost(t('documents.unbill'), 'unbill-ticket', { id })
+
+  const billActions = (ticket: Ticket): Content => html`${billButton(ticket)}${unbillButton(ticket)}`
+
+  // ---------- what a bill binds ----------
+
+  function askUnbill(ticketId: string, then?: () => unknown): void {
+    const ticket = ticketOf(ticketId)
+    const body = html`<p>${t('documents.unbillBody', { name: nameOf(ticket) })}</p>${field(
+      'reason',
+      t('documents.unbillReason'),
+      '',
+      'text',
+      {
+        full: true,
+        placeholder: t('documents.unbillReasonHint'),
+        attrs: { maxlength: 200, autocomplete: 'off' },
+      },
+    )}`
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const reason = String(formValues(form).reason ?? '').trim()
+      await client.command('ticket.unbill', { ticketId, ...(reason && { reason }) })
+      client.closeModal()
+      client.toast(t('documents.unbillDone'))
+      client.render()
+      await then?.()
+    }
+    client.showModal(t('documents.unbillTitle'), body, submit, {
+      kind: 'sheet',
+      submit: t('documents.unbill'),
+      name: 'ticket-unbill',
+    })
+  }
+
+  /** The guests' paper must stay true: their tables are neither merged nor split until it is released. */
+  function billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean {
+    const held = tickets.filter(({ id }) => findById(client.state.tickets, id) && billHeld(client.state, id))
+    const [first] = held
+    if (!first) return false
+    const names = held.map(nameOf).join(', ')
+    const one = held.length === 1
+    client.showModal(
+      t('documents.billedTitle'),
+      html`<p data-bill-refusal>${t('documents.billedRefusal', { names })}</p>`,
+      () => (one ? askUnbill(first.id, then) : client.closeModal()),
+      { kind: 'dialog', submit: t(one ? 'documents.unbill' : 'common.close'), name: 'ticket-billed' },
+    )
+    return true
+  }
+
+  function billMissing(ticketId: string): boolean {
+    const { state } = client
+    const ticket = findById(state.tickets, ticketId)
+    if (!ticket || !billRequiredInStore(state, ticket.storeId) || ticketDiningOption(ticket) !== 'dine_in') return false
+    const bill = billStatus(state, ticketId)
+    return !bill || bill.released || bill.stale
+  }
+
+  /** Some shops let nobody pay at the table before the bill is on it. True when it stopped the payment. */
+  function requireBill(ticketId: string): boolean {
+    if (!billMissing(ticketId)) return false
+    async function submit(): Promise<void> {
+      client.closeModal()
+      await printBill(ticketId)
+      client.render()
+    }
+    const body = html`<p data-bill-required>${t('documents.billRequired')}</p>`
+    client.showModal(t('documents.billRequiredTitle'), body, submit, {
+      kind: 'dialog',
+      submit: t('documents.billButton'),
+      name: 'bill-required',
+    })
+    return true
+  }
+
+  const actions: ActionTable = {
+    'print-bill': async ({ dataset }) => {
+      await printBill(dataset.id ?? '')
+      client.render()
+    },
+    'unbill-ticket': ({ dataset }) => askUnbill(dataset.id ?? ''),
+  }
+
+  return { billPreview, billText, billChip, billActions, billedGuard, requireBill, actions }
+}
