@@ -23,5 +23,9 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   const [, { text }] = await owner('GET /api/digest?storeId=all&day=2026-03-02')
   expect(text).toContain('Penjualan bersih: Rp 25.000')
   expect(await owner('GET /api/reports?kind=summary&from=2026-02-30')).toMatchObject([400, { code: 'INVALID_FILTER' }])
+  const restocking = `storeId=main&days=60&at=2026-03-03T00:00:00.000Z`
+  expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])
+  expect(await owner(`GET /api/reports?kind=dormant&${restocking}`)).toMatchObject([200, { days: 60, rows: [] }])
+  expect(await owner('GET /api/stock/elsewhere?itemId=coffee')).toMatchObject([200, { stores: {} }])
   expect(await owner('GET /api/reports?kind=prepaid')).toMatchObject([501, { code: 'NOT_AVAILABLE' }])
 })
