@@ -47,6 +47,12 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await page.getByRole('button', { name: 'Synced' }).waitFor()
   expect(await ordersOf('tirta')).toMatchObject([{ status: 'partial', progress: { 'arak:': { received: 10 } } }])
 
+  await tap('Movements')
+  await page.getByRole('row', { name: 'Arak Karangasem' }).getByText('Rp 530.000').waitFor()
+
+  await tap('Purchases & documents')
+  await page.getByRole('row', { name: 'CV Tirta Purchase' }).getByRole('button', { name: 'Open' }).click()
+  await page.getByText('Delivery of').waitFor()
   await tap('Purchases & documents')
   await page.getByRole('row', { name: 'Goods receipt' }).first().getByRole('button', { name: 'Open' }).click()
   await page.getByText('Rp 530.000').waitFor()

@@ -141,6 +141,6 @@ export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
     },
     { pages: ['floor'], actions: ['floor-settings'], plugin: 'restaurant', load: () => floor(core, till) },
     // A till asks another store for an item.
-    { pages: ['replenish'], actions: ['rp-ask-transfer'], load: () => replenish(core, till) },
+    { pages: ['replenish'], actions: ['rp-ask-transfer', 'rp-open'], load: () => replenish(core, till) },
   ]
 }

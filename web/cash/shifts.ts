@@ -1,5 +1,6 @@
 import type { ActionTable } from '../app/client.ts'
 import type { EnterListener, FieldListener, Screen } from '../app/screen.ts'
+import { focusNextField } from '../ui/next-field.ts'
 import { createShiftClose, type ShiftCloseClient, type ShiftCloseDeps } from './shift-close.ts'
 import { createShiftDetail, type ShiftDetailClient, type ShiftDetailDeps } from './shift-detail.ts'
 import { createShiftOpen, type ShiftOpenClient, type ShiftOpenDeps } from './shift-open.ts'
@@ -12,18 +13,6 @@ export type ShiftClient = ShiftOpenClient & ShiftCloseClient & ShiftDetailClient
 export interface ShiftDeps extends ShiftOpenDeps, ShiftDetailDeps, Pick<ShiftCloseDeps, 'refusedNotice'> {
   /** Reads the receipts of a shift that began before what this device keeps. */
   ensureShift(shiftId: string): Promise<unknown>
-}
-
-const TEXT_FIELDS = 'input:not([type="hidden"], [type="checkbox"], [type="radio"]), select, textarea'
-
-/** A scanner, a keyboard or a phone's OK key ends with Enter: it goes on to the next field and never submits. */
-function focusNextField(field: HTMLInputElement): boolean {
-  if (['checkbox', 'radio'].includes(field.type)) return true
-  const fields = [...(field.form?.querySelectorAll<HTMLInputElement>(TEXT_FIELDS) ?? [])]
-  const next = fields.slice(fields.indexOf(field) + 1).find((other) => !other.disabled && other.offsetParent !== null)
-  if (next) next.focus()
-  else field.blur()
-  return true
 }
 
 export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {

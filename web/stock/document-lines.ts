@@ -7,6 +7,7 @@ import { field } from '../ui/fields.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
+import { focusNextField } from '../ui/next-field.ts'
 
 /** The lines of a stock document: found or scanned, each once, and edited in place. */
 
@@ -78,7 +79,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
         <label class="search">${uiIcon('search')}<input type="search" ${own} data-line-search data-scan-capture role="combobox" aria-controls="line-results" aria-expanded="false" autocomplete="off" enterkeyhint="search"></label>
         <div class="line-results" id="line-results" role="listbox" aria-label="${t('staff.searchResults')}" hidden></div>
       </div>
-      <div class="document-lines" ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed })}>${lines.map((line) => documentLine(line, options))}</div>
+      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
   }
 
@@ -154,7 +155,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
   }
 
   /** One more of what was scanned; false when the code names nothing here. */
-  function scanDocument(code: string, lenient = false): boolean {
+  function scanDocument(code: string, { lenient = false } = {}): boolean {
     const list = openList()
     const match = codeEntry(client.state, code)
     if (!list || !match) {
@@ -181,7 +182,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
     const code = input.value.trim()
     if (!code) return true
     const [only, second] = showResults(input)
-    if (scanDocument(code, true)) clearSearch()
+    if (scanDocument(code, { lenient: true })) clearSearch()
     else if (only && !second) {
       clearSearch()
       pickDocumentLine(only.itemId, only.variantId)
@@ -221,7 +222,10 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
       },
     },
     input: [{ in: 'anywhere', on: SEARCH, run: showResults }],
-    enter: [{ in: 'anywhere', on: SEARCH, run: searchEnter }],
+    enter: [
+      { in: 'anywhere', on: SEARCH, run: searchEnter },
+      { in: 'anywhere', on: `form:has(.document-lines) input:not(${SEARCH})`, run: focusNextField },
+    ],
   } satisfies Screen & Record<string, unknown>
 }
 

@@ -37,7 +37,7 @@ type SheetClient = Pick<
 >
 
 export interface DocumentSheetDeps {
-  lines: Pick<DocumentLines, 'lineList' | 'readLines'>
+  lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>
   pickPhoto(name: string): unknown
 }
 
@@ -105,7 +105,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     const body = html`${applied && notice(t('doc.appliedNotice'), 'ok')}${details(document, type)}
       ${fieldGroup(t('doc.lines'), html`${lines.lineList(stored, { costs: true, signed: true })}${labels}`)}${proof(document?.photo)}`
     client.showModal(t(document ? 'doc.title' : 'doc.newTitle'), body, submit, {
-      ...{ name: 'stock-document', wide: true },
+      ...{ name: 'stock-document', wide: true, scan: lines.scanDocument },
       submit: t(document && isFinal(document) ? 'common.save' : 'doc.saveSubmit'),
     })
   }

@@ -24,17 +24,19 @@ const isWritten = ({ type }: StockDocument): boolean => (WRITTEN_TYPES as readon
 
 export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'canView'>, deps: DocumentsDeps) {
   /** Each opens where something can be done about it; what has no such place is only listed. */
-  function opener({ id, type }: StockDocument, written: boolean): Markup | false {
+  function opener(document: StockDocument): Markup | false {
+    const { id, type, status } = document
     const open = (action: string, attrs = {}) => textButton(t('common.open'), action, { id, small: true, attrs })
     if (type === 'purchase_receipt') return open('stock-receipt', { 'data-stock-card': 'receipt', 'data-doc': id })
-    return written && open('edit-document')
+    if (type === 'purchase_order') return status !== 'cancelled' && open('rp-open')
+    return isWritten(document) && open('edit-document')
   }
 
   function row(document: StockDocument): Markup {
     const { type, status, supplierId, note, createdAt } = document
     const under = supplierId ? (findById(client.state.suppliers, supplierId)?.name ?? supplierId) : note
     const state = tag(documentStatusName(status), status === 'draft' ? 'orange' : undefined)
-    return html`<tr><td><b>${paperName(document)}</b><small>${under}</small></td><td>${documentTypeName(type)}</td><td>${formatDate(createdAt)}</td><td>${state}</td><td>${opener(document, isWritten(document))}</td></tr>`
+    return html`<tr><td><b>${paperName(document)}</b><small>${under}</small></td><td>${documentTypeName(type)}</td><td>${formatDate(createdAt)}</td><td>${state}</td><td>${opener(document)}</td></tr>`
   }
 
   function documentList(): readonly (Markup | '')[] {

@@ -33,7 +33,7 @@ type ReceptionClient = Pick<
 >
 
 export interface ReceptionDeps {
-  lines: Pick<DocumentLines, 'lineList' | 'readLines'>
+  lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>
   showReceipt(id: string): void
 }
 
@@ -108,7 +108,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}
       ${chargeRows()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview" data-cost-preview aria-live="polite"></div>`)}`
     client.showModal(t('stockcard.receive'), body, submit, {
-      ...{ name: 'reception', wide: true, submit: t('stockcard.confirmReceipt') },
+      ...{ name: 'reception', wide: true, scan: lines.scanDocument, submit: t('stockcard.confirmReceipt') },
       autofocus: '[data-line-search]',
     })
   }

@@ -128,6 +128,14 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
       showStore(dataset.id ?? '')
       client.render()
     },
+    /** From a list of documents. */
+    'rp-open': ({ dataset }) => {
+      const order = findById(client.state.documents, dataset.id)
+      if (!order) return
+      showStore(order.storeId)
+      Object.assign(view, { tab: 'orders', orderFilter: 'all', orderId: order.id })
+      client.navigate('replenish')
+    },
     'rp-supplier': ({ dataset }) => {
       view.supplierId = dataset.id ?? ''
       forgetTyped()

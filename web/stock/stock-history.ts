@@ -86,7 +86,8 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     const { state, envelope } = client
     const key = JSON.stringify([view, asked(), envelope?.principal, client.actor()])
     if (last?.key === key && last.state === state) return last
-    last = { key, state }
+    // What was shown stays until the new answer is there.
+    last = { key, state, ...(last?.key === key && last.value && { value: last.value }) }
     load(view, last)
     return last
   }

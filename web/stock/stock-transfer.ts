@@ -11,11 +11,11 @@ type TransferClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'sh
 
 export function createStockTransfer(
   client: TransferClient,
-  { lineList, readLines }: Pick<DocumentLines, 'lineList' | 'readLines'>,
+  lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>,
 ) {
   async function submit(form: HTMLFormElement): Promise<void> {
     const { fromStoreId, toStoreId, note } = formValues(form)
-    await client.command('stock.transfer', { fromStoreId, toStoreId, lines: readLines(form), note })
+    await client.command('stock.transfer', { fromStoreId, toStoreId, lines: lines.readLines(form), note })
     client.closeModal()
     client.render()
     client.toast(t('stock.transferred'))
@@ -30,9 +30,13 @@ export function createStockTransfer(
       field('fromStoreId', t('stock.fromStore'), page.activeStore, 'select', { options }),
       field('toStoreId', t('stock.toStore'), other, 'select', { options }),
     ]
-    const body = html`${fieldGroup(t('doc.section.details'), stores)}${fieldGroup(t('doc.lines'), lineList([], { costs: false }))}
+    const body = html`${fieldGroup(t('doc.section.details'), stores)}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: false }))}
       ${field('note', t('common.note'), '', 'textarea', { full: true })}`
-    client.showModal(t('stock.transferTitle'), body, submit, { name: 'stock-transfer', wide: true })
+    client.showModal(t('stock.transferTitle'), body, submit, {
+      name: 'stock-transfer',
+      wide: true,
+      scan: lines.scanDocument,
+    })
   }
 
   return { actions: { 'stock-transfer': stockTransfer } }
