@@ -7,8 +7,9 @@ import { formatDate, formatNumber, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { columnTable } from '../ui/column-table.ts'
 import { field } from '../ui/fields.ts'
-import { type Content, html } from '../ui/html.ts'
+import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
+import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
 import { lineLabel, loadingLines } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
@@ -35,14 +36,14 @@ export function createDormantTab(
     return `${findById(client.state.stores, best.storeId)?.name ?? best.storeId} (${formatNumber(best.sold)})`
   }
 
-  function list(): Content {
+  function list(): Piece {
     const { value, error } = made()
     if (error) return notice(error, 'error')
     if (!value) return loadingLines()
     if (!value.rows.length) return empty(t('rp.noDormant'), '', { icon: 'check' })
     const total = t('rp.dormantTotal', { count: value.rows.length, value: client.money(value.total) })
     const file = ghost(t('rp.csv'), 'rp-dormant-csv', { icon: 'download', small: true })
-    return html`<div class="restock-total"><b>${total}</b>${file}</div>${columnTable<DormantRow>({
+    const table = columnTable<DormantRow>({
       caption: t('rp.tab.dormant'),
       rows: value.rows,
       money: client.money,
@@ -58,10 +59,11 @@ export function createDormantTab(
         },
         { label: t('rp.bestStore'), value: bestStore, type: 'text', named: true },
       ],
-    })}`
+    })
+    return [html`<div class="restock-total"><b>${total}</b>${file}</div>`, table]
   }
 
-  function content(): Content {
+  function content(): Piece {
     const options = PERIODS.map((days) => ({ id: days, name: t('rp.daysOption', { days }) }))
     const period = field('rpDays', t('rp.dormantDays'), view.dormantDays, 'select', { options })
     return [html`<div class="form-grid restock-choices">${period}</div>`, list()]

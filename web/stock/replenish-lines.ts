@@ -2,6 +2,7 @@ import type { SlotName } from '../../shared/stock/replenish.ts'
 import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { live } from '../ui/live.ts'
 import { skeleton } from '../ui/states.ts'
 
 /** Lines of the restocking page: what runs low, why, and how much of it somebody wants. */
@@ -62,11 +63,18 @@ export interface LinesCard {
   title: string
   help?: Content | undefined
   lines: readonly Markup[]
-  foot?: Content
+  foot?: Markup | false
 }
 
 export const linesCard = ({ title, help, lines, foot }: LinesCard): Markup =>
-  html`<section class="panel restock-card"><h3>${title}</h3>${help && html`<p class="muted">${help}</p>`}<div class="list-group">${lines}</div>${foot}</section>`
+  live(
+    'section',
+    { class: 'panel restock-card' },
+    html`<h3>${title}</h3>`,
+    Boolean(help) && html`<p class="muted">${help}</p>`,
+    live('div', { class: 'list-group' }, lines),
+    foot,
+  )
 
 export const loadingLines = (): Markup =>
   html`<section class="panel" ${attributes({ 'aria-busy': 'true', 'aria-label': t('rp.loading') })}>${skeleton('rows')}</section>`

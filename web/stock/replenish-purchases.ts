@@ -5,9 +5,10 @@ import type { PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document
 import { awaitsGoods, purchaseRemaining } from '../../shared/stock/purchase-orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { chips, ghost, listGroup, listRow, primary, statusLine, type Tone } from '../ui/kit.ts'
+import type { Piece } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
 import { orderLineName, orderReference, purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts'
 import { createPurchaseOrderSheets, purchaseOrder } from './purchase-order-sheets.ts'
@@ -125,7 +126,7 @@ export function createPurchasesTab(
     ])
   }
 
-  function content(): Content {
+  function content(): Piece {
     const orders = listed()
     const shown = orders.find(({ id }) => id === view.orderId) ?? orders[0]
     const filters = chips({

@@ -9,6 +9,7 @@ import { field } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary } from '../ui/kit.ts'
+import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
 import {
   lineLabel,
@@ -30,6 +31,8 @@ const TOLERANCE = 1e-9
 
 export interface RefillDeps {
   reports: ReplenishReportsReader
+  /** What was typed no longer fits the lines. */
+  forgetTyped(): void
   /** Draws the page anew once a command has used what was typed. */
   done(): void
 }
@@ -37,7 +40,7 @@ export interface RefillDeps {
 export function createRefillTab(
   client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'render'>,
   view: ReplenishView,
-  { reports, done }: RefillDeps,
+  { reports, forgetTyped, done }: RefillDeps,
 ) {
   const nameOf = (storeId: string) => findById(client.state.stores, storeId)?.name ?? storeId
   const own = () => findById(client.state.stores, view.storeId)
@@ -75,7 +78,7 @@ export function createRefillTab(
       formatNumber(value),
     )
     const id = boxId(row)
-    const value = view.typed.get(id) ?? row.quantity
+    const value = view.drawn.get(id) ?? row.quantity
     const label = lineLabel(row)
     return restockLine({
       title: label,
@@ -85,7 +88,7 @@ export function createRefillTab(
     })
   }
 
-  function leftToOrder({ toOrder }: RefillProposal): Content {
+  function leftToOrder({ toOrder }: RefillProposal): Piece {
     if (!toOrder.length) return ''
     return html`<div class="list-group">${listRow({
       title: t('rp.toOrderLeft', { count: toOrder.length }),
@@ -96,7 +99,7 @@ export function createRefillTab(
     })}</div>`
   }
 
-  function proposed(): Content {
+  function proposed(): Piece {
     const { value, error } = proposal()
     if (error) return notice(error, 'error')
     if (!value) return loadingLines()
@@ -116,7 +119,7 @@ export function createRefillTab(
     ]
   }
 
-  const content = (): Content => [choices(), sourceNow() ? proposed() : notice(t('rp.noSource'), 'warn')]
+  const content = (): Piece => [choices(), sourceNow() ? proposed() : notice(t('rp.noSource'), 'warn')]
 
   const heading = (): Content => sourceNow() && linesOf(proposal().value).length > 0 && primary(t('rp.send'), 'rp-send')
 
@@ -150,7 +153,7 @@ export function createRefillTab(
 
   const choose = (key: 'sourceId' | 'method') => (select: HTMLInputElement) => {
     view[key] = select.value
-    view.typed.clear()
+    forgetTyped()
     client.render()
   }
 

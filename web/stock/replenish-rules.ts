@@ -4,8 +4,9 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { primary } from '../ui/kit.ts'
+import type { Piece } from '../ui/live.ts'
 import { empty, pageSearch } from '../ui/states.ts'
-import { lineLabel, linesCard, quantityBox, restockLine, slotKey, typedNumber } from './replenish-lines.ts'
+import { lineLabel, linesCard, quantityBox, restockLine, slotKey, type Typed, typedNumber } from './replenish-lines.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
 /** Between which quantities the shop keeps each of its goods. */
@@ -26,7 +27,8 @@ export function createRulesTab(
   done: () => void,
 ) {
   const boxId = ({ slot }: RuleRow, bound: Bound) => `${bound}:${slotKey(slot)}`
-  const textOf = (row: RuleRow, bound: Bound) => view.typed.get(boxId(row, bound)) ?? String(row.rule?.[bound] ?? '')
+  const textOf = (typed: Typed, row: RuleRow, bound: Bound) =>
+    typed.get(boxId(row, bound)) ?? String(row.rule?.[bound] ?? '')
 
   const allRows = (): RuleRow[] =>
     storeSlots(client.state, view.storeId).map(({ item, variantId, names }) => ({
@@ -48,12 +50,17 @@ export function createRulesTab(
     const title = lineLabel(row.slot)
     const box = (bound: Bound) => {
       const label = t(`rp.${bound}`)
-      return quantityBox({ id: boxId(row, bound), label, of: `${title}: ${label}`, value: textOf(row, bound) })
+      return quantityBox({
+        id: boxId(row, bound),
+        label,
+        of: `${title}: ${label}`,
+        value: textOf(view.drawn, row, bound),
+      })
     }
     return restockLine({ title, boxes: BOUNDS.map(box) })
   }
 
-  function content(): Content {
+  function content(): Piece {
     const rows = found()
     const shown = rows.slice(0, RULE_ROWS)
     const help = t('rp.rulesHelp', { shown: shown.length, total: rows.length })
@@ -69,7 +76,7 @@ export function createRulesTab(
 
   async function save(): Promise<void> {
     const rules = allRows().flatMap((row) => {
-      const [min, max] = BOUNDS.map((bound) => typedNumber(textOf(row, bound)))
+      const [min, max] = BOUNDS.map((bound) => typedNumber(textOf(view.typed, row, bound)))
       if (min === (row.rule?.min ?? null) && max === (row.rule?.max ?? null)) return []
       const { itemId, variantId } = row.slot
       return [

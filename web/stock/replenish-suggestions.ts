@@ -7,6 +7,7 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
+import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
 import {
   lineLabel,
@@ -57,11 +58,11 @@ export function createSuggestionsTab(
       title: label,
       help: t('rp.orderLineHelp', { stock, incoming, target, pack, cost: client.money(row.unitCost) }),
       out: row.stock <= 0,
-      boxes: quantityBox({ id, label: t('common.quantity'), of: label, value: view.typed.get(id) ?? row.quantity }),
+      boxes: quantityBox({ id, label: t('common.quantity'), of: label, value: view.drawn.get(id) ?? row.quantity }),
     })
   }
 
-  function group(suggestion: SupplierSuggestion): Content {
+  function group(suggestion: SupplierSuggestion): Piece {
     const { supplierId, leadTimeDays, orderNote, lines, total } = suggestion
     const help = [
       supplierId ? t('rp.leadTime', { days: leadTimeDays }) : '',
@@ -78,7 +79,7 @@ export function createSuggestionsTab(
     ]
   }
 
-  function tooNew(rows: readonly InsufficientRow[]): Content {
+  function tooNew(rows: readonly InsufficientRow[]): Piece {
     if (!rows.length) return ''
     const lines = rows.slice(0, SHORT_LIST).map((row) =>
       listRow({
@@ -89,7 +90,7 @@ export function createSuggestionsTab(
     return linesCard({ title: t('rp.insufficient'), help: t('rp.insufficientHelp'), lines })
   }
 
-  function content(): Content {
+  function content(): Piece {
     const { value, error } = made()
     if (error) return notice(error, 'error')
     if (!value) return loadingLines()

@@ -21,4 +21,6 @@ export interface ReplenishView {
   orderId: string
   dormantDays: number
   typed: Typed
+  /** As it was when the page was drawn: a field that somebody types into stays as it is. */
+  drawn: Typed
 }

@@ -4,9 +4,9 @@ import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import type { Content, Markup } from '../ui/html.ts'
 import { chips, segmented } from '../ui/kit.ts'
-import { live } from '../ui/live.ts'
+import { live, type Piece } from '../ui/live.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createDormantTab } from './replenish-dormant.ts'
 import { createPurchasesTab, type PurchasesDeps } from './replenish-purchases.ts'
@@ -24,7 +24,7 @@ export interface ReplenishDeps {
 }
 
 interface Tab {
-  content(): Content
+  content(): Piece
   /** Its next step. */
   heading?(): Content
 }
@@ -40,12 +40,18 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     orderId: '',
     dormantDays: REPLENISH_DEFAULTS.dormantDays,
     typed: new Map(),
+    drawn: new Map(),
   }
   const reports = createReplenishReports(client)
+
+  /** Fields that start anew are drawn anew. */
+  let drafts = 0
 
   /** What was typed belongs to the lines that it was typed for. */
   function forgetTyped(): void {
     view.typed.clear()
+    view.drawn.clear()
+    drafts += 1
     for (const box of document.querySelectorAll<HTMLInputElement>('[data-restock]')) box.value = box.defaultValue
   }
 
@@ -60,7 +66,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     done()
   }
 
-  const refill = createRefillTab(client, view, { reports, done })
+  const refill = createRefillTab(client, view, { reports, forgetTyped, done })
   const suggestions = createSuggestionsTab(client, view, { reports, ordered })
   const purchases = createPurchasesTab(client, view, { print, done })
   const dormant = createDormantTab(client, view, { document, reports })
@@ -92,6 +98,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
 
   function renderReplenishPage(): Markup {
     keepStore()
+    if (!document.querySelector('#restock-form')) view.drawn = new Map(view.typed)
     const shown = shownTabs()
     if (!shown.includes(view.tab)) view.tab = shown[0] as ReplenishTab
     const tab = tabs[view.tab]
@@ -99,7 +106,6 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     return live(
       'main',
       { class: 'main office restock', 'data-page': `replenish/${view.tab}/${view.storeId}` },
-      pageHeading('', '', tab.heading?.()),
       segmented({
         label: t('nav.replenish'),
         action: 'rp-tab',
@@ -113,7 +119,9 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
           value: view.storeId,
           options: stores.map(({ id, name }) => ({ id, label: name })),
         }),
-      html`<form id="restock-form" class="restock-form" novalidate>${tab.content()}</form>`,
+      live('form', { id: 'restock-form', class: 'restock-form', novalidate: true, 'data-page': drafts }, tab.content()),
+      // Last, for it comes and goes while somebody searches.
+      pageHeading('', '', tab.heading?.()),
     )
   }
 

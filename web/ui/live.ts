@@ -30,7 +30,8 @@ export class LiveMarkup extends Markup {
   }
 }
 
-type Piece = Markup | false | null | undefined | '' | readonly Piece[]
+/** Each markup in it is one element. */
+export type Piece = Markup | false | null | undefined | '' | readonly Piece[]
 
 /** Whether it writes anything; a live piece is always an element, and its text isn't made for the question. */
 const isElement = (piece: Markup) => piece instanceof LiveMarkup || piece.text !== ''
