@@ -10,7 +10,8 @@ import { type Column, columnTable, type Figure, figures } from '../ui/column-tab
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
-import { notice, skeleton, tag } from '../ui/states.ts'
+import { type LiveMarkup, live } from '../ui/live.ts'
+import { notice, showMore, skeleton, tag } from '../ui/states.ts'
 import { movementTable } from './movement-table.ts'
 import { seesHistory } from './stock-access.ts'
 
@@ -150,8 +151,9 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
 
   const nameOf = (row: PastValuationRow) => row.name || findById(client.state.items, row.itemId)?.name || row.itemId
 
-  function valuation({ rows, totals, byCategory }: PastValuation): Markup {
-    const { money } = client
+  function valuation({ rows: all, totals, byCategory }: PastValuation): Markup {
+    const { money, page } = client
+    const rows = all.slice(0, page.listLimit)
     const statusOf = (row: PastValuationRow): [string, 'orange' | undefined] => {
       if (row.source === 'none') return [t('stockcard.withoutCost'), 'orange']
       return [row.estimated ? t('stockcard.estimated') : t('stockcard.status.ok'), undefined]
@@ -183,7 +185,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     }))
     return html`<section class="panel stock-report">
       <div class="stock-report-head">${figures(sums)}${csvButton()}</div>
-      ${rows.length ? columnTable({ caption: t('stockcard.valuation'), columns, rows, money }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}
+      ${rows.length ? columnTable({ caption: t('stockcard.valuation'), columns, rows, money }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}${showMore(all.length, rows.length)}
     </section>${categories.length > 0 && html`<section class="panel stock-categories"><h3>${t('common.category')}</h3>${figures(categories)}</section>`}`
   }
 
@@ -199,7 +201,9 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     return 'opening' in value ? movements(value) : valuation(value)
   }
 
-  const report = (view: HistoryView): Markup => html`<div class="stock-history">${filters(view)}${shown(view)}</div>`
+  /** Turning a page leaves the filters, with their thousands of items, as they are. */
+  const report = (view: HistoryView): LiveMarkup =>
+    live('div', { class: 'stock-history' }, filters(view), html`<div class="stock-results">${shown(view)}</div>`)
 
   // ---------- files ----------
 

@@ -91,10 +91,14 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
       <td data-cell="action">${receivesGoods(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
   }
 
-  function rowOf(item: Item): Markup {
+  /** Nothing of a line that was drawn before may have changed. */
+  function keepDrawn(): void {
     const { state, page } = client
     const key = `${page.activeStore} ${getLanguage()} ${seesCosts(client)} ${receivesGoods(client)}`
     if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
+  }
+
+  function rowOf(item: Item): Markup {
     const row = drawn.rows.get(item) ?? draw(item)
     drawn.rows.set(item, row)
     return row
@@ -110,6 +114,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   }
 
   function table(): LiveMarkup {
+    keepDrawn()
     const all = found()
     const shown = all.slice(0, client.page.listLimit)
     const costs =
