@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { stationPicture } from '../shared/tickets/kitchen-data.ts'
 import { useBrowser } from './browser.ts'
-import { createOffice } from './shop.ts'
+import { createOffice, PIN } from './shop.ts'
 import { confirm, enrol, goTo, tapItem, unlock } from './till.ts'
 
 const open = useBrowser()
@@ -20,12 +21,14 @@ beforeAll(async () => {
   await upsert('items', { id: 'rice', name: 'Nasi goreng', price: 55_000, trackStock: false })
   await upsert('items', { id: 'tea', name: 'Iced tea', price: 15_000, trackStock: false, ext: bar })
   for (const id of ['production', 'restaurant']) await order('plugins.enable', { id })
+  await order('plugins.configure', { id: 'production', config: { sentCounters: true } })
   await order('restaurant.zone.save', { id: 'inside', name: 'Inside' })
   for (const at of [1, 2, 3, 4]) {
     await order('restaurant.table.save', { id: `t${at}`, zoneId: 'inside', name: `Table ${at}`, capacity: 4 })
   }
   await hire('Wayan', { role: 'waiter' })
   await hire('Ketut', { role: 'waiter' })
+  await hire('Made', { role: 'manager' })
 })
 afterAll(() => shop.close())
 
@@ -40,6 +43,21 @@ async function device(name: string, width: number, height: number) {
 const table = (page: Page, name: string) =>
   page.getByRole('main').getByRole('button', { name: new RegExp(`^${name} `) })
 
+/** What the stations make for each open ticket, beside what its guests ordered. */
+async function dishes() {
+  const state = await office.state()
+  const names = (rows: ReadonlyArray<{ itemId: string; quantity: number }>) =>
+    rows
+      .flatMap(({ itemId, quantity }) => Array(quantity).fill(itemId))
+      .sort()
+      .join()
+  return state.tickets.map((ticket) => ({
+    table: ticket.name,
+    ordered: names(ticket.lines),
+    made: names(['kitchen', 'bar'].flatMap((id) => stationPicture(state, ticket.id, id).lines)),
+  }))
+}
+
 test('a waiter and the kitchen work through an evening together', async () => {
   const [{ page: phone, context, errors }, { page: kitchen }] = await Promise.all([
     device('Wayan', 390, 844),
@@ -47,36 +65,93 @@ test('a waiter and the kitchen work through an evening together', async () => {
   ])
   const sheet = phone.getByRole('dialog')
   const toFloor = () => phone.getByRole('button', { name: 'Floor', exact: true }).click()
-  const openTicket = async (name: string) => {
+  const atTable = async (name: string, does: RegExp) => {
     await table(phone, name).click()
-    await confirm(phone, /^Open the ticket/)
+    await confirm(phone, does)
   }
   const save = async (how: string) => {
     await phone.getByRole('button', { name: /^Save Rp/ }).click()
     await sheet.getByRole('button', { name: how, exact: true }).click()
     await sheet.waitFor({ state: 'hidden' })
+    await toFloor()
   }
   await goTo(kitchen, 'Kitchen')
-  const slips = (name: string) => kitchen.getByRole('article').filter({ hasText: name })
+  const slip = (...texts: string[]) =>
+    texts
+      .reduce((found, hasText) => found.filter({ hasText }), kitchen.getByRole('article'))
+      .first()
+      .waitFor()
 
-  // Three guests sit down.
+  // Three guests sit down; the main course waits until the soup is eaten.
   await toFloor()
-  await table(phone, 'Table 2').click()
-  await confirm(phone, '3')
+  await atTable('Table 2', /^3$/)
   await tapItem(phone, 'Soto ayam')
   await tapItem(phone, 'Iced tea')
-  await phone.screenshot({ path: '/tmp/shots-floor/e1.png' })
   await save('Save & send')
-  await phone.screenshot({ path: '/tmp/shots-floor/e2.png' })
-  await toFloor()
   await table(phone, 'Table 2').getByText('3/4 covers').waitFor()
-  await phone.screenshot({ path: '/tmp/shots-floor/e3.png' })
-  await slips('Table 2').first().waitFor()
-  await kitchen.screenshot({ path: '/tmp/shots-floor/k1.png' })
-
-  await openTicket('Table 2')
+  await slip('Table 2', 'Soto ayam')
+  await atTable('Table 2', /^Open the ticket/)
   await tapItem(phone, 'Nasi goreng')
+  await tapItem(phone, 'Iced tea')
   await save('Save')
-  await phone.screenshot({ path: '/tmp/shots-floor/e4.png' })
-  expect([errors, context]).toHaveLength(2)
+  await atTable('Table 2', /^Send to kitchen/)
+  await sheet.getByText('Hold 1 × Nasi goreng').click()
+  await confirm(phone, 'Send')
+  await expect.poll(dishes).toEqual([{ table: 'Table 2', ordered: 'rice,soup,tea,tea', made: 'soup,tea,tea' }])
+
+  // They move into the shade, and now they are ready for it.
+  await atTable('Table 2', /^Move or merge table/)
+  await confirm(phone, /^Table 3/)
+  await confirm(phone, 'Move')
+  await atTable('Table 3', /^Send to kitchen/)
+  await confirm(phone, 'Send held lines')
+  await slip('Table 3', 'Nasi goreng')
+
+  // Friends of theirs come while the network is down.
+  await context.setOffline(true)
+  await atTable('Table 1', /^2$/)
+  await tapItem(phone, 'Soto ayam')
+  await save('Save & send')
+  await atTable('Table 1', /^Move or merge table/)
+  await confirm(phone, /^Table 3/)
+  await confirm(phone, /^Merge into Table 3/)
+  await sheet.getByText('Merging tables needs the connection').waitFor()
+  expect(await sheet.getByRole('button', { name: 'Merge' }).isDisabled()).toBe(true)
+  await sheet.getByRole('button', { name: 'Close' }).click()
+  await context.setOffline(false)
+  await slip('Table 1', 'Soto ayam')
+  await atTable('Table 1', /^Move or merge table/)
+  await confirm(phone, /^Table 3/)
+  await confirm(phone, /^Merge into Table 3/)
+  await confirm(phone, 'Merge')
+  await table(phone, 'Table 3').getByText('5/4 covers').waitFor()
+  await expect
+    .poll(dishes)
+    .toEqual([{ table: 'Table 3', ordered: 'rice,soup,soup,tea,tea', made: 'rice,soup,soup,tea,tea' }])
+
+  // One of the friends pays apart, and the other sends the soup back.
+  await phone.getByRole('button', { name: 'Open tickets' }).first().click()
+  await phone.getByRole('article').getByRole('button', { name: 'Split' }).click()
+  await sheet.locator('.step-row', { hasText: 'Iced tea' }).first().getByRole('button').last().click()
+  await confirm(phone, 'Split')
+  await toFloor()
+  await table(phone, 'Table 3').click()
+  await confirm(phone, /^Table 3 [45]/)
+  await confirm(phone, /^Open the ticket/)
+  await phone.getByRole('button', { name: /^Basket/ }).click()
+  await phone.locator('.line-content', { hasText: 'Soto ayam' }).first().click()
+  await confirm(phone, 'Remove item')
+  await phone.getByRole('button', { name: /^Save Rp/ }).click()
+  await sheet.getByText('Customer changed their mind').click()
+  await confirm(phone, 'Confirm')
+  await sheet.getByRole('button', { name: 'Save', exact: true }).click()
+  const approval = phone.getByRole('dialog', { name: 'Manager approval' })
+  for (const digit of PIN) await approval.getByRole('button', { name: digit, exact: true }).click()
+  await approval.getByRole('button', { name: 'Approve' }).click()
+  await slip('Table 3', 'CANCEL Soto ayam')
+  await expect.poll(dishes).toEqual([
+    { table: 'Table 3', ordered: 'rice,soup,tea', made: 'rice,soup,tea' },
+    { table: 'Table 3 · 2', ordered: 'tea', made: 'tea' },
+  ])
+  expect(errors).toEqual([])
 })

@@ -59,9 +59,9 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function floor({ client }: Core, { tickets, ticketTotal }: Till): Promise<Screen> {
+async function floor({ client }: Core, { tickets, ticketTotal, offers }: Till): Promise<Screen> {
   const { createFloorUI } = await import('../plugins/restaurant/floor.ts')
-  return createFloorUI(client, { ...tickets, ticketTotal })
+  return createFloorUI(client, { ...tickets, ticketTotal, offers })
 }
 
 async function replenish({ client, platform }: Core, { hardware: queue }: Till): Promise<Screen> {

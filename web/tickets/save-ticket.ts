@@ -1,5 +1,4 @@
 import { findById } from '../../shared/core/validate.ts'
-import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
@@ -29,7 +28,6 @@ export type SaveClient = Pick<
   | 'render'
   | 'toast'
   | 'showError'
-  | 'navigate'
   | 'actor'
   | 'now'
   | 'uid'
@@ -78,9 +76,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     deps.resetBasket()
     client.closeModal()
     client.render()
-    // The next guests wait at another table.
-    const toFloor = { label: t('nav.floor'), run: () => client.navigate('floor') }
-    client.toast(text, restaurantOn(client.state, page.activeStore) ? { action: toFloor } : {})
+    client.toast(text)
   }
 
   async function keepAsNewTicket(data: TicketData): Promise<void> {

@@ -1,4 +1,5 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
@@ -118,16 +119,23 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     )
   }
 
+  /** Whoever takes no money, as a waiter, is done once the order is saved, and goes on to the next table. */
+  function nextStep(sale: TillSale, sells: boolean): Markup | false {
+    const disabled = !page.basket.length
+    const className = 'charge'
+    if (!sells && disabled && restaurantOn(client.state, page.activeStore)) {
+      return primary(html`<span>${t('nav.floor')}</span>${uiIcon('chevron')}`, 'navigate', 'floor', { className })
+    }
+    const face = (text: string) => html`<span>${text}</span><span class="amount">${money(sale.total)}</span>`
+    if (sells) return primary(face(t('pos.charge')), 'checkout', '', { className, disabled })
+    return offers('save-ticket') && primary(face(t('common.save')), 'save-ticket', '', { className, disabled })
+  }
+
   function bar(sale: TillSale, count: number): Markup {
     const disabled = !page.basket.length
     const sells = client.can('sale.complete')
     const orders = (client.state.settings.orders as { enabled?: boolean } | undefined)?.enabled === true
     const label = t('pos.basketPrefix', { count: formatNumber(count) })
-    const naming = (text: string) => html`<span>${text}</span><span class="amount">${money(sale.total)}</span>`
-    // Whoever takes no money, as a waiter, is done once the order is saved.
-    const next: [text: string, action: string] = sells
-      ? [t('pos.charge'), 'checkout']
-      : [t('common.save'), 'save-ticket']
     return live(
       'div',
       { class: 'basket-bar' },
@@ -141,7 +149,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         sells &&
         offers('order-create') &&
         ghost(t('orders.button'), 'order-create', { disabled, attrs: { title: t('orders.create') } }),
-      (sells || offers('save-ticket')) && primary(naming(next[0]), next[1], '', { className: 'charge', disabled }),
+      nextStep(sale, sells),
     )
   }
 

@@ -15,13 +15,15 @@ import type { Tables } from './tables.ts'
 
 export type SheetClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'
+  'state' | 'page' | 'command' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'
 >
 
 export interface SheetDeps {
   ticketTotal(ticket: Ticket): number
   openTable(table: Table): void
   assertFree(): void
+  /** Whether an action has somebody who answers it. */
+  offers(action: string): boolean
   loadTicket(id: string): void
 }
 
@@ -53,6 +55,10 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
       className: 'next-step',
       attrs: { disabled: Boolean(claim) },
     })
+    const send =
+      deps.offers('kitchen-send') &&
+      client.can('kitchen.send') &&
+      listRow({ title: t('tickets.sendKitchen'), leading: uiIcon('kitchen'), action: 'kitchen-send', id })
     const covers = listRow({
       title: t('plugin.restaurant.coversEdit'),
       subtitle: t('plugin.restaurant.covers', { covers: coversOf(ticket) }),
@@ -73,7 +79,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
     ]
     client.showModal(
       [place, client.money(deps.ticketTotal(ticket))].filter(Boolean).join(' · '),
-      html`<p class="muted">${about.join(' · ')}</p>${listGroup([open, covers, move])}`,
+      html`<p class="muted">${about.join(' · ')}</p>${listGroup([open, send, covers, move])}`,
       null,
       { kind: 'sheet', footer: false, name: 'floor-ticket' },
     )
