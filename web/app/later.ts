@@ -13,7 +13,6 @@ export const LATER = {
   },
   sales: { paymentProofsOf: null },
   bills: { onBill: null },
-  receipts: { issued: null },
   shifts: { shiftAttendanceHtml: null },
   session: { ...drafts, stopRelay: null },
   grants: { ...drafts, pendingTasks: null },

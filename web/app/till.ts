@@ -15,6 +15,7 @@ import { createPrintRows } from '../device/print-rows.ts'
 import { createPrinters } from '../device/printers.ts'
 import { createBills } from '../documents/bills.ts'
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
+import { createIssued } from '../documents/issued.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
 import { createKitchen } from '../kitchen/kitchen.ts'
@@ -121,10 +122,11 @@ export function createTill(core: Core, hands: TillHands) {
   const shareText = createShareText(bridge, globalThis.navigator)
   const older = createOlderReceipts(client)
   const dispatch = createDispatch(client, paper)
+  const isBusy = () => client.page.busy || core.identity.locked()
   const production = createProductionUI(client, {
     ...paper,
     app: page.defaultView ?? page,
-    isBusy: () => client.page.busy || core.identity.locked(),
+    isBusy,
   })
   const kitchen = createKitchen(client, { productionSheet: production.send, dispatch })
   const cashOuts = createCashOutList(client, reasons)
@@ -185,8 +187,10 @@ export function createTill(core: Core, hands: TillHands) {
     offerSend: production.offerSend,
   })
   const voidRules = createVoidRules(client)
+  const issued = createIssued(client, { preferences: platform.preferences, isBusy })
   const receipts = createReceiptsUI(client, {
-    ...LATER.receipts,
+    issued,
+    document: page,
     ...voidRules,
     ...paper,
     reasonLabel: reasons.reasonLabel,

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
+import { receiptPresentation } from '../../shared/documents/presentation.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts'
+import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
-import { LATER } from '../app/later.ts'
 import { formatMoney, t } from '../i18n.ts'
+import { createIssued } from './issued.ts'
 import { withPresentation } from './paper.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
 import { createReceiptsUI, type ReceiptsClient, type ReceiptsDeps } from './receipts.ts'
@@ -27,23 +29,40 @@ const sold = run(
   }),
 )
 
-function till(state: State, reply?: unknown) {
+const SOLD_AT = '2026-03-02T04:00:00.000Z'
+
+function memory(): Storage {
+  const rows = new Map<string, string>()
+  const store = {
+    getItem: (key: string) => rows.get(key) ?? null,
+    setItem: (key: string, text: string) => rows.set(key, text),
+  }
+  return store as unknown as Storage
+}
+
+function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_AT } = {}) {
   const log: string[] = []
   const sent: PrintPayload[] = []
   const client = {
     state,
-    envelope: { outbox: [], state },
+    envelope: { outbox: [], state, deviceId },
     page: { activeStore: 'main' },
     t,
     money: (amount: number) => formatMoney(amount),
     role: () => 'cashier',
     uid: () => 'fresh',
-    now: () => '2026-03-02T04:00:00.000Z',
+    now: () => now,
+    command: async (type: string, data: Command['data']) => {
+      const record = command(type, data, { actor: 'ana', deviceId, at: now })
+      Object.assign(client, { state: run(client.state, record) })
+      return record
+    },
     toast: (text: string) => log.push(text),
     showModal: (title: string, body: unknown) => log.push(title, String(body)),
   } as unknown as ReceiptsClient
   const deps: ReceiptsDeps = {
-    ...LATER.receipts,
+    issued: createIssued(client, { preferences: memory(), isBusy: () => false }),
+    document: { querySelector: () => null } as unknown as Document,
     queue: { available: () => false, submit: async () => undefined },
     reasonLabel: (_id, text) => text ?? '',
     bridge: {
@@ -91,6 +110,33 @@ test('the original goes to the printer in the language of the receipt', async ()
     '',
   ])
   expect(sent[0]?.html).toContain('<h2>Warung &amp; Co</h2>')
+})
+
+test('a receipt is printed once as its original, on the till that sold and soon after; then as numbered copies', async () => {
+  const first = (text = '') => spaced(text)?.split('\n').slice(0, 2)
+  const { ui, client, sent } = till(sold, { ok: true })
+  for (const _print of ['original', 'copy', 'copy']) await ui.printReceipt('s1')
+  expect(sent.map(({ text }) => first(text)?.[0])).toEqual(['Warung & Co', 'SALINAN 1', 'SALINAN 2'])
+  expect(first(sent[1]?.text)?.[1]).toContain('Ana')
+  expect(sent[1]?.html).toContain('data-receipt-copy="1"')
+  expect(client.state.receiptDocuments).toHaveLength(2)
+
+  for (const other of [{ deviceId: 'till-2' }, { now: '2026-03-02T04:31:00.000Z' }]) {
+    const late = till(sold, { ok: true }, other)
+    await late.ui.printReceipt('s1')
+    expect(first(late.sent[0]?.text)?.[0]).toBe('SALINAN 1')
+  }
+})
+
+test('a copy looks as its original did, whatever the shop is called now', async () => {
+  const presentation = receiptPresentation({ ...settings, receiptLanguage: 'en' })
+  const issued = run(sold, command('receipt.issue', { saleId: 's1', presentation }))
+  const renamed = { ...issued, settings: { ...settings, businessName: 'Kafe Baru', reviewUrl: '' } }
+  const { ui, sent } = till(renamed, { ok: true }, { deviceId: 'till-2' })
+  await ui.printReceipt('s1')
+  expect(sent[0]?.text).toMatch(/^COPY 1\n.*\n-+\nWarung & Co\n/)
+  expect(sent[0]?.qr).toBe('https://warung.id')
+  expect(sent[0]?.html).toContain('Warung &amp; Co')
 })
 
 test('a printer that refuses is reported with its own words, else with ours', async () => {

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
-import { ORIGINAL_CSS } from '../../shared/documents/paper.ts'
+import { nextCopyIndex } from '../../shared/documents/issues.ts'
+import { ORIGINAL_CSS, PAPER_CSS } from '../../shared/documents/paper.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
@@ -8,11 +9,13 @@ import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { TextKey } from '../i18n.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
+import type { Issued } from './issued.ts'
 import { chargeLines, receiptRecord, withPresentation } from './paper.ts'
+import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
 import { createReceiptEmail } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
@@ -34,12 +37,6 @@ export type ReceiptsClient = Pick<
   | 'now'
 >
 
-/** Originals and copies: the looks each receipt was issued with, and what was printed before. */
-export interface IssuedReceipts {
-  presentationFor(sale: ReceiptRecord): Presentation | null
-  markPrinted(saleId: string): void
-}
-
 export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
   /** Whether a button's action exists: without it, the button is not drawn. */
   offers(action: string): boolean
@@ -47,7 +44,9 @@ export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
   canRepay(sale: ReceiptRow): boolean
   /** Hands a text to the app, to the device's share sheet or to the clipboard. */
   shareText(title: string, text: string): Promise<'shared' | 'copied'>
-  issued: IssuedReceipts | null
+  issued: Issued
+  /** Where a receipt that is open shows that it was printed. */
+  document: Document
 }
 
 /** How a sale ended, for the sheet that closes it. */
@@ -55,6 +54,8 @@ export interface DoneSale {
   change: number
 }
 
+/** Tells two copies of one number apart, as two tills may print them. */
+const REQUEST_TAIL = 6
 const MAY_REFUND = ['owner', 'manager', 'cashier']
 
 export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
@@ -74,7 +75,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     sale: ReceiptRecord,
     {
       banner = '',
-      presentation = deps.issued?.presentationFor(sale),
+      presentation = deps.issued.presentationFor(sale),
     }: { banner?: Markup | ''; presentation?: Presentation | null } = {},
   ): Markup {
     return withPresentation(client.state, presentation, (paper) => markup(paper, sale, banner))
@@ -92,15 +93,25 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     )}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}</div>`
   }
 
+  const printLabel = (sale: ReceiptRecord): Markup =>
+    html`${payIcon('print')}<span>${t(deps.issued.isCopy(sale) ? 'documents.reprintShort' : 'common.print')}</span>`
+
+  function printTitle(sale: ReceiptRecord): string {
+    if (!deps.issued.isCopy(sale)) return t('common.print')
+    return t('documents.reprint', { n: nextCopyIndex(client.state, sale.id) })
+  }
+
   /** The ways to hand the receipt over; printing is the next step unless a new sale is. */
-  function tiles(id: string, done: boolean): Markup {
-    const print = html`${payIcon('print')}<span>${t('common.print')}</span>`
+  function tiles(sale: ReceiptRecord, done: boolean): Markup {
+    const { id } = sale
+    const print = printLabel(sale)
+    const attrs = { title: printTitle(sale) }
     const others: ReadonlyArray<[icon: string, label: TextKey, action: string]> = [
       ['whatsapp', 'whatsapp.button', 'whatsapp-receipt'],
       ['share', 'receipt.share', 'share-sale'],
       ['mail', 'receipt.emailShort', 'email-receipt'],
     ]
-    return html`<div class="action-tiles">${done ? ghost(print, 'print-sale', { id }) : primary(print, 'print-sale', id)}${others.map(
+    return html`<div class="action-tiles">${done ? ghost(print, 'print-sale', { id, attrs }) : primary(print, 'print-sale', id, { attrs })}${others.map(
       ([icon, label, action]) =>
         deps.offers(action) && ghost(html`${payIcon(icon)}<span>${t(label)}</span>`, action, { id }),
     )}</div>`
@@ -138,9 +149,9 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const body = html`<div class="receipt-sheet" data-receipt="${id}">
       <div class="receipt-paper">${receiptHTML(sale)}</div>
       <div class="receipt-side">${done && doneBlock(sale, done)}
-        <div class="receipt-actions">${tiles(id, Boolean(done))}${!done && corrections(id)}${
+        <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(id)}${
           done && primary(t('receipt.newSale'), 'new-sale')
-        }</div>${receiptEmailStatus(sale)}</div></div>`
+        }</div>${receiptEmailStatus(sale)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
     client.showModal(titleOf(sale), body, null, {
       footer: false,
       wide: true,
@@ -148,12 +159,24 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       // Enter goes on to the next customer.
       ...(done && { autofocus: '[data-action="new-sale"]' }),
     })
+    deps.issued.issueSoon()
+  }
+
+  /** The open receipt after a print: the next one is a copy. */
+  function refreshReceipt(sale: ReceiptRecord): void {
+    const sheet = deps.document.querySelector(`[data-receipt="${sale.id}"]`)
+    const button = sheet?.querySelector<HTMLElement>('[data-action="print-sale"]')
+    const papers = sheet?.querySelector('[data-receipt-papers]')
+    if (!button || !papers) return
+    button.title = printTitle(sale)
+    fill(button, printLabel(sale))
+    fill(papers, copiesSection(client.state, sale.id))
   }
 
   // ---------- on paper ----------
 
   async function printSale(sale: ReceiptRecord, { test = false } = {}): Promise<void> {
-    if (!test) deps.issued?.markPrinted(sale.id)
+    if (!test) deps.issued.markPrinted(sale.id)
     const { state } = client
     const { receiptTemplate, reviewUrl } = state.settings
     const text = withPresentation(state, null, (paper) =>
@@ -167,7 +190,40 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     })
   }
 
-  const printReceipt = async (id: string): Promise<void> => printSale(recordOf(id))
+  /** One more paper of a receipt that has its original: it is noted first, and a refusal prints nothing. */
+  async function printCopy(sale: ReceiptRecord): Promise<void> {
+    const { state } = client
+    const index = nextCopyIndex(state, sale.id)
+    const { id, actor, at } = await client.command('print.reprint', { saleId: sale.id, copyIndex: index })
+    const copy = { index, actor, at }
+    const presentation = deps.issued.presentationFor(sale)
+    const { reviewUrl } = presentation ?? state.settings
+    const banner = copyBanner(state, presentation, copy)
+    deps.issued.markPrinted(sale.id)
+    await dispatch({
+      kind: 'receipt',
+      id: sale.id,
+      revision: 1,
+      documentKind: 'receipt.copy',
+      label: t('documents.copyLabel', { n: index, number: receiptNumber(sale) }),
+      payload: {
+        text: copyText(state, sale, presentation, copy),
+        ...(reviewUrl && { qr: reviewUrl }),
+        html: receiptHTML(sale, { banner, presentation }).text,
+        css: PAPER_CSS,
+      },
+      requestId: `receipt.${sale.id}.copy${index}.${id.slice(-REQUEST_TAIL)}`,
+    })
+  }
+
+  async function printReceipt(id: string): Promise<void> {
+    const sale = recordOf(id)
+    try {
+      await (deps.issued.isCopy(sale) ? printCopy(sale) : printSale(sale))
+    } finally {
+      refreshReceipt(sale)
+    }
+  }
 
   /** A page that shows whether the printer works; it is no sale and is stored nowhere. */
   async function testPrint(): Promise<void> {

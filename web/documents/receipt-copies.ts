@@ -1,0 +1,73 @@
+import { findById } from '../../shared/core/validate.ts'
+import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
+import { receiptCopies } from '../../shared/documents/issues.ts'
+import { approverShown, correctionHistory } from '../../shared/documents/marks.ts'
+import type { Presentation } from '../../shared/documents/rows.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import { documentText } from '../../shared/documents/text.ts'
+import type { State } from '../../shared/state/model.ts'
+import { formatDate, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { documentFormat, withPresentation } from './paper.ts'
+
+/** A copy says on top that it is one, so that nobody takes it for a second sale. */
+
+export interface CopyMark {
+  index: number
+  actor: string
+  at: string
+}
+
+const staffName = ({ staff }: State, id: string | null) => findById(staff, id)?.name || id || '—'
+
+export const copyBanner = (state: State, presentation: Presentation | null, { index, actor, at }: CopyMark): Markup =>
+  withPresentation(
+    state,
+    presentation,
+    ({ words: { t: word, date } }) =>
+      html`<div class="receipt-copy" data-receipt-copy="${index}"><b>${word('documents.copyTitle', { n: index })}</b><br>${word(
+        'documents.copyMeta',
+        { name: staffName(state, actor), date: date(at) },
+      )}</div>`,
+  )
+
+function withoutApproval(model: SaleDocument): SaleDocument {
+  const { approved: _, ...status } = model.status
+  return { ...model, status }
+}
+
+/** The copy for printers that print text, in the words of the original. */
+export function copyText(state: State, sale: ReceiptRecord, presentation: Presentation | null, copy: CopyMark): string {
+  return withPresentation(state, presentation, (paper) => {
+    const { settings } = state
+    const options = { settings, taxState: state, presentation, copy, language: paper.words.language }
+    const model = documentModel('receipt', sale, options)
+    return documentText(approverShown(state, sale) ? model : withoutApproval(model), documentFormat(paper))
+  })
+}
+
+const section = (title: string, mark: Markup, rows: readonly Markup[]): Markup | '' =>
+  rows.length ? html`<section class="receipt-sends" ${mark}><h3>${title}</h3>${listGroup(rows)}</section>` : ''
+
+/** What became of a receipt since: payments put right, and copies printed. */
+export function copiesSection(state: State, saleId: string): Markup {
+  const names = (rows: ReadonlyArray<{ name: string }>) => rows.map(({ name }) => name).join(' + ')
+  const corrections = correctionHistory(state, saleId).map(({ from, to, actor, reason, at }) =>
+    listRow({
+      title: t('repay.historyRow', { from: names(from), to: names(to), name: staffName(state, actor), reason }),
+      trailing: formatDate(at),
+    }),
+  )
+  const copies = receiptCopies(state, saleId).map(({ copyIndex = 1, actor, at }) =>
+    listRow({
+      title: t('documents.copyRow', { n: copyIndex, name: staffName(state, actor) }),
+      trailing: formatDate(at),
+    }),
+  )
+  return html`${section(t('repay.history'), html`data-receipt-corrections="${corrections.length}"`, corrections)}${section(
+    t('documents.copies'),
+    html`data-receipt-copies="${copies.length}"`,
+    copies,
+  )}`
+}
