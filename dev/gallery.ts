@@ -47,6 +47,7 @@ const SCENES: Record<string, readonly string[]> = {
   'order-type': ['[data-id="settings"]', '[data-id="orderTypes"]', '[data-action="order-type-edit"]'],
   plugins: ['[data-id="settings"]', '[data-action="plugins-open"]'],
   bill: ['[data-action="navigate"][data-id="tickets"]', '[data-action="print-bill"]'],
+  'bill-chat': ['[data-action="navigate"][data-id="tickets"]', '[data-action="whatsapp-bill"]'],
   billed: [
     '[data-action="navigate"][data-id="tickets"]',
     '[data-action="print-bill"]',

@@ -18,6 +18,7 @@ import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import { createIssued } from '../documents/issued.ts'
 import { createReceiptsUI } from '../documents/receipts.ts'
 import { createShareText } from '../documents/share-text.ts'
+import { createChatSheet, createOpenExternal, createWhatsApp } from '../documents/whatsapp.ts'
 import { createKitchen } from '../kitchen/kitchen.ts'
 import { createProductionUI } from '../plugins/production/production.ts'
 import { createOlderReceipts } from '../sales/older-receipts.ts'
@@ -178,7 +179,8 @@ export function createTill(core: Core, hands: TillHands) {
     store: platform.preferences,
   })
 
-  const bills = createBills(client, { ...LATER.bills, dispatch })
+  const chatSheet = createChatSheet(client, createOpenExternal(page, bridge))
+  const bills = createBills(client, { ...LATER.bills, dispatch, chatSheet })
   const tickets = createTickets(client, {
     ...bills,
     ...basket,
@@ -197,6 +199,7 @@ export function createTill(core: Core, hands: TillHands) {
     offers,
     shareText,
   })
+  const whatsapp = createWhatsApp(client, { chatSheet, showReceipt: (id) => receipts.showReceipt(id) })
   const split = createSplitBill(client, { document: page, basket })
   const checkout = createCheckoutUI(client, {
     ...LATER.checkout,
@@ -261,6 +264,7 @@ export function createTill(core: Core, hands: TillHands) {
     split,
     refunds,
     receipts,
+    whatsapp,
     sales,
     shifts,
     cash,

@@ -3,6 +3,7 @@ import { billHeld, billRequiredInStore, billStatus, type NextBill, nextBill } fr
 import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import { documentText } from '../../shared/documents/text.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { PricedBasket } from '../../shared/sale/rows.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
@@ -17,6 +18,7 @@ import { tag } from '../ui/states.ts'
 import { billMarkup } from './bill-markup.ts'
 import type { PrintJob } from './dispatch.ts'
 import { documentFormat, withPresentation } from './paper.ts'
+import type { ChatMessage } from './whatsapp.ts'
 
 /** The bill of a table: printed before the guests pay, and what that binds until they do. */
 
@@ -32,6 +34,7 @@ export interface PrintedBill extends Pick<NextBill, 'ticketId' | 'version' | 'co
 
 export interface BillsDeps {
   dispatch(job: PrintJob): Promise<unknown>
+  chatSheet(message: ChatMessage): void
   onBill: ((bill: PrintedBill) => void) | null
 }
 
@@ -96,6 +99,46 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     return preview
   }
 
+  /** What the guests read before they pay, with what they paid already. */
+  function billShareText({ ticket, priced, model }: BillPreview): string {
+    const { state } = client
+    const paid = ticketPaid(state, ticket.id)
+    return withPresentation(state, null, ({ words: { t: word, money } }) => {
+      const customer = findById(state.customers, ticket.customerId)
+      const rows = [
+        word('documents.billReference', { number: ticket.id }),
+        ...(customer ? [`${word('common.customer')}: ${customer.name}`] : []),
+        word('documents.billPaid', { amount: money(paid) }),
+        word('documents.billDue', { amount: money(Math.max(0, priced.total - paid)) }),
+      ]
+      return `${billText(model)}${rows.join('\n')}\n`
+    })
+  }
+
+  function whatsappBill(ticketId: string): void {
+    const at = client.now()
+    const { ticket, priced, next, model } = billPreview(ticketId, at)
+    const text = billShareText({ ticket, priced, next, model })
+    /** Guests never get another bill than the one on record: dishes or a payment may have come since. */
+    async function record(): Promise<void> {
+      const latest = billPreview(ticketId, at)
+      const isSame = JSON.stringify(latest.next) === JSON.stringify(next) && billShareText(latest) === text
+      if (!isSame) throw new Error(t('documents.billChanged'))
+      await client.command('ticket.bill', { ticketId, revision: next.revision, total: priced.total })
+    }
+    deps.chatSheet({
+      title: t('documents.whatsappBill'),
+      notice: t('documents.billShareNotice'),
+      text,
+      customerId: ticket.customerId,
+      record,
+      opened() {
+        client.closeModal()
+        client.render()
+      },
+    })
+  }
+
   // ---------- on the ticket ----------
 
   function billChip({ id }: Ticket): Markup | '' {
@@ -116,7 +159,8 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   const unbillButton = ({ id }: Ticket) =>
     billHeld(client.state, id) && ghost(t('documents.unbill'), 'unbill-ticket', { id })
 
-  const billActions = (ticket: Ticket): Content => html`${billButton(ticket)}${unbillButton(ticket)}`
+  const billActions = (ticket: Ticket): Content =>
+    html`${billButton(ticket)}${ghost(t('documents.whatsappBill'), 'whatsapp-bill', { id: ticket.id })}${unbillButton(ticket)}`
 
   // ---------- what a bill binds ----------
 
@@ -194,6 +238,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
       await printBill(dataset.id ?? '')
       client.render()
     },
+    'whatsapp-bill': ({ dataset }) => whatsappBill(dataset.id ?? ''),
     'unbill-ticket': ({ dataset }) => askUnbill(dataset.id ?? ''),
   }
 

@@ -1,6 +1,7 @@
 import { DEFAULT_BUSINESS_NAME, storeRegistration, withTaxLines } from '../../shared/documents/presentation.ts'
 import { type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
 import { lineAmount, saleCharges } from '../../shared/sale/charges.ts'
+import type { Settings } from '../../shared/schemas/settings.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { type ChargeLine, chargeLines, optionLines, type Paper, promotionNotes } from './paper.ts'
 import { paymentName } from './payment-rows.ts'
@@ -71,9 +72,11 @@ function webAddress(text: string | undefined): string {
   return protocol === 'https:' || protocol === 'http:' ? href : ''
 }
 
+export const reviewAddress = ({ reviewUrl }: Partial<Settings>): string => webAddress(reviewUrl)
+
 /** Where guests may leave a review; nothing when the address is none. */
 export function reviewHTML({ state: { settings }, words }: Paper): Markup | '' {
-  const address = webAddress(settings.reviewUrl)
+  const address = reviewAddress(settings)
   if (!address) return ''
   const title = settings.reviewTitle || words.t('receipt.reviewTitleDefault')
   return html`<div class="receipt-center receipt-fine receipt-review"><b>${title}</b><br>${address}</div>`

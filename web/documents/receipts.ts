@@ -20,6 +20,7 @@ import { createReceiptEmail } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
 import { receiptText } from './receipt-text.ts'
+import { receiptShareStatus } from './whatsapp.ts'
 
 export type ReceiptsClient = Pick<
   Client,
@@ -151,7 +152,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       <div class="receipt-side">${done && doneBlock(sale, done)}
         <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(id)}${
           done && primary(t('receipt.newSale'), 'new-sale')
-        }</div>${receiptEmailStatus(sale)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
+        }</div>${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
     client.showModal(titleOf(sale), body, null, {
       footer: false,
       wide: true,

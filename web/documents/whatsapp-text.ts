@@ -1,0 +1,141 @@
+import { optionLabels } from '../../shared/catalogue/modifiers.ts'
+import { findById } from '../../shared/core/validate.ts'
+import {
+  approvalMark,
+  approverShown,
+  correctionMark,
+  orderTypeBlock,
+  orderTypeLine,
+} from '../../shared/documents/marks.ts'
+import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
+import { menuPartLabel } from '../../shared/documents/sale-body.ts'
+import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
+import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import { lineAmount } from '../../shared/sale/charges.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import { formatDate, signedMoney } from '../i18n.ts'
+import { type Paper, promotionNotes } from './paper.ts'
+import { registrationRows } from './receipt-markup.ts'
+import { reviewAddress } from './receipt-template.ts'
+import { markWords } from './side-rows.ts'
+
+/** The receipt as a message: the words of the paper, laid out for a chat. */
+
+const RULE = '-'.repeat(30)
+const DAY_AND_TIME: Intl.DateTimeFormatOptions = {
+  day: '2-digit',
+  month: 'short',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+}
+const ID_TAIL = 8
+
+type Rows = Array<string | false | null | undefined>
+
+const bold = (text: string) => `*${text}*`
+
+function stateRow({ state, words: { t } }: Paper, sale: ReceiptRecord): string | false {
+  if (sale.type === 'REFUND') return bold(t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt'))
+  return refundedSoFar(state, sale.id).some((refund) => refund.void) && bold(t('receipt.voided'))
+}
+
+function originalRow({ state, words: { t } }: Paper, { originalSaleId: id }: ReceiptRecord): string | undefined {
+  if (!id) return undefined
+  const original = findById(state.sales, id)
+  const number = original ? receiptNumber(original) : id.slice(-ID_TAIL)
+  return t('whatsapp.originalReceipt', { number })
+}
+
+function headRows(paper: Paper, sale: ReceiptRecord): Rows {
+  const { state, words } = paper
+  const { businessName, address, phone } = state.settings
+  const { t, language } = words
+  const customer = findById(state.customers, sale.customerId)?.name ?? sale.customerName ?? sale.customerId
+  return [
+    bold(businessName || DEFAULT_BUSINESS_NAME),
+    address || sale.storeName,
+    phone,
+    ...registrationRows(paper, sale),
+    stateRow(paper, sale),
+    t('receipt.number', { number: receiptNumber(sale) }),
+    originalRow(paper, sale),
+    `${formatDate(receiptTime(sale), DAY_AND_TIME, language)} WITA`,
+    customer && `${t('common.customer')}: ${customer}`,
+  ]
+}
+
+function lineRows({ words: { money, number } }: Paper, line: ReceiptLine): Rows {
+  const details = [line.variantName, ...optionLabels(line.modifiers ?? [])].filter(Boolean).join(', ')
+  const parts = (line.menu?.parts ?? []).map(
+    (part) => `    · ${menuPartLabel(part, line)}${part.supplement ? ` (+${money(part.supplement)})` : ''}`,
+  )
+  const promotions = promotionNotes(line, money).map(
+    ({ name, label, amount }) => `    ${name} ${label}: − ${money(amount)}`,
+  )
+  const name = `${number(line.quantity)} × ${line.name ?? line.itemId}${details && ` (${details})`}`
+  return [name, ...parts, ...promotions, money(lineAmount(line))]
+}
+
+function totalRows({ state, words }: Paper, sale: ReceiptRecord): Rows {
+  const { t, money, number } = words
+  const { subtotal = 0, discount, total = 0, surcharge = 0, rounding = 0, payments = [] } = sale
+  const charges = receiptTaxRows(state, sale).filter(({ amount }) => amount)
+  const fees = payments.filter((row) => row.surcharge)
+  const feeName = ({ name, surchargeRate = 0 }: (typeof payments)[number]) =>
+    t('receipt.surcharge', { name, rate: number(surchargeRate) })
+  return [
+    `${t('common.subtotal')}: ${money(subtotal)}`,
+    discount ? `${t('receipt.discounts')}: − ${money(discount)}` : '',
+    ...charges.map((row) => `${taxRowLabel(row, { t, percent: number })}: ${money(row.amount)}`),
+    bold(`${t('receipt.totalCaps')}: ${money(total)}`),
+    ...fees.map((row) => `${feeName(row)}: ${money(row.surcharge ?? 0)}`),
+    rounding ? `${t('receipt.rounding')}: ${signedMoney(rounding, money)}` : '',
+    surcharge || rounding
+      ? bold(`${t(surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid')}: ${money(total + surcharge + rounding)}`)
+      : '',
+  ]
+}
+
+/** References stay off a message that may be forwarded. */
+function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: ReceiptRecord): Rows {
+  return payments.flatMap((row) => {
+    const { amount, surcharge = 0, rounding = 0, tendered = 0, methodId } = row
+    const name = findById(state.paymentMethods, methodId)?.name ?? (row.name || methodId)
+    return [
+      `${name}: ${money(amount + surcharge + rounding)}`,
+      tendered > amount && `${t('receipt.tendered', { name })}: ${money(tendered)}`,
+    ]
+  })
+}
+
+function reviewRow({ state: { settings }, words: { t } }: Paper): string {
+  const address = reviewAddress(settings)
+  return address && `${settings.reviewTitle || t('receipt.reviewTitleDefault')}: ${address}`
+}
+
+export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
+  const { state, words } = paper
+  const { t, money } = words
+  const marks = markWords(paper)
+  const refunds = sale.type === 'SALE' ? refundedSoFar(state, sale.id) : []
+  const refunded = refunds.reduce((sum, refund) => sum + refund.total, 0)
+  const rows: Rows = [
+    ...headRows(paper, sale),
+    RULE,
+    ...sale.lines.flatMap((line) => lineRows(paper, line)),
+    RULE,
+    ...totalRows(paper, sale),
+    ...paymentRows(paper, sale),
+    orderTypeLine(orderTypeBlock(state, sale), marks),
+    correctionMark(sale, marks),
+    approvalMark(approverShown(state, sale) ? sale.approval : null, marks),
+    sale.change ? `${t('receipt.changeGiven')}: ${money(sale.change)}` : '',
+    refunded > 0 && `${t('receipt.refunded')}: ${money(refunded)}`,
+    ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),
+    sale.note,
+  ]
+  const foot: Rows = [state.settings.receiptFooter || t('receipt.footerDefault'), reviewRow(paper)]
+  return [...rows.filter(Boolean), '', ...foot.filter(Boolean)].join('\n')
+}

@@ -1,0 +1,97 @@
+import { findById } from '../../shared/core/validate.ts'
+import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { Bridge } from '../device/bridge.ts'
+import { formatDate, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { notice, tag } from '../ui/states.ts'
+import { receiptRecord, withPresentation } from './paper.ts'
+import { whatsappText } from './whatsapp-text.ts'
+
+/** Hands a receipt to WhatsApp, where the cashier sends it: the till never learns whether it went. */
+
+/** The app opens what its page goes to; a browser keeps the page. */
+export function createOpenExternal(page: Document, bridge: Pick<Bridge, 'native'>) {
+  return function openExternal(address: string): void {
+    const view = page.defaultView
+    if (bridge.native()) view?.location.assign(address)
+    else view?.open(address, '_blank', 'noopener')
+  }
+}
+
+export interface ChatMessage {
+  title: string
+  notice: string
+  text: string
+  customerId: string | null | undefined
+  /** Notes the share; a refusal opens nothing. */
+  record(phone: string): Promise<unknown>
+  /** What the till shows once WhatsApp is open. */
+  opened(): void
+}
+
+export type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toast'>
+
+/** The sheet that shows a message and asks for the number it goes to. */
+export function createChatSheet(client: ShareClient, openExternal: (address: string) => void) {
+  return function chatSheet({ title, notice: words, text, customerId, record, opened }: ChatMessage): void {
+    const phone = findById(client.state.customers, customerId)?.phone ?? ''
+    const body = html`${field('phone', t('whatsapp.phone'), phone, 'tel', {
+      required: true,
+      full: true,
+      placeholder: '0812 3456 7890',
+      help: t('whatsapp.phoneHelp'),
+      autocomplete: 'off',
+    })}${notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" data-whatsapp-preview>${text}</pre>`
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const number = normalizeWhatsAppNumber(formValues(form).phone)
+      if (!number) throw new Error(t('whatsapp.invalid'))
+      await record(number)
+      openExternal(whatsappUrl(number, text))
+      opened()
+      client.toast(t('whatsapp.opened'))
+    }
+    client.showModal(title, body, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('whatsapp.submit'),
+      name: 'whatsapp',
+    })
+  }
+}
+
+export interface WhatsAppDeps {
+  chatSheet(message: ChatMessage): void
+  showReceipt(id: string): void
+}
+
+export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
+  function whatsappReceipt(saleId: string): void {
+    const sale = receiptRecord(client.state, saleId)
+    if (!sale) throw new Error(t('receipt.notFound'))
+    deps.chatSheet({
+      title: t('whatsapp.title'),
+      notice: t('whatsapp.notice'),
+      text: withPresentation(client.state, null, (paper) => whatsappText(paper, sale)),
+      customerId: sale.customerId,
+      record: (phone) => client.command('receipt.whatsapp', { saleId, phone }),
+      opened: () => deps.showReceipt(saleId),
+    })
+  }
+
+  const actions: ActionTable = { 'whatsapp-receipt': ({ dataset }) => whatsappReceipt(dataset.id ?? '') }
+  return { whatsappReceipt, actions }
+}
+
+/** To whom a receipt was offered on WhatsApp. */
+export function receiptShareStatus({ receiptShares = [] }: Client['state'], saleId: string): Markup | '' {
+  const rows = receiptShares.filter((row) => row.saleId === saleId)
+  if (!rows.length) return ''
+  const list = rows.map(({ phone, at }) =>
+    listRow({ title: `+${phone}`, subtitle: formatDate(at), trailing: tag(t('whatsapp.initiated'), 'orange') }),
+  )
+  return html`<section class="receipt-sends"><h3>${t('whatsapp.button')}</h3>${listGroup(list)}<p class="muted">${t('whatsapp.disclaimer')}</p></section>`
+}
