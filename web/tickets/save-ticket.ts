@@ -63,7 +63,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   async function sendTicket(data: TicketData): Promise<void> {
     const stored = findById(client.state.tickets, data.id)
-    const current = stored ? withKitchenData(stored, data) : data
+    // Where the guests sit is told on the floor only: they may have moved since the order was opened here.
+    const current = stored ? withKitchenData(stored, { ...data, ...(stored.ext && { ext: stored.ext }) }) : data
     // The lines are compared as this till loaded them.
     const added = incrementalTicket(client.state, page, { ...current, lines: data.lines })
     const held = ticketClaim(stored, client.now())?.by === client.actor()

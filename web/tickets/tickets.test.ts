@@ -100,6 +100,20 @@ test('two tills add to one table: both keep their lines', async () => {
   ])
 })
 
+test('guests who changed tables meanwhile get their dishes there', async () => {
+  const ext = { restaurant: { tableId: 'a', covers: 2 } } as unknown as NonNullable<Ticket['ext']>
+  const { ui, tap, confirm, elsewhere, quantities, client, stored } = till([{ ...table, ext }], true)
+  const place = { storeId: 'main', zoneId: 'room', capacity: 2, sortOrder: 0, active: true }
+  client.state.restaurantTables = [{ id: 'b', name: 'Table 9', ...place }]
+  ui.loadTicket('t4')
+  elsewhere('restaurant.table.move', { id: 't4', toTableId: 'b', storeId: 'main' })
+  tap('tea')
+  ui.saveTicket()
+  await confirm({ name: 'Table 9' })
+  expect(quantities('t4')).toHaveLength(2)
+  expect(stored('t4')).toMatchObject({ name: 'Table 9', ext: { restaurant: { tableId: 'b', covers: 2 } } })
+})
+
 test('a ticket changed elsewhere is never written over: the order can go on as its own', async () => {
   const { ui, tap, confirm, elsewhere, quantities, opened, client, page } = till()
   ui.loadTicket('t4')
