@@ -64,6 +64,8 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
 
   await press('Item')
   await sheet.getByLabel('Item name').fill('Es kopi')
+  // Made to order; a shop that counts its goods would count it too.
+  await sheet.getByLabel('Track stock').uncheck()
   await sheet.getByLabel('Selling price').fill('20.000')
   await sheet.getByLabel('Category').selectOption('Camilan')
   const photo = await page.screenshot()

@@ -36,6 +36,9 @@ export function createRender(core: Core, parts: RenderParts) {
   const { page, host, bridge } = platform
   const draw = createPageDrawer(() => page.getElementById('app') as HTMLElement)
 
+  /** What the page was searched for when it was last drawn. */
+  let words = ''
+
   const opens = (key: string) => parts.screens.shows(key) && canOpen(client.state, identity.roleId(), key)
 
   /** The office's address for a browser, and why it can't be opened now. */
@@ -125,8 +128,9 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!mayStay) client.page.view = identity.fallbackView()
     mark()
     const restore = parts.keepScroll()
-    const { view, tab } = client.page
-    draw(`${view}/${tab}`, parts.chrome(content(), crossLink()))
+    const { view, tab, search } = client.page
+    draw(`${view}/${tab}`, parts.chrome(content(), crossLink()), search !== words)
+    words = search
     restore()
     if (page.querySelector(CHOSEN_TAB)) revealTab()
     parts.drawn()

@@ -34,11 +34,12 @@ export function chargeRows(): Markup {
   )
 }
 
-/** Rows that say nothing are left out; one without a label is refused by the rules. */
+/** Rows that say nothing are left out. */
 export function readCharges(form: HTMLFormElement) {
   const charges = [...form.querySelectorAll('.charge-row')].flatMap((row) => {
     const text = (part: string) => row.querySelector<HTMLInputElement>(`[data-charge-${part}]`)?.value.trim() ?? ''
     const [label, amount] = [text('label'), Number(text('amount'))]
+    if (amount && !label) throw new Error(t('form.required', { field: t('stockcard.chargeLabel') }))
     return label || amount ? [{ label, amount }] : []
   })
   const allocation = form.querySelector<HTMLSelectElement>('[name="allocation"]')?.value as LandedBasis

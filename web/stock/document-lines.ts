@@ -154,13 +154,14 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
     if (list) show(lineFor(list, itemId, variantId).line)
   }
 
-  /** One more of what was scanned; false when the code names nothing here. */
+  /** One more of what was scanned; an unknown code is told, and leaves no digits in the field that it came into. */
   function scanDocument(code: string, { lenient = false } = {}): boolean {
     const list = openList()
+    if (!list) return false
     const match = codeEntry(client.state, code)
-    if (!list || !match) {
-      if (list && !lenient) client.toast(t('scan.noCode', { code }), { error: true })
-      return false
+    if (!match) {
+      if (!lenient) client.toast(t('scan.noCode', { code }), { error: true })
+      return !lenient
     }
     const { item, itemId, variantId, ambiguous } = match
     const { line, added } = lineFor(list, itemId, ambiguous ? undefined : variantId)

@@ -235,12 +235,15 @@ export function createPageDrawer(root: () => Element) {
     else fill(root(), markup)
   }
 
-  /** The key names the page: what was typed into one never lands in another. */
-  return function draw(key: string, markup: LiveMarkup): void {
+  /**
+   * The key names the page: what was typed into one never lands in another. After a search its lists are other ones,
+   * which come as far as one sees them first, as on a page that opens.
+   */
+  return function draw(key: string, markup: LiveMarkup, searched = false): void {
     const refocus = keepFocus(root())
     const opens = last?.key !== key
     const retype = opens ? () => {} : keepTyped(root())
-    const first = opens ? atFirst(markup) : markup
+    const first = opens || searched ? atFirst(markup) : markup
     change(first)
     const drawn = { key, markup: first, element: root().firstElementChild as Element }
     last = drawn
