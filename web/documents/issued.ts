@@ -26,6 +26,8 @@ export interface IssuedDeps {
 
 export function createIssued(client: IssuedClient, { preferences, isBusy }: IssuedDeps) {
   const tried = new Set<string>()
+  /** A device whose storage is full or closed still knows what this page printed. */
+  const printedNow = new Set<string>()
   let waiting = false
 
   const isRecent = (time: string | null) => Date.parse(client.now()) - Date.parse(time ?? '') <= ISSUE_WINDOW_MS
@@ -42,6 +44,7 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
   }
 
   function markPrinted(id: string): void {
+    printedNow.add(id)
     const ids = [...printed().filter((other) => other !== id), id].slice(-KEEP_PRINTED)
     try {
       preferences?.setItem(PRINTED, JSON.stringify(ids))
@@ -56,7 +59,13 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
   /** Whether one more print of it is a copy. */
   function isCopy(sale: ReceiptRecord & { deviceId?: string }): boolean {
     const { state, envelope } = client
-    if (receiptCopies(state, sale.id).length || printed().includes(sale.id) || isQueued(sale.id)) return true
+    if (
+      receiptCopies(state, sale.id).length ||
+      printedNow.has(sale.id) ||
+      printed().includes(sale.id) ||
+      isQueued(sale.id)
+    )
+      return true
     return sale.deviceId !== envelope?.deviceId || !isRecent(receiptTime(sale))
   }
 
