@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { chargeNotes } from '../documents/charge-notes.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
@@ -30,6 +31,8 @@ describe('charging the account of a customer', () => {
     expect(accountBalance(plain, 'budi')).toBe(50_000)
     expect(charged(plain)).toEqual({ methodId: 'tab', name: 'Tab', type: 'account', amount: 25_000 })
 
+    const [note] = chargeNotes(plain, plain.sales[0] as SaleRow)
+    expect(note).toEqual({ accountId: 'cust:budi', label: 'Budi', kind: 'customer', amount: 25_000, balance: 50_000 })
     const [first] = plain.sales
     const elsewhere = { ...plain, saleCustomers: [{ id: 'change', saleId: first?.id, to: 'citra' }] }
     expect([accountBalance(elsewhere, 'budi'), accountBalance(elsewhere, 'citra')]).toEqual([25_000, 25_000])

@@ -1,3 +1,4 @@
+import { sum } from '../core/money.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
@@ -51,7 +52,8 @@ export function rowAccount(sale: Pick<Charged, 'customerId'>, row: Pick<PaymentR
   return row.accountId ?? (sale.customerId ? customerAccountId(sale.customerId) : null)
 }
 
-function saleAccountParts(sale: Charged): Map<string, number> {
+/** What a receipt charged to each account, or a refund gave back to it. */
+export function saleAccountParts(sale: Pick<Charged, 'customerId' | 'payments'>): Map<string, number> {
   const parts = new Map<string, number>()
   for (const row of sale.payments ?? []) {
     const charge = row.type === 'account' ? row.amount : row.overdraft
@@ -133,4 +135,9 @@ export function receivableMoves(state: State): ReceivableMove[] {
     ...entries.flatMap((row) => entryMove(row, row.kind ?? 'transfer')),
     ...carries(state),
   ]
+}
+
+/** What an account owes now. */
+export function receivableBalance(state: State, accountId: string): number {
+  return sum(receivableMoves(state), (move) => (move.accountId === accountId ? move.amount : 0))
 }

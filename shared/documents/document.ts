@@ -3,6 +3,7 @@ import type { Item, Variant } from '../schemas/items.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
+import { type ChargeNote, chargeNotes } from './charge-notes.ts'
 import { approverShown, type OrderTypeBlock, orderTypeBlock } from './marks.ts'
 import { kitchenBody, labelBody, type ShiftFigures, zreportBody } from './plain-bodies.ts'
 import {
@@ -70,6 +71,7 @@ export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs'> {
   header: DocumentHeader
   bill?: BillMark
   split?: BillShare[]
+  charges?: ChargeNote[]
   orderType?: OrderTypeBlock
 }
 
@@ -114,7 +116,12 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   const bill = type === 'bill' && options.bill ? billMark(options.bill) : null
   const total = body.totals.find((row) => row.key === 'total')?.amount
   const orderType = taxState && orderTypeBlock(taxState, source)
-  return { ...(bill && { bill, split: billSplits(total) }), ...(orderType && { orderType }) }
+  const charges = type === 'receipt' && options.state ? chargeNotes(options.state, source) : []
+  return {
+    ...(bill && { bill, split: billSplits(total) }),
+    ...(charges.length && { charges }),
+    ...(orderType && { orderType }),
+  }
 }
 
 function withoutHiddenApprover(body: SaleBody, source: ReceiptSource, state: State | null | undefined): SaleBody {

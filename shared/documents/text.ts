@@ -1,3 +1,4 @@
+import { chargeLine } from './charge-notes.ts'
 import type { SaleDocument } from './document.ts'
 import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
 import type { TotalRow } from './sale-body.ts'
@@ -24,6 +25,7 @@ type TextKey =
   | 'receipt.number'
   | 'receipt.reference'
   | 'receipt.change'
+  | 'receipt.chargedTo'
   | 'receipt.footerDefault'
   | 'receipt.discounts'
   | 'receipt.compTicket'
@@ -114,6 +116,7 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     splitText(model, fmt),
     ...model.payments.flatMap((row) => paymentRows(row, fmt)),
     orderTypeLine(model.orderType, words),
+    ...(model.charges ?? []).map((note) => chargeLine(note, fmt)),
     corrected && correctionMark({ corrected }, words),
     approvalMark(approved, words),
     change > 0 && `${t('receipt.change')}: ${money(change)}`,

@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
 import { nextCopyIndex } from '../../shared/documents/issues.ts'
 import { ORIGINAL_CSS, PAPER_CSS } from '../../shared/documents/paper.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
@@ -139,6 +140,12 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     )
   }
 
+  /** What the accounts owe that this receipt was charged to. */
+  const accountNotes = (sale: ReceiptRecord) =>
+    chargeNotes(client.state, sale).map(
+      (note) => html`<p class="muted" data-account-note="${note.accountId}">${chargeLine(note, { t, money })}</p>`,
+    )
+
   function titleOf(sale: ReceiptRecord): string {
     if (sale.type !== 'REFUND') return t('receipt.saleReceipt')
     return t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt')
@@ -152,7 +159,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       <div class="receipt-side">${done && doneBlock(sale, done)}
         <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(id)}${
           done && primary(t('receipt.newSale'), 'new-sale')
-        }</div>${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
+        }</div>${accountNotes(sale)}${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
     client.showModal(titleOf(sale), body, null, {
       footer: false,
       wide: true,

@@ -1,0 +1,30 @@
+import { findAccount } from '../accounts/model.ts'
+import { receivableBalance, saleAccountParts } from '../accounts/receivable.ts'
+import type { State } from '../state/model.ts'
+import type { ReceiptSource } from './source.ts'
+
+/** An account that a receipt was charged to, with what it owes now. */
+export interface ChargeNote {
+  accountId: string
+  label: string
+  kind: string
+  amount: number
+  balance: number
+}
+
+export function chargeNotes(state: State, { customerId = null, payments = [] }: ReceiptSource): ChargeNote[] {
+  return [...saleAccountParts({ customerId, payments: [...payments] })].flatMap(([accountId, amount]) => {
+    const account = amount ? findAccount(state, accountId) : null
+    if (!account) return []
+    const { label = accountId, kind } = account
+    return [{ accountId, label, kind, amount, balance: receivableBalance(state, accountId) }]
+  })
+}
+
+interface ChargeWords {
+  t: (key: 'receipt.chargedTo', params: { label: string; balance: string }) => string
+  money: (amount: number) => string
+}
+
+export const chargeLine = ({ label, balance }: ChargeNote, { t, money }: ChargeWords): string =>
+  t('receipt.chargedTo', { label, balance: money(balance) })
