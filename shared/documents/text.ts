@@ -34,6 +34,17 @@ type TextKey =
   | 'charges.includedRate'
   | 'charges.service'
   | 'orderType.fee'
+  | 'common.customer'
+  | 'order.doc.voucherTitle'
+  | 'order.doc.depositTitle'
+  | 'order.doc.number'
+  | 'order.doc.due'
+  | 'order.doc.pickupBy'
+  | 'order.doc.depositOn'
+  | 'order.doc.received'
+  | 'order.doc.remaining'
+  | 'order.doc.remainingLabel'
+  | 'order.doc.policy'
 
 /** Words, amounts and times in the language of the document. */
 export interface DocumentFormat {
@@ -89,7 +100,17 @@ function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): 
   ]
 }
 
-const lineRows = (line: SaleDocument['lines'][number], { money }: DocumentFormat): Rows => [
+/** The rows that hold something, each on its own line. */
+export const textOf = (rows: Rows): string => `${rows.filter(Boolean).join('\n')}\n`
+
+type TextLine = Pick<
+  SaleDocument['lines'][number],
+  'quantity' | 'name' | 'variantName' | 'options' | 'note' | 'amount'
+> & {
+  promotions: ReadonlyArray<{ name: string; amount: number }>
+}
+
+export const lineRows = (line: TextLine, { money }: Pick<DocumentFormat, 'money'>): Rows => [
   `${line.quantity} x ${line.name}${line.variantName ? ` ${line.variantName}` : ''}`,
   ...line.options.map((option) => `  + ${option}`),
   line.note && `  ${line.note}`,
@@ -123,5 +144,5 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     ...pluginSectionText(model.sections),
     model.texts.footer || (model.type === 'receipt' && t('receipt.footerDefault')),
   ]
-  return `${rows.filter(Boolean).join('\n')}\n`
+  return textOf(rows)
 }

@@ -1,0 +1,179 @@
+import { optionLabels } from '../catalogue/modifiers.ts'
+import { sum } from '../core/money.ts'
+import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
+import type { SaleLine } from '../sale/rows.ts'
+import { rowsOf } from '../schemas/fields.ts'
+import type { Settings } from '../schemas/settings.ts'
+import type { State } from '../state/model.ts'
+import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
+import { type DocumentFormat, lineRows, RULE, textOf } from './text.ts'
+
+/** What a customer takes home of an order that is still to come: the voucher to pick it up with, or the deposit paid. */
+
+export type OrderVariant = 'voucher' | 'deposit'
+
+interface OrderLine {
+  id: number
+  itemId: string
+  quantity: number
+  name?: string
+  variantName?: string
+  modifiers?: SaleLine['modifiers']
+  note?: string
+  total?: number
+}
+
+/** What the document reads of an order, a layaway or a special order. */
+export interface Order {
+  id: string
+  kind: string
+  storeId?: string
+  customerId?: string
+  customerName?: string
+  pickupBy?: { name: string; phone?: string }
+  dueAt: string
+  mode?: 'pickup' | 'delivery'
+  note?: string
+  lines: readonly OrderLine[]
+  total?: number
+  policy?: { refundWindowHours?: number; beforeWindow?: unknown; afterWindow?: unknown; noShow?: unknown }
+  createdAt?: string
+}
+
+interface DepositRow {
+  id: string
+  type: string
+  engagementId?: string
+  reference?: string
+  amount: number
+  at: string
+}
+
+const NUMBER_LENGTH = 6
+
+/** What people and QR codes call an order. */
+export const orderNumber = (id: string | null | undefined): string => (id ?? '').slice(-NUMBER_LENGTH).toUpperCase()
+
+/** Day and month, as 12/10. */
+export function shortDay(instant: string | null | undefined): string {
+  if (!instant || Number.isNaN(Date.parse(instant))) return ''
+  const [, month, day] = zonedDay(instant, DEFAULT_TIME_ZONE).split('-')
+  return `${day}/${month}`
+}
+
+export interface OrderOptions {
+  variant?: OrderVariant
+  settings?: Partial<Settings>
+  language?: string
+}
+
+export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
+  const { variant = 'voucher', settings = state.settings } = options
+  const deposits = rowsOf<DepositRow>(state, 'valueReceipts').filter(
+    (row) => row.type === 'DEPOSIT' && row.engagementId === order.id,
+  )
+  const { id: engagementId, kind, storeId = null, customerId = null, customerName = null, total = 0, policy } = order
+  const number = orderNumber(engagementId)
+  const received = sum(deposits, (row) => row.amount)
+  return {
+    type: 'order' as const,
+    renderVersion: RENDER_VERSION,
+    language: options.language ?? settings.receiptLanguage ?? '',
+    params: paramsBlock(settings),
+    refs: { engagementId, number, kind, storeId, customerId, customerName, at: order.createdAt ?? null },
+    status: { variant },
+    header: headerBlock(settings),
+    lines: order.lines.map((line) => ({
+      lineId: line.id,
+      itemId: line.itemId,
+      quantity: line.quantity,
+      name: line.name || line.itemId,
+      variantName: line.variantName ?? null,
+      options: optionLabels(line.modifiers ?? []),
+      note: line.note || '',
+      promotions: [],
+      comp: null,
+      amount: line.total ?? 0,
+    })),
+    totals: [{ key: 'total', amount: total }],
+    payments: deposits.map(({ id, reference = '', amount, at }) => ({
+      methodId: id,
+      name: reference,
+      type: 'deposit',
+      amount,
+      share: amount,
+      surcharge: 0,
+      surchargeRate: 0,
+      rounding: 0,
+      tendered: 0,
+      reference: '',
+      proof: null,
+      at,
+    })),
+    order: {
+      number,
+      engagementId,
+      dueAt: order.dueAt,
+      mode: order.mode ?? 'pickup',
+      total,
+      received,
+      remaining: Math.max(0, total - received),
+      pickupBy: order.pickupBy ?? null,
+      policy: {
+        refundWindowHours: policy?.refundWindowHours ?? null,
+        beforeWindow: policy?.beforeWindow ?? null,
+        afterWindow: policy?.afterWindow ?? null,
+        noShow: policy?.noShow ?? null,
+      },
+      qr: number,
+    },
+    texts: { note: order.note || '', footer: settings.receiptFooter || '', reviewUrl: '', reviewTitle: '' },
+    sections: ['header', 'order', 'lines', 'totals', 'payments', 'footer'].map((kind) => ({ kind })),
+  }
+}
+
+export type OrderDocument = ReturnType<typeof orderDocument>
+
+/** Who the order is for, and who comes for it. */
+export function orderCustomer({ refs, order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
+  if (!refs.customerName) return ''
+  const other = order.pickupBy?.name
+  return other ? `${refs.customerName} · ${t('order.doc.pickupBy', { name: other })}` : refs.customerName
+}
+
+export const depositRows = ({ payments }: OrderDocument, { t, money }: Pick<DocumentFormat, 't' | 'money'>) =>
+  payments.map(({ at, amount }) => t('order.doc.depositOn', { date: shortDay(at), amount: money(amount) }))
+
+export function refundPolicy({ order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
+  const { refundWindowHours: hours } = order.policy
+  return hours === null ? '' : t('order.doc.policy', { hours })
+}
+
+export function orderText(model: OrderDocument, fmt: DocumentFormat): string {
+  const { t, money, date } = fmt
+  const { header, order, status, refs, texts } = model
+  const isDeposit = status.variant === 'deposit'
+  const customer = orderCustomer(model, fmt)
+  return textOf([
+    header.businessName,
+    header.address,
+    header.phone,
+    header.taxNumber && t('documents.taxNumber', { number: header.taxNumber }),
+    header.receiptHeader,
+    t(isDeposit ? 'order.doc.depositTitle' : 'order.doc.voucherTitle'),
+    t('order.doc.number', { number: order.number }),
+    date(refs.at),
+    t('order.doc.due', { date: date(order.dueAt) }),
+    customer && `${t('common.customer')}: ${customer}`,
+    RULE,
+    ...model.lines.flatMap((line) => lineRows(line, fmt)),
+    RULE,
+    `${t('receipt.totalCaps')}: ${money(order.total)}`,
+    ...depositRows(model, fmt),
+    !isDeposit && `${t('order.doc.received')}: ${money(order.received)}`,
+    t('order.doc.remaining', { amount: money(order.remaining) }),
+    refundPolicy(model, fmt),
+    texts.note,
+    texts.footer || t('receipt.footerDefault'),
+  ])
+}

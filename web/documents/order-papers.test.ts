@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { type Order, orderNumber, shortDay } from '../../shared/documents/order-document.ts'
+import type { State } from '../../shared/state/model.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import type { PrintJob } from './dispatch.ts'
+import { createOrderPapers } from './order-papers.ts'
+
+const cake: Order = {
+  id: 'order-x7k2pq',
+  kind: 'order',
+  customerName: 'Budi',
+  pickupBy: { name: 'Wayan <b>' },
+  dueAt: '2026-03-04T02:00:00.000Z',
+  lines: [{ id: 1, itemId: 'cake', name: 'Cake', quantity: 2, total: 500_000 }],
+  total: 500_000,
+  policy: { refundWindowHours: 0 },
+  createdAt: '2026-03-02T04:00:00.000Z',
+}
+const deposit = (amount: number, at: string) => ({ id: at, type: 'DEPOSIT', engagementId: cake.id, amount, at })
+
+function papers(deposits: object[]) {
+  const state = { ...shop({ settings: { receiptLanguage: 'en' } as State['settings'] }), valueReceipts: deposits }
+  const jobs: PrintJob[] = []
+  const client = { state: state as State, now: () => '2026-03-02T04:00:00.000Z' }
+  const ui = createOrderPapers(client, async (job) => void jobs.push(job))
+  return { ...ui, jobs }
+}
+
+test('a voucher tells what was paid and what is left, and carries the number that finds the order', async () => {
+  const { printOrder, jobs } = papers([
+    deposit(200_000, '2026-03-02T17:00:00.000Z'),
+    deposit(100_000, '2026-03-03T04:00:00.000Z'),
+  ])
+  await printOrder(cake)
+  const [job] = jobs
+  expect(job?.payload.qr).toBe('X7K2PQ')
+  expect(job?.payload.text.replaceAll('\u00a0', ' ')).toContain(`TOTAL: Rp 500.000
+Deposit of 03/03 Rp 200.000
+Deposit of 03/03 Rp 100.000
+Deposit received: Rp 300.000
+DEPOSIT — balance due Rp 200.000
+Refundable up to 0 h before pickup.
+`)
+  expect(job?.payload.html).toContain('Budi · picked up by Wayan &lt;b&gt;')
+})
+
+test('more than the total never leaves a negative balance, and an order without a policy promises nothing', () => {
+  const { policy: _, ...plain } = cake
+  const { model, text } = papers([deposit(600_000, cake.dueAt)]).orderPaper(plain, 'deposit')
+  expect(model.order.remaining).toBe(0)
+  expect(text).not.toMatch(/Refundable|Deposit received/)
+})
+
+test('an order goes by the end of its id, a deposit by its day here', () => {
+  expect([orderNumber('ab1'), orderNumber(null)]).toEqual(['AB1', ''])
+  expect([shortDay('2025-10-11T17:00:00Z'), shortDay('soon')]).toEqual(['12/10', ''])
+})

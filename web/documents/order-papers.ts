@@ -1,0 +1,82 @@
+import {
+  depositRows,
+  type Order,
+  type OrderDocument,
+  type OrderVariant,
+  orderCustomer,
+  orderDocument,
+  orderText,
+  refundPolicy,
+} from '../../shared/documents/order-document.ts'
+import { PAPER_CSS } from '../../shared/documents/paper.ts'
+import type { DocumentFormat } from '../../shared/documents/text.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import type { PrintJob } from './dispatch.ts'
+import { documentFormat, withPresentation } from './paper.ts'
+
+/** The voucher and the deposit receipt of a customer's order, on paper and as a message. */
+
+const row = (label: Content, amount: Content = '', className = ''): Markup =>
+  html`<div class="receipt-row ${className}"><span>${label}</span><span>${amount}</span></div>`
+
+const note = (text: string) => text && row(text, '', 'receipt-line-note')
+
+function line({ quantity, name, variantName, options, amount }: OrderDocument['lines'][number], fmt: DocumentFormat) {
+  const details = options.length ? ` (${options.join(', ')})` : ''
+  return row(`${quantity} × ${[name, variantName].filter(Boolean).join(' ')}${details}`, fmt.money(amount))
+}
+
+export function orderMarkup(model: OrderDocument, fmt: DocumentFormat): Markup {
+  const { t: word, money, date } = fmt
+  const { header, order, refs, texts, status } = model
+  const { variant } = status
+  const marks = { 'data-document': 'order', 'data-order-variant': variant, 'data-order-number': order.number }
+  const customer = orderCustomer(model, fmt)
+  const shop = [header.address, header.phone].map((text) => text && html`<div>${text}</div>`)
+  const title = word(variant === 'deposit' ? 'order.doc.depositTitle' : 'order.doc.voucherTitle')
+  return html`<article class="receipt" ${attributes(marks)}><header class="receipt-center"><h2>${header.businessName}</h2>${shop}<div><b>${title}</b></div></header>${row(
+    word('order.doc.number', { number: order.number }),
+    date(refs.at),
+  )}${row(word('order.doc.due', { date: date(order.dueAt) }))}${customer && row(word('common.customer'), customer)}<hr>${model.lines.map(
+    (entry) => line(entry, fmt),
+  )}<hr>${row(word('receipt.totalCaps'), money(order.total), 'receipt-total')}${depositRows(model, fmt).map(note)}${
+    variant === 'voucher' && row(word('order.doc.received'), money(order.received))
+  }${row(word('order.doc.remainingLabel'), money(order.remaining), 'receipt-total')}${note(refundPolicy(model, fmt))}${note(
+    texts.note,
+  )}<div class="receipt-center" data-order-qr>${order.qr}</div><footer class="receipt-center">${
+    texts.footer || word('receipt.footerDefault')
+  }</footer></article>`
+}
+
+export function createOrderPapers(
+  client: Pick<Client, 'state' | 'now'>,
+  dispatch: (job: PrintJob) => Promise<unknown>,
+) {
+  /** The document with its renderers, all in the language of the receipts. */
+  function orderPaper(order: Order, variant: OrderVariant) {
+    return withPresentation(client.state, null, (paper) => {
+      const model = orderDocument(client.state, order, { variant, language: paper.words.language })
+      const fmt = documentFormat(paper)
+      return { model, text: orderText(model, fmt), html: orderMarkup(model, fmt) }
+    })
+  }
+
+  /** Each print is a paper of its own: nobody is charged by a voucher, and none is counted. */
+  function printOrder(order: Order, variant: OrderVariant = 'voucher'): Promise<unknown> {
+    const { model, text, html: markup } = orderPaper(order, variant)
+    const { number } = model.order
+    return dispatch({
+      kind: 'order',
+      id: order.id,
+      revision: 1,
+      documentKind: `order.${variant}`,
+      label: t(variant === 'deposit' ? 'order.doc.depositLabel' : 'order.doc.voucherLabel', { number }),
+      payload: { text, qr: number, html: markup.text, css: PAPER_CSS },
+      requestId: `order.${order.id}.${variant}.${Date.parse(client.now())}`,
+    })
+  }
+
+  return { orderPaper, printOrder }
+}
