@@ -68,7 +68,7 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
   const sheet = page.getByRole('dialog')
   const saveAndSend = async () => {
     await page.getByRole('button', { name: 'Save', exact: true }).tap()
-    if (!(await page.getByLabel('Ticket name').inputValue())) await page.getByLabel('Ticket name').fill('Meja 4')
+    await page.getByLabel('Ticket name').fill('Meja 4')
     await confirm(page, 'Save & send')
   }
   const openSheet = async () => {

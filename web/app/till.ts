@@ -128,6 +128,7 @@ export function createTill(core: Core, hands: TillHands) {
     ...paper,
     app: page.defaultView ?? page,
     isBusy,
+    isSaving: () => ['ticket-save', 'ticket-conflict'].includes(core.sheets.modalName()),
   })
   const kitchen = createKitchen(client, { productionSheet: production.send, dispatch })
   const cashOuts = createCashOutList(client, reasons)

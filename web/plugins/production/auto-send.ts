@@ -14,6 +14,8 @@ import { lastAllergy } from './send-words.ts'
 
 export interface AutoSendDeps {
   isBusy(): boolean
+  /** The sheet that saves a ticket is open, or the one about a ticket that changed meanwhile. */
+  isSaving(): boolean
   /** Tells that it went out, and prints it. */
   sent(command: ClientCommand, text: TextKey): void
 }
@@ -37,6 +39,8 @@ export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showE
   function jobAfter({ type, data }: ClientCommand): void {
     const { state } = client
     const isSave = type === 'ticket.save' || type === 'ticket.lines.add'
+    // Somebody who gave the sheet up doesn't mean the next table that is saved.
+    if (!deps.isSaving()) saveAndSend = false
     if (isSave && saveAndSend) {
       saveAndSend = false
       sends.push({ ticketId: text(data.id) })

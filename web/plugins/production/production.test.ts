@@ -24,12 +24,13 @@ function till(state = restaurant()) {
   const sent: Command[] = []
   const notices: string[] = []
   const page = { busy: false, activeStore: 'main' }
-  const world = { state, answers: true }
+  const world = { state, answers: true, saving: true }
   const answer = (id: string, result: object) =>
     app.dispatchEvent(Object.assign(new Event('tobrena-print'), { detail: { id, result } }))
   const deps = {
     app,
     isBusy: () => page.busy,
+    isSaving: () => world.saving,
     bridge: {
       offers: () => true,
       bridgeCall(_name: string, id: string, job: string) {
@@ -81,9 +82,9 @@ afterEach(() => {
 const soon = () => vi.advanceTimersByTimeAsync(500)
 
 test('"Save & send" saves a round, then tells and prints it at each station, once', async () => {
-  const { ui, save, types, notices, printed, queued, slip } = till()
+  const { ui, world, save, types, notices, printed, queued, slip } = till()
   ui.offerSend()
-  const form = { requestSubmit: () => save(2) }
+  const form = { requestSubmit: () => save(2), addEventListener() {} }
   ui.actions['production-save-send']?.({ closest: () => form } as never)
   await soon()
   expect(types()).toEqual(['ticket.save', 'production.send', 'production.printed'])
@@ -96,6 +97,13 @@ test('"Save & send" saves a round, then tells and prints it at each station, onc
   await save(3, { expectedRevision: 1 })
   await soon()
   expect(types().slice(3)).toEqual(['ticket.save'])
+
+  // Given up after a refusal: what is saved elsewhere isn't sent.
+  ui.actions['production-save-send']?.({ closest: () => ({ requestSubmit() {}, addEventListener() {} }) } as never)
+  world.saving = false
+  await save(4, { expectedRevision: 2 })
+  await soon()
+  expect(types().slice(4)).toEqual(['ticket.save'])
 })
 
 test('what a save takes off the stations follows by itself, once the till is free', async () => {

@@ -23,6 +23,7 @@ export interface ProductionDeps {
   app: EventTarget
   queue: PrintQueue
   isBusy(): boolean
+  isSaving(): boolean
 }
 
 type ProductionClient = Pick<
@@ -40,7 +41,7 @@ type ProductionClient = Pick<
 >
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
-  const { isBusy } = deps
+  const { isBusy, isSaving } = deps
   const network = createNetworkPrinter(deps.bridge, deps.app)
   const { printSlips, failedSlips, slipsHere, retry, reprint } = createSlipPrinting(client, { ...deps, network })
 
@@ -52,7 +53,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     void printSlips(slips)
   }
 
-  const { after, drain, setSaveAndSend } = createAutoSend(client, { isBusy, sent })
+  const { after, drain, setSaveAndSend } = createAutoSend(client, { isBusy, isSaving, sent })
   const { send, release } = createSendSheet(client, { sent, failedSlips })
   const openMessage = createMessageSheet(client, sent)
 
@@ -64,8 +65,11 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
   }
 
   function saveAndSend(button: HTMLElement): void {
+    const form = button.closest('form')
+    // After a refusal, "Save" alone means just that; a table's name that is tapped then is the answer to this button.
+    form?.addEventListener('submit', ({ submitter }) => setSaveAndSend(submitter === null))
     setSaveAndSend(true)
-    button.closest('form')?.requestSubmit()
+    form?.requestSubmit()
   }
 
   /** On the button that opens the sheet where it can be printed again. */
