@@ -34,7 +34,8 @@ const ADDRESS = /^([A-Za-z0-9.-]+)(?::(\d{1,5}))?$/
 const networkPrinter = (station: Station | undefined): StationPrinter | null =>
   station?.printer?.type === 'tcp' ? station.printer : null
 
-function addressOf(station: Station | undefined): string {
+/** Empty for a station that has no printer of its own. */
+export function addressOf(station: Station | undefined): string {
   const { host = '', port = PORT } = networkPrinter(station) ?? {}
   return port === PORT ? host : `${host}:${port}`
 }

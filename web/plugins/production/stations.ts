@@ -14,15 +14,19 @@ import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { isManager } from './settings-row.ts'
-import { createStationForm, type StationClient, type StationPrinters } from './station-form.ts'
+import { addressOf, createStationForm, type StationClient, type StationPrinters } from './station-form.ts'
 
 /** Where the shop prepares what it sells: the list of its stations, and the one for everything without a route. */
 
 export function createStations(client: StationClient, printers: StationPrinters) {
-  function stationRow({ id, active }: Station): Markup {
+  function stationRow(station: Station): Markup {
+    const { id, active } = station
     const { state } = client
     const count = state.categories.filter((category) => ownRoute(category)?.includes(id)).length
-    const facts = [t('plugin.production.stations.categoryCount', { count }), printers.nameFor(id)].filter(Boolean)
+    const facts = [
+      t('plugin.production.stations.categoryCount', { count }),
+      addressOf(station) || printers.nameFor(id),
+    ].filter(Boolean)
     const off = active === false
     return listRow({
       title: stationName(state, id),
