@@ -164,6 +164,24 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
 })
 
+test('a slip that is only practised stays in the till, and nobody reads of a printer that failed', async () => {
+  const { client, ui, world, printed, queued, notices, save } = till()
+  await save(1)
+  await client.command('production.send', { ticketId: 't1' })
+  const practise = (printKitchen: boolean) => {
+    world.state = {
+      ...world.state,
+      training: { sessionId: 'practice', options: { enabled: true, printKitchen } },
+    } as unknown as State
+    void ui.printSlips(world.state.kitchenOrders)
+    return soon()
+  }
+  await practise(false)
+  expect([printed.length, queued.length, notices]).toEqual([0, 0, []])
+  await practise(true)
+  expect([printed.length, queued.length]).toEqual([1, 1])
+})
+
 test('a printer that answers too late takes its mark away by itself', async () => {
   const { client, ui, world, printed, answer, save } = till()
   world.answers = false

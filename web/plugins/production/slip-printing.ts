@@ -1,6 +1,8 @@
 import { productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { stationList } from '../../../shared/schemas/stations.ts'
+import type { State } from '../../../shared/state/model.ts'
 import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
+import { isTrainingState, trainingOutputAllowed } from '../../../shared/training/sandbox.ts'
 import type { Client } from '../../app/client.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
 import { t } from '../../i18n.ts'
@@ -29,6 +31,10 @@ export interface Printed {
   ok: string[]
   failed: Array<{ name: string; error: string }>
 }
+
+/** What is only practised leaves the kitchen alone, unless the shop wants to see it there. */
+const printsByItself = (state: State): boolean =>
+  productionSetting(state, 'autoPrint') && (!isTrainingState(state) || trainingOutputAllowed(state, 'printAsync', null))
 
 const ID_TAIL = 6
 const MAX_ERROR = 200
@@ -101,7 +107,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** A printer that doesn't answer keeps no other waiting; its own slips come out in order. */
   async function printSlips(slips: readonly KitchenOrder[], { force, copy = 0 }: PrintOptions = {}): Promise<Printed> {
     const printed: Printed = { ok: [], failed: [] }
-    if (!force && !productionSetting(client.state, 'autoPrint')) return printed
+    if (!force && !printsByItself(client.state)) return printed
 
     async function printOne(slip: KitchenOrder): Promise<void> {
       const way = wayOf(slip, copy)
