@@ -20,6 +20,7 @@ import type { Presentation } from './rows.ts'
 import { type SaleBody, saleBody } from './sale-body.ts'
 import { DOCUMENT_TYPES, type DocumentType, documentSections, openedByOf, type Section } from './sections.ts'
 import type { ReceiptSource } from './source.ts'
+import { type ValueBlock, valueBlock } from './value-block.ts'
 
 /** Marks a reprint: which one, by whom and when. */
 export interface CopyMark {
@@ -72,6 +73,7 @@ export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs'> {
   bill?: BillMark
   split?: BillShare[]
   charges?: ChargeNote[]
+  value?: ValueBlock
   orderType?: OrderTypeBlock
 }
 
@@ -117,9 +119,11 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   const total = body.totals.find((row) => row.key === 'total')?.amount
   const orderType = taxState && orderTypeBlock(taxState, source)
   const charges = type === 'receipt' && options.state ? chargeNotes(options.state, source) : []
+  const value = type === 'receipt' && taxState ? valueBlock(taxState, source) : null
   return {
     ...(bill && { bill, split: billSplits(total) }),
     ...(charges.length && { charges }),
+    ...(value && { value }),
     ...(orderType && { orderType }),
   }
 }

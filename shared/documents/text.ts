@@ -3,6 +3,7 @@ import type { SaleDocument } from './document.ts'
 import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
 import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
+import { type ValueWords, valueBlockLines } from './value-block.ts'
 
 /** A receipt or a bill as plain text, for printers that print text and for messages. */
 
@@ -48,7 +49,7 @@ type TextKey =
 
 /** Words, amounts and times in the language of the document. */
 export interface DocumentFormat {
-  t: ((key: TextKey, params?: Record<string, string | number>) => string) & MarkWords['t']
+  t: ((key: TextKey, params?: Record<string, string | number>) => string) & MarkWords['t'] & ValueWords['t']
   money: (amount: number) => string
   date: (instant: string | null) => string
   staffName: MarkWords['staffName']
@@ -137,6 +138,7 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     splitText(model, fmt),
     ...model.payments.flatMap((row) => paymentRows(row, fmt)),
     orderTypeLine(model.orderType, words),
+    ...valueBlockLines(model.value, fmt),
     ...(model.charges ?? []).map((note) => chargeLine(note, fmt)),
     corrected && correctionMark({ corrected }, words),
     approvalMark(approved, words),

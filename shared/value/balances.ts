@@ -20,3 +20,17 @@ export function customerPrepaid(
 export function heldDeposits(_state: State, _customerId: string): number {
   return 0
 }
+
+/** What one sale of prepaid value still holds: money, or uses of a punch card. */
+export interface PrepaidLotState {
+  lotId: string
+  account: string
+  remaining: number
+  units?: number
+  remainingUnits?: number
+}
+
+/** Prepaid value cannot be sold yet, so there are no lots. */
+export function prepaidLots(_state: State): PrepaidLotState[] {
+  return []
+}

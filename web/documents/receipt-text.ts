@@ -7,7 +7,7 @@ import { lineAmount } from '../../shared/sale/charges.ts'
 import { chargeLines, optionLines, type Paper, promotionNotes, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
-import { markWords } from './side-rows.ts'
+import { markWords, valueLines } from './side-rows.ts'
 
 /** The original receipt for printers that print text. */
 
@@ -49,6 +49,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     `${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`,
     ...receiptPaymentText(paper, sale),
     ...(orderType ? [orderType] : []),
+    ...valueLines(paper, sale),
     ...(approval ? [approval] : []),
     ...(sale.change ? [`${t('receipt.change')}: ${money(sale.change)}`] : []),
     ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),

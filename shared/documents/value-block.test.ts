@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import type { PaymentRow, ValueLine } from '../sale/rows.ts'
+import { shop } from '../testing/shop.ts'
+import type { ReceiptSource } from './source.ts'
+import { type ValueBlockOptions, valueBlock, valueBlockLines } from './value-block.ts'
+
+const card = 'card:ref-8421'
+const sold = (more: Partial<ValueLine>) =>
+  ({
+    itemId: 'gift',
+    name: 'Gift',
+    valueType: 'giftcard',
+    facial: 100_000,
+    account: card,
+    expiresAt: null,
+    ...more,
+  }) as ValueLine
+const paid = (more: Partial<PaymentRow>): PaymentRow => ({
+  methodId: 'value:prepaid',
+  name: '',
+  type: 'prepaid',
+  amount: 30_000,
+  ...more,
+})
+const massage = { id: 2, name: 'Massage', quantity: 1, total: 0 }
+const lots = [
+  { lotId: 'a', account: card, remaining: 70_000 },
+  { lotId: 'b', account: 'cust:budi', remaining: 0, units: 10, remainingUnits: 6 },
+  { lotId: 'c', account: card, remaining: 0, units: 1, remainingUnits: 0 },
+]
+const codes = new Map([['ref-8421', 'GIFT-1234-8421']])
+const t = (key: string, params = {}) => [key.split('.').at(-1), ...Object.values(params)].join(' ')
+
+function lines(sale: object, options: ValueBlockOptions = {}): string[] {
+  const source = { lines: [massage], ...sale } as ReceiptSource
+  return valueBlockLines(valueBlock(shop(), source, { lots, ...options }), { t, money: String })
+}
+
+test.each<[string, object, ValueBlockOptions, string[]]>([
+  ['a sale without any', { payments: [paid({ type: 'cash' })] }, {}, []],
+  ['a card by its end', { valueLines: [sold({})] }, {}, ['issued giftcard 100000', 'card 8421']],
+  [
+    'a card by its code, where it is handed over',
+    { valueLines: [sold({})] },
+    { codes },
+    ['issued giftcard 100000', 'code GIFT-1234-8421'],
+  ],
+  [
+    'a punch card by its uses',
+    { valueLines: [sold({ valueType: 'units', units: 10, account: 'cust:budi', expiresAt: '2027-01-31T16:00:00Z' })] },
+    {},
+    ['issued units units 10 100000', 'expires 2027-01-31'],
+  ],
+  [
+    'one service on a card as a voucher',
+    { valueLines: [sold({ valueType: 'units', units: 1 })] },
+    {},
+    ['issued voucher 100000', 'card 8421'],
+  ],
+  ['what a card still holds', { payments: [paid({ account: card })] }, { codes }, ['paidCard 30000 70000 8421']],
+  ['what a balance still holds', { payments: [paid({ account: 'cust:budi' })] }, {}, ['paidBalance 30000 0']],
+  [
+    'the uses left',
+    { payments: [paid({ account: 'cust:budi', redeem: 2, lots: [{ lotId: 'b', amount: 0, units: 1 }] })] },
+    {},
+    ['punchLeft Massage 6'],
+  ],
+  [
+    'a voucher that is used up',
+    { payments: [paid({ account: card, redeem: 2, lots: [{ lotId: 'c', amount: 0, units: 1 }] })] },
+    {},
+    ['voucherLeft Massage 0'],
+  ],
+  [
+    'a refund put on a card, and nothing else of a refund',
+    {
+      type: 'REFUND',
+      valueLines: [sold({})],
+      payments: [paid({ account: card, newLot: { lotId: 'n', amount: 30_000 } }), paid({ account: card })],
+    },
+    {},
+    ['issued credit 30000', 'card 8421'],
+  ],
+])('tells %s', (_name, sale, options, expected) => {
+  expect(lines(sale, options)).toEqual(expected)
+})

@@ -1,0 +1,137 @@
+import { sum } from '../core/money.ts'
+import type { PaymentRow, ValueLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import { type PrepaidLotState, prepaidLots } from '../value/balances.ts'
+import type { ReceiptSource } from './source.ts'
+
+/** What prepaid value a receipt sold, and what it was paid with. A card is known by its end, never by its code. */
+
+interface ValueIssued {
+  kind: 'stored' | 'units' | 'giftcard' | 'voucher' | 'credit'
+  name: string
+  amount: number
+  units?: number
+  expiresAt: string | null
+  last4?: string
+  /** In clear only on the paper that hands the card over. */
+  code?: string
+}
+
+type ValueUsed =
+  | { kind: 'punch'; name: string; units: number; left: number }
+  | { kind: 'voucher'; name: string; units: number; left: number }
+  | { kind: 'card'; amount: number; last4: string; left: number }
+  | { kind: 'balance'; amount: number; left: number }
+
+export interface ValueBlock {
+  issued: ValueIssued[]
+  used: ValueUsed[]
+}
+
+export interface ValueBlockOptions {
+  /** Codes of the cards this till has just drawn, by their reference. */
+  codes?: ReadonlyMap<string, string>
+  lots?: readonly PrepaidLotState[]
+}
+
+const CARD = 'card:'
+const TAIL = 4
+
+const cardOf = (account: string | undefined): string | null =>
+  account?.startsWith(CARD) ? account.slice(CARD.length) : null
+
+/** One service on a card is a voucher to the guest who gets it. */
+const isVoucher = (units: number | undefined, account: string | undefined) => units === 1 && cardOf(account) !== null
+
+function cardMarks(account: string | undefined, codes?: ReadonlyMap<string, string>) {
+  const card = cardOf(account)
+  const code = card === null ? undefined : codes?.get(card)
+  return { ...(card !== null && { last4: card.slice(-TAIL) }), ...(code && { code }) }
+}
+
+function soldValue(line: ValueLine, codes?: ReadonlyMap<string, string>): ValueIssued {
+  const { valueType, name, facial, amount, units, expiresAt, account } = line
+  return {
+    kind: isVoucher(units, account) ? 'voucher' : valueType,
+    name,
+    amount: facial ?? amount,
+    ...(units !== undefined && { units }),
+    expiresAt: expiresAt ?? null,
+    ...cardMarks(account, codes),
+  }
+}
+
+function usedValue(row: PaymentRow, sale: ReceiptSource, lots: readonly PrepaidLotState[]): ValueUsed {
+  const { account, amount, redeem, lots: taken = [] } = row
+  if (redeem !== undefined) {
+    const own = lots.filter(({ lotId }) => taken.some((share) => share.lotId === lotId))
+    return {
+      kind: own.some((lot) => isVoucher(lot.units, lot.account)) ? 'voucher' : 'punch',
+      name: sale.lines.find((line) => line.id === redeem)?.name ?? '',
+      units: sum(taken, (share) => share.units ?? 0),
+      left: sum(own, (lot) => Math.max(0, lot.remainingUnits ?? 0)),
+    }
+  }
+  const money = lots.filter((lot) => lot.account === account && lot.units === undefined)
+  const left = sum(money, (lot) => Math.max(0, lot.remaining))
+  const card = cardOf(account)
+  return card === null ? { kind: 'balance', amount, left } : { kind: 'card', amount, last4: card.slice(-TAIL), left }
+}
+
+export function valueBlock(
+  state: State,
+  sale: ReceiptSource,
+  { codes, lots }: ValueBlockOptions = {},
+): ValueBlock | null {
+  const refund = sale.type === 'REFUND'
+  const sold = refund ? [] : ((sale as { valueLines?: ValueLine[] }).valueLines ?? [])
+  const paid = (sale.payments ?? []).filter((row) => row.type === 'prepaid' && row.account)
+  if (!sold.length && !paid.length) return null
+  const credits = refund ? paid.filter((row) => row.newLot && cardOf(row.account) !== null) : []
+  const issued = [
+    ...sold.map((line) => soldValue(line, codes)),
+    ...credits.map(({ account, newLot, amount }): ValueIssued => {
+      const credit = { kind: 'credit' as const, name: '', amount: newLot?.amount ?? amount, expiresAt: null }
+      return { ...credit, ...cardMarks(account, codes) }
+    }),
+  ]
+  const used = refund ? [] : paid.map((row) => usedValue(row, sale, lots ?? prepaidLots(state)))
+  return issued.length || used.length ? { issued, used } : null
+}
+
+type ValueKey =
+  | `prepaid.type.${ValueIssued['kind']}`
+  | `receipt.value.${'issued' | 'units' | 'code' | 'card' | 'expires'}`
+  | `receipt.value.${'punchLeft' | 'voucherLeft' | 'paidCard' | 'paidBalance'}`
+
+export interface ValueWords {
+  t: (key: ValueKey, params?: Record<string, string | number>) => string
+  money: (amount: number) => string
+}
+
+const DAY = 10
+
+function issuedLines(row: ValueIssued, { t, money }: ValueWords): string[] {
+  const { kind, units, code, last4, expiresAt } = row
+  const face = money(row.amount)
+  const amount =
+    units === undefined || kind === 'voucher' ? face : t('receipt.value.units', { count: units, amount: face })
+  return [
+    t('receipt.value.issued', { type: t(`prepaid.type.${kind}`), amount }),
+    ...(code ? [t('receipt.value.code', { code })] : last4 ? [t('receipt.value.card', { last4 })] : []),
+    ...(expiresAt ? [t('receipt.value.expires', { date: expiresAt.slice(0, DAY) })] : []),
+  ]
+}
+
+function usedLine(row: ValueUsed, { t, money }: ValueWords): string {
+  if (row.kind === 'punch') return t('receipt.value.punchLeft', { name: row.name, count: row.left })
+  if (row.kind === 'voucher') return t('receipt.value.voucherLeft', { name: row.name, count: row.left })
+  const paid = { amount: money(row.amount), left: money(row.left) }
+  if (row.kind === 'balance') return t('receipt.value.paidBalance', paid)
+  return t('receipt.value.paidCard', { ...paid, last4: row.last4 })
+}
+
+export function valueBlockLines(block: ValueBlock | null | undefined, words: ValueWords): string[] {
+  if (!block) return []
+  return [...block.issued.flatMap((row) => issuedLines(row, words)), ...block.used.map((row) => usedLine(row, words))]
+}
