@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { hire } from './shop.ts'
+import { createOffice, hire, upsert } from './shop.ts'
 import { confirm, goTo, receiptText } from './till.ts'
 
 const open = useBrowser()
@@ -129,4 +129,77 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   // Half of the larger size with its sugar.
   expect(await receiptText(phone.page)).toMatch(/Besar \+ Gula: Gula aren.*Happy hour -50%.*TOTAL Rp 15\.000/)
   expect([...errors, ...phone.errors]).toEqual([])
+})
+
+test('an item that is opened and saved stays as it was, whatever it holds', async () => {
+  const gram = { id: 'gram', name: 'g', factor: 0.001 }
+  await upsert('items', { id: 'beans', name: 'Biji kopi', price: 0, cost: 200_000, unit: 'kg', units: [gram] })
+  await upsert('modifierGroups', {
+    id: 'milk',
+    name: 'Susu',
+    selection: 'single',
+    min: 1,
+    max: 1,
+    options: [{ id: 'oat', name: 'Oat', price: 5_000, ingredient: { itemId: 'beans', quantity: 0.01 } }],
+  })
+  const items = [
+    { id: 'closed', name: 'Teh poci', price: 8_000, active: false, lowStockThreshold: 2.5, unit: 'pot' },
+    {
+      id: 'shirt',
+      name: 'Kaos',
+      price: 90_000,
+      color: '#123456',
+      tags: ['Happy Hour', 'baju'],
+      units: [{ id: 'dozen', name: 'Lusin', factor: 12 }],
+      variants: [
+        { id: 's', name: 'S', price: 90_000, units: [{ unitId: 'dozen', price: 900_000 }] },
+        { id: 'l', name: 'L', price: 95_000, cost: 0, active: false },
+      ],
+      stockByStore: { main: { s: 3, l: 0 } },
+      modifiers: [{ id: 'gift', name: 'Kado', price: 5_000 }],
+      negotiable: { maxPercent: 15 },
+      availability: { days: [1, 2], startTime: '08:00', endTime: '02:00' },
+    },
+    {
+      id: 'latte',
+      name: 'Latte',
+      price: 30_000,
+      cost: 3_600,
+      trackStock: false,
+      modifierGroupIds: ['milk'],
+      components: [{ itemId: 'beans', unitId: 'gram', unitQuantity: 18 }],
+    },
+    {
+      id: 'set',
+      name: 'Paket',
+      price: 40_000,
+      trackStock: false,
+      menu: {
+        allocation: 'equal',
+        steps: [{ id: 'one', name: 'Minum', min: 0, max: 2, choices: [{ itemId: 'closed', supplement: 2_000 }] }],
+      },
+    },
+  ]
+  for (const item of items) await upsert('items', { lowStockThreshold: 5, ...item })
+  const stored = async () => {
+    const { items, modifierGroups } = await createOffice({
+      url: inject('client'),
+      ownerKey: inject('ownerKey'),
+    }).state()
+    return { items, modifierGroups }
+  }
+  const before = await stored()
+
+  const { page, errors } = await open()
+  await signIn(page, 'console')
+  await goTo(page, 'Catalog')
+  for (const { name } of items) {
+    await page.getByPlaceholder('Search the catalog…').fill(name)
+    await page.getByRole('row', { name }).getByRole('button', { name: 'Edit' }).click()
+    await confirm(page, 'Save')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  await page.getByRole('button', { name: 'Synced' }).waitFor()
+  expect(await stored()).toEqual(before)
+  expect(errors).toEqual([])
 })

@@ -13,6 +13,7 @@ export function clone<T>(value: T): T {
 }
 
 function sortKeys(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sortKeys)
   if (!isPlainObject(value)) return value
   return Object.fromEntries(
     Object.keys(value)

@@ -1,4 +1,5 @@
 import { ingredientsFor, recipeCost } from '../../shared/catalogue/recipe-draft.ts'
+import { sameJson } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Component } from '../../shared/schemas/recipes.ts'
@@ -19,6 +20,8 @@ interface Choice {
 
 export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'uid'>) {
   let itemId = ''
+  /** By row: what was stored, which may also say in which unit it is measured. */
+  let stored = new Map<string, Component>()
 
   const ingredients = (): Choice[] =>
     ingredientsFor(client.state, itemId).map(({ id, name, unit }) => ({ id, name: unit ? `${name} (${unit})` : name }))
@@ -43,7 +46,9 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
 
   function componentRow(component?: Component): Markup {
     const { itemId: ingredient = '', variantId = '', quantity = 1 } = component ?? {}
-    return editRow({ id: client.uid() }, [
+    const id = client.uid()
+    if (component) stored.set(id, component)
+    return editRow({ id }, [
       selectCell(
         { col: 'name', label: t('recipe.ingredient'), value: ingredient, attrs: { 'data-picks': 'ingredients' } },
         [{ id: '', name: '—' }, ...chosenIngredient(ingredient)],
@@ -58,6 +63,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
 
   function recipeFacet({ id, components = [] }: Partial<Item> & { id: string }): Markup {
     itemId = id
+    stored = new Map()
     const rows = components.length ? components.map(componentRow) : componentRow()
     const on = components.length > 0
     return facet(
@@ -74,7 +80,9 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
   function readComponent(row: HTMLElement): Component {
     const variantId = cellText(row, 'kind')
     const component = { itemId: cellText(row, 'name'), quantity: Number(cellText(row, 'quantity')) }
-    return variantId ? { ...component, variantId } : component
+    const read: Component = variantId ? { ...component, variantId } : component
+    const before = stored.get(row.dataset.row ?? '')
+    return before && sameJson({ ...before, ...read }, before) ? before : read
   }
 
   const recipeOn = (form: HTMLFormElement): boolean =>

@@ -1,4 +1,5 @@
 import type { ChoiceCells, SellingCells, StepCells } from '../../shared/catalogue/selling-rules.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { MenuChoice, MenuStep } from '../../shared/schemas/menus.ts'
 import type { Client } from '../app/client.ts'
@@ -28,6 +29,11 @@ const USUAL_CUT = 20
 const MOST_CUT = 90
 const MAX_STEP_NAME = 80
 const MOST_PICKS = 10
+
+interface Choice {
+  id: string
+  name: string
+}
 
 export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   function storeSwitches({ availability }: Partial<Item>): Content {
@@ -68,7 +74,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   // ---------- the set menu ----------
 
   /** What a step can offer: anything with a price of its own, sold by the piece. */
-  function offered(itemId: string): Array<{ id: string; name: string }> {
+  function offered(itemId: string): Choice[] {
     const fits = (item: Item) =>
       item.id !== itemId &&
       item.active !== false &&
@@ -86,16 +92,24 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
           : { id: `${id}|`, name },
       )
   }
-  let choices: Array<{ id: string; name: string }> = []
+  let choices: Choice[] = []
+
+  /** What is off the menu for today is still part of the set. */
+  function chosen(value: string, { itemId, variantId }: Pick<MenuChoice, 'itemId' | 'variantId'>): Choice[] {
+    const item = findById(client.state.items, itemId)
+    if (!item) return []
+    const variant = findById(item.variants, variantId)
+    const name = [item.name, variant?.name].filter(Boolean).join(' · ')
+    return [choices.find(({ id }) => id === value) ?? { id: value, name: `${name} · ${t('recipe.unavailable')}` }]
+  }
 
   function choiceRow(choice?: MenuChoice): Markup {
     const { itemId = '', variantId = '', supplement, isDefault = false } = choice ?? {}
     const value = itemId && `${itemId}|${variantId}`
-    const known = choices.filter(({ id }) => id === value)
     return editRow({ id: client.uid() }, [
       selectCell({ col: 'name', label: t('menu.editor.choice'), value, attrs: { 'data-picks': 'choices' } }, [
         { id: '', name: '—' },
-        ...known,
+        ...chosen(value, { itemId, variantId }),
       ]),
       numberCell({
         col: 'price',
