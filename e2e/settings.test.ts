@@ -1,0 +1,77 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { useBrowser } from './browser.ts'
+import { createOffice, PIN } from './shop.ts'
+import { confirm, enrol, goTo, openShift, receiptText, tapItem, unlock } from './till.ts'
+
+const open = useBrowser()
+let shop: ServedShop
+
+beforeAll(async () => {
+  shop = await serveShop(inject('build'))
+  await createOffice(shop).upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false })
+})
+afterAll(() => shop.close())
+
+async function signIn(page: Page, path: string): Promise<void> {
+  await page.goto(`${shop.url}${path}`)
+  await page.locator('#field-token').fill(shop.ownerKey)
+  await page.locator('#login-form [type="submit"]').click()
+}
+
+test('an owner adds a cashier with a role of their own, changes service and receipt, and the next sale shows it', async () => {
+  const { page, errors } = await open()
+  const tap = (name: string | RegExp) => page.getByRole('button', { name }).click()
+  await signIn(page, '')
+  // Nobody could open a shift yet.
+  await tap('Create a staff member')
+  await page.getByLabel('Name').fill('Ayu')
+  await page.getByLabel('PIN (4 to 8 digits)').fill(PIN)
+  await confirm(page, 'Save')
+  await page.getByLabel('Opening cash').waitFor()
+
+  await page.goto(`${shop.url}console`)
+  await goTo(page, 'Settings')
+  await tap('Employees')
+  await tap('New role')
+  await page.getByRole('dialog').getByRole('button', { name: 'Cashier' }).click()
+  await page.getByLabel('Name').fill('Evening cashier')
+  await confirm(page, 'Save')
+  await tap(/^Ayu/)
+  await page.getByLabel('Role', { exact: true }).selectOption('Evening cashier')
+  await confirm(page, 'Save')
+  await page.getByRole('button', { name: 'Ayu Evening cashier' }).waitFor()
+
+  await tap('Taxes and fiscal receipt')
+  await page.getByLabel('Service charge (%)').fill('10')
+  await page.keyboard.press('Enter')
+  await page.getByText('Saved', { exact: true }).waitFor()
+
+  const phone = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, locale: 'id-ID' })
+  await signIn(phone.page, 'console')
+  await phone.page.getByRole('button', { name: 'Lainnya' }).tap()
+  await phone.page.locator('[data-family="settings"]').tap()
+  await phone.page
+    .locator('.settings-nav')
+    .getByRole('button', { name: /^Struk/ })
+    .tap()
+  await phone.page.getByLabel('Teks bawah struk').fill('Sampai besok!')
+  // Nothing typed is lost by a tap on the way back.
+  await phone.page.locator('.app-bar-leading').tap()
+  await phone.page.getByRole('button', { name: 'Lanjut mengedit' }).tap()
+  await phone.page.getByRole('button', { name: 'Simpan' }).tap()
+  await phone.page.getByText('Pengaturan disimpan.').waitFor()
+  await expect.poll(async () => (await createOffice(shop).state()).settings.receiptFooter).toBe('Sampai besok!')
+
+  const till = await open()
+  await till.page.goto(shop.url)
+  await enrol(till.page, createOffice(shop).setupCode)
+  await unlock(till.page, 'Ayu')
+  await openShift(till.page, 0)
+  await tapItem(till.page, 'Kopi')
+  await till.page.getByRole('button', { name: /^Charge.*22\.000/ }).click()
+  await confirm(till.page, 'Confirm payment')
+  expect(await receiptText(till.page)).toContain('Sampai besok!')
+  expect([...errors, ...phone.errors, ...till.errors]).toEqual([])
+})
