@@ -89,7 +89,7 @@ test.each(SCREENS)('on $name nothing lies over a button, and no message moves on
   expect(await covered(page)).toEqual([])
   await page.keyboard.press('Enter')
 
-  for (const title of ['Open tickets', 'Receipts & refunds', 'Shifts']) {
+  for (const title of ['Tickets & tables', 'Receipts & refunds', 'Shifts']) {
     await goTo(page, title)
     expect(await covered(page)).toEqual([])
   }

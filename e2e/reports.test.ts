@@ -1,18 +1,29 @@
 import { readFile } from 'node:fs/promises'
-import { expect, inject, test } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import { useBrowser } from './browser.ts'
-import { hire, upsert } from './shop.ts'
+import { createOffice } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
 const open = useBrowser()
 const DAY = 86_400_000
+/** Of its own: its figures are those of the day, and a manager works in whatever shift is open. */
+let shop: ServedShop
+
+beforeAll(async () => {
+  shop = await serveShop(inject('build'))
+})
+afterAll(() => shop.close())
 
 test('an owner on a phone sees yesterday and who gave discounts, tells a partner, and sends the month on', async () => {
+  const { order, upsert, hire, setupCode } = createOffice(shop)
+  await order('settings.update', { onboarding: 'skipped' })
   await upsert('items', { id: 'rendang', name: 'Rendang', price: 60_000, trackStock: false })
   await hire('Dewi', { role: 'manager' })
   const till = (await open()).page
   await till.clock.setFixedTime(Date.now() - DAY)
-  await enrol(till)
+  await till.goto(shop.url)
+  await enrol(till, setupCode)
   await unlock(till, 'Dewi')
   await openShift(till, 0)
   await tapItem(till, 'Rendang')
@@ -25,8 +36,8 @@ test('an owner on a phone sees yesterday and who gave discounts, tells a partner
 
   const { page, context, errors } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const tap = (name: string | RegExp) => page.getByRole('button', { name }).click()
-  await page.goto(`${inject('client')}?mode=console`)
-  await page.getByLabel('Workspace access key').fill(inject('ownerKey'))
+  await page.goto(`${shop.url}?mode=console`)
+  await page.getByLabel('Workspace access key').fill(shop.ownerKey)
   await tap('Connect this device')
   await tap('Yesterday')
   await page.locator('.stat', { hasText: 'Net sales incl. tax' }).getByText('Rp 54.000').waitFor()

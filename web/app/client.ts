@@ -85,6 +85,8 @@ export interface CommandOptions {
   approval?: Approval
   /** The server alone applies the command. */
   serverApplied?: boolean
+  /** The till notes it by itself: it waits for its turn, and keeps nobody from the next sale. */
+  background?: boolean
   clearStaffDraft?: string
 }
 

@@ -69,6 +69,15 @@ test('a refusal writes nothing, and the basket can be saved again', async () => 
   expect([seen.frozen, page.busy]).toEqual([false, false])
 })
 
+test('what the till notes by itself never keeps a sale waiting', async () => {
+  const { command, page, queued } = till()
+  const note = command('receipt.issue', { saleId: 's0' }, { background: true })
+  await command('sale.complete', sale)
+  await note
+  expect(queued.map(([{ type }]) => type).sort()).toEqual(['receipt.issue', 'sale.complete'])
+  expect(page.busy).toBe(false)
+})
+
 test('what passes the operator’s ceiling asks a manager once, and nothing else runs meanwhile', async () => {
   const { command, seen, queued } = till()
   const discount = { type: 'percent', value: 50, name: 'Friends' }

@@ -124,8 +124,9 @@ export function createDispatcher(deps: DispatchDeps) {
     return record
   }
 
-  /** One change of business data at a time; nothing is written when it is refused. */
+  /** The operator makes one change at a time; nothing is written when it is refused. */
   async function command(type: string, data: object, options: CommandOptions = {}): Promise<ClientCommand> {
+    if (options.background) return send(type, data, options)
     if (page.busy) refuse('app.busy')
     page.busy = true
     const endsBasket = BASKET_ENDS.includes(type)

@@ -93,7 +93,9 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
       const { settings } = client.state
       const presentation = receiptPresentation(settings, { language: receiptWords(settings).language })
       // The receipt is good without it: a later one is then drawn with the looks of its day.
-      await client.command('receipt.issue', { saleId: sale.id, presentation }).catch(console.error)
+      await client
+        .command('receipt.issue', { saleId: sale.id, presentation }, { background: true })
+        .catch(console.error)
     }
     issueSoon()
   }

@@ -1,4 +1,11 @@
-import { storeFavorites, storePortionAlert, type TileVerdict, tileAvailability } from '../../shared/catalogue/tiles.ts'
+import {
+  inWindow,
+  storeFavorites,
+  storeOutOfHours,
+  storePortionAlert,
+  type TileVerdict,
+  tileAvailability,
+} from '../../shared/catalogue/tiles.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -36,6 +43,8 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   const { document } = deps
   const sheet = createAvailabilitySheet(client, document)
   const order = createTileOrder(client, document)
+  /** A finger holds the tile: a button there would only be missed for a sale. */
+  const hasMouse = document.defaultView?.matchMedia('(hover: hover)').matches ?? false
   let held = false
   let pause = false
   /** What a tile shows is kept: only a tile that says something else is drawn again. */
@@ -96,7 +105,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   function factsOf(item: Item, shown: TileView | null, drawn: readonly string[]): TileFacts | null {
     const editing = order.editing()
-    const holds = pause && !editing
+    const holds = pause && !editing && hasMouse
     if (!shown && !holds && !editing) return null
     const ribbon = shown && ribbonOf(shown)
     const overlay = [...(ribbon ? [ribbon] : []), ...(editing ? [order.controls(item, drawn)] : [])]
@@ -129,7 +138,10 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   function arrange(items: readonly Item[]): readonly Item[] {
     begin()
     const ordered = order.arrange(items)
-    return order.editing() ? ordered : ordered.filter((item) => !view(item)?.hidden)
+    const { state } = client
+    if (order.editing() || storeOutOfHours(state, page.activeStore) !== 'hide') return ordered
+    const at = client.now()
+    return ordered.filter((item) => inWindow(state, item, at).ok)
   }
 
   // ---------- a tap on an item that is out ----------

@@ -37,6 +37,9 @@ test('lines that a cheaper set menu covers become that menu with one tap, and th
 test('what the kitchen has already is not offered as a set', () => {
   const { tap, page, sets, client } = cafe()
   tap('coffee', 'tea')
+  // An order at the counter has a slip without a ticket.
+  Object.assign(client, { state: { ...client.state, kitchenOrders: [{ ticketId: null }] } })
+  expect(sets.candidates()).toHaveLength(1)
   page.currentTicket = 't1'
   expect(sets.candidates()).toHaveLength(1)
   Object.assign(client, { state: { ...client.state, kitchenOrders: [{ ticketId: 't1' }] } })

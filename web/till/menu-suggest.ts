@@ -29,7 +29,8 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
     const { state } = client
     if (findById(state.stores, page.activeStore)?.menuSuggest === false) return false
     // What the kitchen has already would have to be cancelled there and sent again.
-    if (state.kitchenOrders.some((order) => order.ticketId === page.currentTicket)) return false
+    const { currentTicket } = page
+    if (currentTicket && state.kitchenOrders.some((order) => order.ticketId === currentTicket)) return false
     return priced.items.some((item) => isMenu(item) && item.active !== false && !item.deleted)
   }
 

@@ -65,6 +65,8 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     printed: () => client.toast(t('training.noOutput'), { error: true }),
   })
   let sending = false
+  /** The words over receipts, as the page shows them now; empty outside training. */
+  let marked = ''
 
   const active = (): boolean => Boolean(client.envelope?.training) && isTrainingState(client.envelope?.state)
   const manages = (): boolean => ['owner', 'manager'].includes(client.role())
@@ -175,7 +177,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     if (!pending || active() || sending || page.busy || deps.locked() || !manages()) return
     sending = true
     try {
-      await client.command('training.stop', pending)
+      await client.command('training.stop', pending, { background: true })
       await client.persist(({ trainingStop: _, ...envelope }) => envelope)
     } catch {
       // Tried again at the next render.
@@ -203,14 +205,20 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     document.body.append(ribbon)
   }
 
-  /** Brings the marks, the fence and what is still to report in line with the workspace. */
-  function apply(): void {
+  function mark(watermark: string): void {
+    marked = watermark
     const { dataset, style } = document.documentElement
-    if (active()) dataset.training = 'on'
+    if (watermark) dataset.training = 'on'
     else delete dataset.training
-    style.setProperty('--training-watermark', active() ? JSON.stringify(t('training.watermark')) : '""')
+    style.setProperty('--training-watermark', JSON.stringify(watermark))
     showRibbon()
-    fence.set(active())
+    fence.set(watermark !== '')
+  }
+
+  /** Brings the marks, the fence and what is still to report in line with the workspace, at every render. */
+  function apply(): void {
+    const watermark = active() ? t('training.watermark') : ''
+    if (watermark !== marked) mark(watermark)
     if (client.envelope?.trainingStop) void sendStop()
   }
 

@@ -86,7 +86,7 @@ export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showE
     }
     if (!wanted) return
     try {
-      deps.sent(await client.command('production.send', wanted.data), wanted.text)
+      deps.sent(await client.command('production.send', wanted.data, { background: true }), wanted.text)
     } catch (error) {
       if (!EXPECTED.includes((error as { code?: unknown }).code)) client.showError(error)
     }

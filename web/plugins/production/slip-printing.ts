@@ -50,7 +50,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     while (deps.isBusy()) await pause()
     try {
       const data = { orderId, ok: !error, transport, ...(error && { error: error.slice(0, MAX_ERROR) }) }
-      await client.command('production.printed', data)
+      await client.command('production.printed', data, { background: true })
     } catch {
       // The paper is what counts.
     }
