@@ -89,16 +89,15 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   expect(run(rest, pay(rest, 30_000)).sales[1]?.payments).toHaveLength(1)
 })
 
-test('guests who split off and paid are gone: a till that still shows their ticket does not bring it back', () => {
+test('guests who split off and paid are gone: dishes added by a till that missed it do not bring their ticket back', () => {
   const lines = [
     { id: 'c', ...line('coffee') },
     { id: 'k', ...line('cake') },
   ]
   const split = run(cafe(), open(...lines), command('ticket.split', { id: 't', newId: 'u', lineIds: ['k'] }))
-  const { lines: theirs, revision, version } = ticket(split, 'u')
   const payments = [{ methodId: 'cash', amount: 30_000 }]
-  const paid = run(split, command('sale.complete', { ticketId: 'u', lines: theirs, payments }))
-  const late = command('ticket.save', { id: 'u', lines: theirs, expectedRevision: revision, expectedVersion: version })
+  const paid = run(split, command('sale.complete', { ticketId: 'u', lines: ticket(split, 'u').lines, payments }))
+  const late = command('ticket.lines.add', { id: 'u', lines: [line('coffee')] }, { deviceId: 'till-2' })
   expect(refusal(() => run(paid, late))).toMatch('TICKET_CLOSED')
 })
 
