@@ -23,7 +23,7 @@ export function printJobs({ client, platform }: Core, till: Till): Screen {
 export const stations = ({ client }: Core, { hardware, printers }: Till): Screen =>
   createStations(client, createStationPrinters(hardware, printers))
 
-export function thisDevice({ client, platform }: Core, { hardware, receipts }: Till): Screen {
+export function thisDevice({ client, platform }: Core, { hardware, receipts, training }: Till): Screen {
   const { bridge, page } = platform
   const printer = createPrinterPanel(client, bridge)
   const device = createDevicePage(client, {
@@ -31,6 +31,7 @@ export function thisDevice({ client, platform }: Core, { hardware, receipts }: T
     bridge,
     printer,
     stationRows: [() => stationsRow(client)],
+    trainingRow: training.navRow,
   })
   const actions = createPrinterActions(client, {
     bridge,

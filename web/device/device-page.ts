@@ -17,6 +17,8 @@ export interface DevicePageDeps extends SettingsForm {
   printer: SettingsPage
   /** Rows of other screens about what prints here; each decides whether it shows. */
   stationRows: readonly (() => Content)[]
+  /** Practising on this till, for whoever may start it. */
+  trainingRow(): Content
 }
 
 export function createDevicePage(client: Pick<Client, 'state' | 'canView'>, deps: DevicePageDeps) {
@@ -36,11 +38,16 @@ export function createDevicePage(client: Pick<Client, 'state' | 'canView'>, deps
     return rows.length > 0 && fieldGroup(t('device.group.stations'), listGroup(rows))
   }
 
+  function training(): Markup | false {
+    const row = deps.trainingRow()
+    return Boolean(row) && listGroup(row)
+  }
+
   function renderDevice(): Markup {
     const save = html`<button type="submit" class="primary">${t('common.save')}</button>`
     return html`<main class="main"><form id="printer-form" data-settings-form="printers" novalidate>
       ${appBar({ title: t('nav.device'), actions: save })}
-      <div class="settings-body">${printer.body()}${stations()}</div>
+      <div class="settings-body">${printer.body()}${stations()}${training()}</div>
     </form></main>`
   }
 

@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { useBrowser } from './browser.ts'
+import { createOffice } from './shop.ts'
+import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
+
+const open = useBrowser()
+let shop: ServedShop
+
+beforeAll(async () => {
+  shop = await serveShop(inject('build'))
+})
+afterAll(() => shop.close())
+
+test('a new employee practises on a real till, and nothing of it counts', async () => {
+  const office = createOffice(shop)
+  await office.order('settings.update', { onboarding: 'skipped' })
+  await office.upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false })
+  await office.hire('Maya', { role: 'manager' })
+  await office.hire('Nia')
+
+  const { page, errors } = await open()
+  const tap = (name: string) => page.getByRole('button', { name }).click()
+  await page.goto(shop.url)
+  await enrol(page, office.setupCode)
+  await unlock(page, 'Maya')
+  await openShift(page, 0)
+  await tapItem(page, 'Kopi')
+  const real = await payCash(page)
+  await tapItem(page, 'Kopi')
+
+  await goTo(page, 'This device')
+  await tap('Training mode')
+  await page.getByText('Allow training in this store').click()
+  await confirm(page, 'Save')
+  await tap('Training mode')
+  await confirm(page, 'Start training on this till')
+  await page.getByText('Training · not a real sale').waitFor()
+
+  // The one who learns has a PIN of their own; a page that was closed asks for one again.
+  await page.reload()
+  await unlock(page, 'Nia')
+  await openShift(page, 0)
+  await tapItem(page, 'Kopi')
+  await payCash(page)
+  await tap('End training')
+
+  // Whoever practised is not at work on the real till, which stands as it was left.
+  await unlock(page, 'Maya')
+  await page.getByRole('button', { name: /^Charge Rp\s20\.000/ }).waitFor()
+  await page.getByRole('button', { name: 'Synced' }).waitFor()
+  const { sales, shifts, trainingSessions } = await office.state()
+  expect(sales.map((sale) => 'number' in sale && sale.number)).toEqual([real])
+  expect(shifts).toHaveLength(1)
+  expect(trainingSessions).toMatchObject([{ startedBy: 'maya', counts: { sales: 1, total: 20_000 } }])
+  expect(errors).toEqual([])
+})
