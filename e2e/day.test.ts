@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { installed, nextWrite, useBrowser } from './browser.ts'
 import { confirm, goTo, openShift, payCash, receiptText, tapItem } from './till.ts'
@@ -97,9 +98,10 @@ test('a nervous hand sells once, for the amount that it typed', async () => {
     const box = await page.getByRole('button', { name }).boundingBox()
     if (!box) throw new Error(`${name} isn't on the screen`)
     const place = [box.x + box.width / 2, box.y + box.height / 2] as const
-    await page.touchscreen.tap(...place)
-    await page.waitForTimeout(150)
-    await page.touchscreen.tap(...place)
+    // A hand doesn't wait until the page has answered.
+    const first = page.touchscreen.tap(...place)
+    await setTimeout(150)
+    await Promise.all([first, page.touchscreen.tap(...place)])
   }
   await page.getByRole('button', { name: 'Explore the demo' }).click()
   await openShift(page, 0)
