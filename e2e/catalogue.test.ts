@@ -1,15 +1,16 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { createOffice, hire, upsert } from './shop.ts'
+import { useShop } from './shop.ts'
 import { confirm, goTo, receiptText } from './till.ts'
 
 const open = useBrowser()
+const shop = useShop()
 
 async function signIn(page: Page, path = ''): Promise<void> {
-  await page.goto(`${inject('client')}${path}`)
-  await page.locator('#field-token').fill(inject('ownerKey'))
+  await page.goto(`${shop.url}${path}`)
+  await page.locator('#field-token').fill(shop.ownerKey)
   await page.locator('#login-form [type="submit"]').click()
 }
 
@@ -29,7 +30,7 @@ async function exported(page: Page): Promise<string> {
 }
 
 test('an owner adds an item with sizes, options and a photo, raises forty prices, and sells it in its happy hour', async () => {
-  await hire('Putu')
+  await shop.hire('Putu')
   const { page, errors } = await open()
   await signIn(page, 'console')
   await goTo(page, 'Catalog')
@@ -133,8 +134,8 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
 
 test('an item that is opened and saved stays as it was, whatever it holds', async () => {
   const gram = { id: 'gram', name: 'g', factor: 0.001 }
-  await upsert('items', { id: 'beans', name: 'Biji kopi', price: 0, cost: 200_000, unit: 'kg', units: [gram] })
-  await upsert('modifierGroups', {
+  await shop.upsert('items', { id: 'beans', name: 'Biji kopi', price: 0, cost: 200_000, unit: 'kg', units: [gram] })
+  await shop.upsert('modifierGroups', {
     id: 'milk',
     name: 'Susu',
     selection: 'single',
@@ -180,12 +181,9 @@ test('an item that is opened and saved stays as it was, whatever it holds', asyn
       },
     },
   ]
-  for (const item of items) await upsert('items', { lowStockThreshold: 5, ...item })
+  for (const item of items) await shop.upsert('items', { lowStockThreshold: 5, ...item })
   const stored = async () => {
-    const { items, modifierGroups } = await createOffice({
-      url: inject('client'),
-      ownerKey: inject('ownerKey'),
-    }).state()
+    const { items, modifierGroups } = await shop.state()
     return { items, modifierGroups }
   }
   const before = await stored()

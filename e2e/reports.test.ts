@@ -1,29 +1,20 @@
 import { readFile } from 'node:fs/promises'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { createOffice } from './shop.ts'
+import { useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
 const open = useBrowser()
+const shop = useShop()
 const DAY = 86_400_000
-/** Of its own: its figures are those of the day, and a manager works in whatever shift is open. */
-let shop: ServedShop
-
-beforeAll(async () => {
-  shop = await serveShop(inject('build'))
-})
-afterAll(() => shop.close())
 
 test('an owner on a phone sees yesterday and who gave discounts, tells a partner, and sends the month on', async () => {
-  const { order, upsert, hire, setupCode } = createOffice(shop)
-  await order('settings.update', { onboarding: 'skipped' })
-  await upsert('items', { id: 'rendang', name: 'Rendang', price: 60_000, trackStock: false })
-  await hire('Dewi', { role: 'manager' })
+  await shop.upsert('items', { id: 'rendang', name: 'Rendang', price: 60_000, trackStock: false })
+  await shop.hire('Dewi', { role: 'manager' })
   const till = (await open()).page
   await till.clock.setFixedTime(Date.now() - DAY)
   await till.goto(shop.url)
-  await enrol(till, setupCode)
+  await enrol(till, shop.setupCode)
   await unlock(till, 'Dewi')
   await openShift(till, 0)
   await tapItem(till, 'Rendang')

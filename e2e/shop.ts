@@ -1,5 +1,5 @@
-import { inject } from 'vitest'
-import type { ServedShop } from '../dev/served-client.ts'
+import { afterAll, beforeAll, inject } from 'vitest'
+import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { State } from '../shared/state/model.ts'
 import { hashPin } from '../web/access/pin-crypto.ts'
@@ -44,6 +44,21 @@ export function createOffice({ url, ownerKey }: Pick<ServedShop, 'url' | 'ownerK
   const state = async (): Promise<State> => (await ask('GET', 'api/bootstrap')).state as State
 
   return { order, upsert, hire, setupCode, state }
+}
+
+/**
+ * A shop for the stories of one file. Whoever sells as the owner or a manager needs it: in a shared shop they work in
+ * whatever shift somebody else has open.
+ */
+export function useShop(): ServedShop & ReturnType<typeof createOffice> {
+  const shop = {} as ServedShop & ReturnType<typeof createOffice>
+  beforeAll(async () => {
+    const served = await serveShop(inject('build'))
+    Object.assign(shop, served, createOffice(served))
+    await shop.order('settings.update', { onboarding: 'skipped' })
+  })
+  afterAll(() => shop.close())
+  return shop
 }
 
 /** The shop that most stories share. */

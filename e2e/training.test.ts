@@ -1,28 +1,20 @@
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { createOffice } from './shop.ts'
+import { useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
 const open = useBrowser()
-let shop: ServedShop
-
-beforeAll(async () => {
-  shop = await serveShop(inject('build'))
-})
-afterAll(() => shop.close())
+const shop = useShop()
 
 test('a new employee practises on a real till, and nothing of it counts', async () => {
-  const office = createOffice(shop)
-  await office.order('settings.update', { onboarding: 'skipped' })
-  await office.upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false })
-  await office.hire('Maya', { role: 'manager' })
-  await office.hire('Nia')
+  await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false })
+  await shop.hire('Maya', { role: 'manager' })
+  await shop.hire('Nia')
 
   const { page, errors } = await open()
   const tap = (name: string) => page.getByRole('button', { name }).click()
   await page.goto(shop.url)
-  await enrol(page, office.setupCode)
+  await enrol(page, shop.setupCode)
   await unlock(page, 'Maya')
   await openShift(page, 0)
   await tapItem(page, 'Kopi')
@@ -49,7 +41,7 @@ test('a new employee practises on a real till, and nothing of it counts', async 
   await unlock(page, 'Maya')
   await page.getByRole('button', { name: /^Charge Rp\s20\.000/ }).waitFor()
   await page.getByRole('button', { name: 'Synced' }).waitFor()
-  const { sales, shifts, trainingSessions } = await office.state()
+  const { sales, shifts, trainingSessions } = await shop.state()
   expect(sales.map((sale) => 'number' in sale && sale.number)).toEqual([real])
   expect(shifts).toHaveLength(1)
   expect(trainingSessions).toMatchObject([{ startedBy: 'maya', counts: { sales: 1, total: 20_000 } }])
