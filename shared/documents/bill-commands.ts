@@ -3,7 +3,7 @@ import { allowKeys, assertId, assertInteger, assertString, findById, MAX_MONEY }
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { ticketStore } from '../state/shops.ts'
-import { wasSaved } from '../tickets/ticket-guards.ts'
+import { wasOpen } from '../tickets/ticket-guards.ts'
 import { billNumber, billRelease, latestBill, ticketBills } from './bills.ts'
 
 const MAX_REVISION = 1_000_000_000
@@ -25,7 +25,7 @@ export function billTicket(state: State, command: Command<BillData>): void {
   const total = assertInteger(data.total, 'data.total', { min: -MAX_MONEY, max: MAX_MONEY })
   const ticket = findById(state.tickets, ticketId)
   const bills = ticketBills(state, ticketId)
-  if (!ticket && !bills.length && !wasSaved(state, ticketId)) fail('UNKNOWN_TICKET', 'Ticket not found')
+  if (!ticket && !bills.length && !wasOpen(state, ticketId)) fail('UNKNOWN_TICKET', 'Ticket not found')
 
   const { id, actor, deviceId, at } = command
   const storeId = ticket ? ticketStore(ticket) : null

@@ -116,7 +116,7 @@ function checkParts({ ticketPayments = [], sales }: State): void {
 type DayTill = Till & { queue: Array<{ record: Command; seen: State }> }
 
 /** Each of these days has a paid table that opens again, dishes switched off, and sales that leave open what came since. */
-it.each([1, 5, 8])('a day of shared tables adds up (seed %i)', (seed) => {
+it.each([111, 408, 712])('a day of shared tables adds up (seed %i)', (seed) => {
   const draw = dice(seed)
   const staff = ['ana', 'ben', 'cici'].map((id) => ({ id, name: id, role: 'cashier', active: true }))
   const start = busyShop('average')

@@ -89,18 +89,6 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   expect(run(rest, pay(rest, 30_000)).sales[1]?.payments).toHaveLength(1)
 })
 
-test('guests who split off and paid are gone: dishes added by a till that missed it do not bring their ticket back', () => {
-  const lines = [
-    { id: 'c', ...line('coffee') },
-    { id: 'k', ...line('cake') },
-  ]
-  const split = run(cafe(), open(...lines), command('ticket.split', { id: 't', newId: 'u', lineIds: ['k'] }))
-  const payments = [{ methodId: 'cash', amount: 30_000 }]
-  const paid = run(split, command('sale.complete', { ticketId: 'u', lines: ticket(split, 'u').lines, payments }))
-  const late = command('ticket.lines.add', { id: 'u', lines: [line('coffee')] }, { deviceId: 'till-2' })
-  expect(refusal(() => run(paid, late))).toMatch('TICKET_CLOSED')
-})
-
 test('what was ordered stays payable once its item is switched off, and no more of it is sold', () => {
   const off = command('entity.upsert', { id: 'cake', active: false }, { entity: 'items' })
   const state = run(cafe(), open(line('cake')), off)

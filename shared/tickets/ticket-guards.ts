@@ -10,16 +10,28 @@ import { ticketTotal } from './ticket-record.ts'
 
 /** What keeps a till from changing a ticket that another till, the guests or their money have moved on. */
 
-/** After each of these there is a ticket of that id. */
-const OPENS: readonly string[] = ['ticket.save', 'ticket.lines.add', 'ticket.split']
-
-/** A ticket that was open once and is gone was paid, merged away or deleted: a late till must not bring it back. */
+/**
+ * A ticket that was open once and is gone was paid, merged away or deleted: a late till must not bring it back. One born
+ * of a split is known by the money paid on it, which would otherwise count again.
+ */
 export function wasSaved(state: State, ticketId: string): boolean {
   if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length) return true
   // A save that named no ticket opened one under its own id.
   const opening = rowById(state.audit, ticketId)
   if (opening?.type === 'ticket.save' && !opening.refId) return true
-  return rowsWith(state.audit, 'refId', ticketId).some(({ type }) => OPENS.includes(type))
+  return rowsWith(state.audit, 'refId', ticketId).some(
+    ({ type }) => type === 'ticket.save' || type === 'ticket.lines.add',
+  )
+}
+
+/**
+ * Whether there ever was such a ticket, also one born of a split. That one opens again for dishes which its guests ordered
+ * at a till that had not heard of their payment: what they ate is paid, and what is new must not be lost.
+ */
+export function wasOpen(state: State, ticketId: string): boolean {
+  return (
+    wasSaved(state, ticketId) || rowsWith(state.audit, 'refId', ticketId).some(({ type }) => type === 'ticket.split')
+  )
 }
 
 export function assertNeverClosed(state: State, ticketId: string): void {
