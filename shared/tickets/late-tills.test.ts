@@ -89,6 +89,18 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   expect(run(rest, pay(rest, 30_000)).sales[1]?.payments).toHaveLength(1)
 })
 
+test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {
+  const lines = [
+    { id: 'c', ...line('coffee') },
+    { id: 'k', ...line('cake') },
+  ]
+  const split = run(cafe(), open(...lines), command('ticket.split', { id: 't', newId: 'u', lineIds: ['k'] }))
+  const payments = [{ methodId: 'cash', amount: 30_000 }]
+  const paid = run(split, command('sale.complete', { ticketId: 'u', lines: ticket(split, 'u').lines, payments }))
+  const late = run(paid, command('ticket.lines.add', { id: 'u', lines: [line('coffee')] }, { deviceId: 'till-2' }))
+  expect(dishes(ticket(late, 'u').lines)).toEqual([['coffee', 1]])
+})
+
 test('what was ordered stays payable once its item is switched off, and no more of it is sold', () => {
   const off = command('entity.upsert', { id: 'cake', active: false }, { entity: 'items' })
   const state = run(cafe(), open(line('cake')), off)
