@@ -102,11 +102,18 @@ export function createTill(core: Core, hands: TillHands) {
     bridge,
     page,
     preferences: platform.preferences,
-    changed: () => client.envelope && client.render(),
+    changed: () => showPrints(),
     scanned: (event) => void scan.sources.accept(event, { source: 'integrated' }),
   })
   const printers = createPrinters(client, hardware, bridge.offers)
   const prints = createPrintRows(hardware, () => (client.envelope ? production.slipsHere().length : 0))
+  let toCheck = 0
+  /** A print goes through several states while somebody sells: only what is to be seen of it draws the page again. */
+  function showPrints(): void {
+    const before = toCheck
+    toCheck = prints.attentionCount()
+    if (client.envelope && (toCheck !== before || client.page.view === 'printjobs')) client.render()
+  }
   const fleet = createFleet(client, {
     bridge,
     userAgent: page.defaultView?.navigator.userAgent ?? '',

@@ -57,9 +57,9 @@ export function createPrinterPanel(client: Pick<Client, 'state'>, { native }: Pi
       fieldGroup(t('settings.printer.title'), fields(), {
         help: t(native() ? 'settings.printer.native' : 'settings.printer.browser'),
       }),
+      listGroup(row('search', t('settings.printer.discover'), 'discover-printers')),
       html`<div id="${PRINTER_LIST}" role="status"></div>`,
       listGroup([
-        row('search', t('settings.printer.discover'), 'discover-printers'),
         row('receipt', t('settings.printer.test'), 'test-print'),
         row('drawer', t('settings.printer.drawer'), 'open-drawer'),
       ]),
