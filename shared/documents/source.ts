@@ -10,7 +10,8 @@ type RefundFields = Partial<Pick<RefundRow, 'originalSaleId' | 'void' | 'reason'
 
 export interface ReceiptSource extends SaleFields, RefundFields {
   id?: string | null
-  type?: 'SALE' | 'REFUND'
+  /** A settlement is money received for what was charged to an account before. */
+  type?: 'SALE' | 'REFUND' | 'SETTLEMENT'
   lines: readonly ReceiptLine[]
   payments?: readonly PaymentRow[]
   /** Receipts of older systems name their number and time this way. */

@@ -52,6 +52,8 @@ export interface DocumentFormat {
   t: ((key: TextKey, params?: Record<string, string | number>) => string) & MarkWords['t'] & ValueWords['t']
   money: (amount: number) => string
   date: (instant: string | null) => string
+  /** Quantities: 1.233 kg would read as over a thousand where the full stop groups digits. */
+  number: (value: number) => string
   staffName: MarkWords['staffName']
 }
 
@@ -64,10 +66,9 @@ export function totalLabel(row: TotalRow, { t }: Pick<DocumentFormat, 't'>): str
   if (key === 'compTicket') return t('receipt.compTicket')
   if (key === 'total') return t('receipt.totalCaps')
   if (key === 'taxes') return t('documents.taxes')
-  const name = row.label || row.name || (key === 'fee' ? t('orderType.fee') : '')
-  if (row.included) {
-    return t('charges.includedRate', { name: name || (key === 'service' ? t('charges.service') : ''), rate: rate ?? 0 })
-  }
+  const unnamed = key === 'fee' ? t('orderType.fee') : key === 'service' ? t('charges.service') : ''
+  const name = row.label || row.name || unnamed
+  if (row.included) return t('charges.includedRate', { name, rate: rate ?? 0 })
   return `${name || key}${rate ? ` (${rate}%)` : ''}`
 }
 
@@ -111,8 +112,8 @@ type TextLine = Pick<
   promotions: ReadonlyArray<{ name: string; amount: number }>
 }
 
-export const lineRows = (line: TextLine, { money }: Pick<DocumentFormat, 'money'>): Rows => [
-  `${line.quantity} x ${line.name}${line.variantName ? ` ${line.variantName}` : ''}`,
+export const lineRows = (line: TextLine, { money, number }: Pick<DocumentFormat, 'money' | 'number'>): Rows => [
+  `${number(line.quantity)} x ${line.name}${line.variantName ? ` ${line.variantName}` : ''}`,
   ...line.options.map((option) => `  + ${option}`),
   line.note && `  ${line.note}`,
   ...line.promotions.map(({ name, amount }) => `  ${name}: -${money(amount)}`),

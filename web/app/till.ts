@@ -125,7 +125,7 @@ export function createTill(core: Core, hands: TillHands) {
   const paper = {
     bridge,
     queue: hardware,
-    printBrowser: (markup: string) => printBrowser(page, markup),
+    printBrowser: (markup: string) => printBrowser(page, markup, client.state.settings.paperWidth),
   }
   const shareText = createShareText(bridge, globalThis.navigator)
   const older = createOlderReceipts(client)

@@ -36,7 +36,7 @@ function line(
 ) {
   const notes = [variantName, ...options.map((option) => `+ ${option}`), note].filter(Boolean)
   const small = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
-  return row(html`${quantity} × ${name}${small}`, fmt.money(amount))
+  return row(html`${fmt.number(quantity)} × ${name}${small}`, fmt.money(amount))
 }
 
 function total(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {

@@ -55,7 +55,8 @@ export function withPresentation<T>(
 /** The same words for the documents that are built as data first. */
 export function documentFormat({ state, words }: Paper): DocumentFormat {
   const staffName: DocumentFormat['staffName'] = (id) => findById(state.staff, id)?.name || id || '—'
-  return { t: words.t as DocumentFormat['t'], money: words.money, date: words.date, staffName }
+  const { t, money, date, number } = words
+  return { t: t as DocumentFormat['t'], money, date, number, staffName }
 }
 
 interface Settlement extends Pick<ReceiptRecord, 'id' | 'payments' | 'storeId' | 'at'> {
@@ -66,13 +67,14 @@ interface Settlement extends Pick<ReceiptRecord, 'id' | 'payments' | 'storeId' |
 
 /** Money received against what a customer owes, as a receipt of one line. */
 function settlementRecord(state: State, id: string): ReceiptRecord | null {
-  const row = findById(rowsOf<Settlement & { type: string }>(state, 'accountPayments'), id)
+  const row = findById(rowsOf<Settlement>(state, 'accountPayments'), id)
   if (!row) return null
-  const { type: _, amount, balanceAfter, note, ...paid } = row
+  const { amount, balanceAfter, note, ...paid } = row
   const { t, money } = receiptWords(state.settings)
   const left = `${t('account.balanceAfter')}: ${money(balanceAfter)}`
   return {
     ...paid,
+    type: 'SETTLEMENT',
     lines: [{ quantity: 1, name: t('account.settlementLine'), total: amount }],
     subtotal: amount,
     discount: 0,

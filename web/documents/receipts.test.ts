@@ -166,7 +166,8 @@ test('money received against an account has a receipt of its own, which nothing 
   const { ui, log } = till({ ...sold, accountPayments: [row] } as unknown as State)
   ui.showReceipt('p1')
   expect(spaced(log[1])).toMatch(/1 × Pelunasan akun.*Rp 100.000.*March · Sisa tagihan: Rp 50.000/s)
-  expect(log[1]).not.toMatch(/refund-sale|void-sale/)
+  expect(log[0]).toBe(t('account.settlementReceipt'))
+  expect(log[1]).not.toMatch(/refund-sale|void-sale|email-receipt/)
 })
 
 test('a request that has not left the device waits for the sync, whatever its row says', () => {
@@ -179,7 +180,7 @@ test('a request that has not left the device waits for the sync, whatever its ro
   expect(status()).toContain(`<span class="tag orange">${t('receipt.pendingSync')}`)
 })
 
-test('a weight is written as the language of the receipt writes numbers', () => {
+test('a weight is written as the language of the receipt writes numbers', async () => {
   const weighed = {
     id: 's2',
     lines: [{ itemId: 'rice', quantity: 1.233 }],
@@ -187,8 +188,10 @@ test('a weight is written as the language of the receipt writes numbers', () => 
   }
   const items = [item('rice', 10_000, { soldByWeight: true })]
   const state = run(shop({ settings, items }), command('sale.complete', weighed))
-  const { ui } = till(state)
+  const { ui, sent } = till(state, { ok: true }, { deviceId: 'till-2' })
   expect(String(ui.receiptHTML(state.sales[0] as ReceiptRecord))).toContain('1,233 × rice')
+  await ui.printReceipt('s2')
+  expect(sent[0]?.text).toContain('1,233 x rice')
 })
 
 test('a template never hides that a sale was voided', () => {

@@ -108,11 +108,12 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const { id } = sale
     const print = printLabel(sale)
     const attrs = { title: printTitle(sale) }
-    const others: ReadonlyArray<[icon: string, label: TextKey, action: string]> = [
+    const others: Array<[icon: string, label: TextKey, action: string]> = [
       ['whatsapp', 'whatsapp.button', 'whatsapp-receipt'],
       ['share', 'receipt.share', 'share-sale'],
-      ['mail', 'receipt.emailShort', 'email-receipt'],
     ]
+    // The shop server mails sales and refunds only.
+    if (sale.type !== 'SETTLEMENT') others.push(['mail', 'receipt.emailShort', 'email-receipt'])
     return html`<div class="action-tiles">${done ? ghost(print, 'print-sale', { id, attrs }) : primary(print, 'print-sale', id, { attrs })}${others.map(
       ([icon, label, action]) =>
         deps.offers(action) && ghost(html`${payIcon(icon)}<span>${t(label)}</span>`, action, { id }),
@@ -147,6 +148,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     )
 
   function titleOf(sale: ReceiptRecord): string {
+    if (sale.type === 'SETTLEMENT') return t('account.settlementReceipt')
     if (sale.type !== 'REFUND') return t('receipt.saleReceipt')
     return t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt')
   }

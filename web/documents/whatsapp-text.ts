@@ -11,8 +11,8 @@ import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
-import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
-import { lineAmount } from '../../shared/sale/charges.ts'
+import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import { lineAmount, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate, signedMoney } from '../i18n.ts'
 import { type Paper, promotionNotes } from './paper.ts'
@@ -31,12 +31,14 @@ const DAY_AND_TIME: Intl.DateTimeFormatOptions = {
   minute: '2-digit',
 }
 const ID_TAIL = 8
+const CHARGES: readonly ChargeKind[] = ['service', 'fee']
 
 type Rows = Array<string | false | null | undefined>
 
 const bold = (text: string) => `*${text}*`
 
 function stateRow({ state, words: { t } }: Paper, sale: ReceiptRecord): string | false {
+  if (sale.type === 'SETTLEMENT') return bold(t('account.settlementReceipt'))
   if (sale.type === 'REFUND') return bold(t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt'))
   return refundedSoFar(state, sale.id).some((refund) => refund.void) && bold(t('receipt.voided'))
 }
@@ -78,17 +80,42 @@ function lineRows({ words: { money, number } }: Paper, line: ReceiptLine): Rows 
   return [name, ...parts, ...promotions, money(lineAmount(line))]
 }
 
-function totalRows({ state, words }: Paper, sale: ReceiptRecord): Rows {
-  const { t, money, number } = words
-  const { subtotal = 0, discount, total = 0, surcharge = 0, rounding = 0, payments = [] } = sale
-  const charges = receiptTaxRows(state, sale).filter(({ amount }) => amount)
-  const fees = payments.filter((row) => row.surcharge)
-  const feeName = ({ name, surchargeRate = 0 }: (typeof payments)[number]) =>
-    t('receipt.surcharge', { name, rate: number(surchargeRate) })
+/** Every tax by its name, where the paper may sum them up. */
+function taxRows({ state, words: { t, money, number } }: Paper, sale: ReceiptRecord): Rows {
+  const taxes = (sale.taxSummary ?? []).filter(({ amount }) => amount)
+  if (!taxes.length) return [sale.tax ? `${t('common.taxes')}: ${money(sale.tax)}` : '']
+  return taxes.map((tax) => {
+    const name = findById(state.taxes, tax.taxId)?.receiptLabel || tax.name
+    const rate = number(tax.rate)
+    const label = pricesIncluded(sale)
+      ? t('charges.includedRate', { name, rate })
+      : `${name} ${rate}%${tax.included ? ` (${t('whatsapp.taxIncluded')})` : ''}`
+    return `${label}: ${money(tax.amount)}`
+  })
+}
+
+/** What stands between the lines and the total; money received for an older debt has nothing there. */
+function chargeRows(paper: Paper, sale: ReceiptRecord): Rows {
+  if (sale.type === 'SETTLEMENT') return []
+  const { t, money, number } = paper.words
+  const { subtotal = 0, discount } = sale
+  const charges = receiptTaxRows(paper.state, sale).filter(({ kind, amount }) => amount && CHARGES.includes(kind))
   return [
     `${t('common.subtotal')}: ${money(subtotal)}`,
     discount ? `${t('receipt.discounts')}: − ${money(discount)}` : '',
     ...charges.map((row) => `${taxRowLabel(row, { t, percent: number })}: ${money(row.amount)}`),
+    ...taxRows(paper, sale),
+  ]
+}
+
+function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
+  const { t, money, number } = paper.words
+  const { total = 0, surcharge = 0, rounding = 0, payments = [] } = sale
+  const fees = payments.filter((row) => row.surcharge)
+  const feeName = ({ name, surchargeRate = 0 }: (typeof payments)[number]) =>
+    t('receipt.surcharge', { name, rate: number(surchargeRate) })
+  return [
+    ...chargeRows(paper, sale),
     bold(`${t('receipt.totalCaps')}: ${money(total)}`),
     ...fees.map((row) => `${feeName(row)}: ${money(row.surcharge ?? 0)}`),
     rounding ? `${t('receipt.rounding')}: ${signedMoney(rounding, money)}` : '',

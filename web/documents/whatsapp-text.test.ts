@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import type { Tax } from '../../shared/schemas/catalogue.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, item, run, shop } from '../../shared/testing/shop.ts'
+import { receiptRecord, withPresentation } from './paper.ts'
+import { whatsappText } from './whatsapp-text.ts'
+
+/** The amounts of a message, between its two rules and the thanks. */
+function amounts(state: State, id: string): string[] {
+  const sale = receiptRecord(state, id)
+  const text = sale ? withPresentation(state, null, (paper) => whatsappText(paper, sale)) : ''
+  const [, , totals = ''] = text.replaceAll('\u00a0', ' ').split(/^-+$/m)
+  return totals.split('\n\n')[0]?.trim().split('\n') ?? []
+}
+
+const tax = (id: string, rate: number, more: Partial<Tax> = {}): Tax => ({
+  id,
+  name: id,
+  rate,
+  included: false,
+  ...more,
+})
+
+test('a message names every tax, and says which the prices hold already', () => {
+  const taxes = [tax('PPN', 11, { included: true }), tax('Luxury', 2.5, { receiptLabel: 'PPnBM' })]
+  const items = [item('ring', 111_000, { taxIds: ['PPN', 'Luxury'] })]
+  const payments = [{ methodId: 'cash', amount: 113_775 }]
+  const sold = run(
+    shop({ taxes, items }),
+    command('sale.complete', { id: 's1', lines: [{ itemId: 'ring', quantity: 1 }], payments }),
+  )
+  expect(amounts({ ...sold, settings: { ...sold.settings, receiptLanguage: 'id' } }, 's1')).toEqual([
+    'Subtotal: Rp 111.000',
+    'PPN 11% (termasuk): Rp 11.000',
+    'PPnBM 2,5%: Rp 2.775',
+    '*TOTAL: Rp 113.775*',
+    'Cash: Rp 113.775',
+  ])
+})
+
+test('money received against an account has a total, and nothing that adds up to it', () => {
+  const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 100_000 }]
+  const row = { id: 'p1', type: 'SETTLEMENT', amount: 100_000, balanceAfter: 0, payments }
+  const state = { ...shop(), accountPayments: [row] } as unknown as State
+  expect(amounts(state, 'p1').slice(0, 2)).toEqual(['*TOTAL: Rp 100.000*', 'Cash: Rp 100.000'])
+})
