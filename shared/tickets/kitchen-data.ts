@@ -4,7 +4,9 @@ import { isPlainObject, type PlainObject, roundQuantity } from '../core/validate
 import type { BasketLine } from '../sale/rows.ts'
 import { ALLERGENS, MAX_ALLERGY_NOTE } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
+import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { ticketStore } from '../state/shops.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 import { latestSlip, paidDishes } from './slips.ts'
 import { ticketLineKey } from './ticket-record.ts'
@@ -212,17 +214,10 @@ export function forgetPaid(state: State, ticketId: string, paid: readonly Basket
   )
 }
 
-/** Whether the shop has its lines remember what they sent. */
-function keepsCounters({ settings }: State): boolean {
-  const { production } = (settings.plugins ?? {}) as PlainObject
-  const config = isPlainObject(production) ? production.config : undefined
-  return isPlainObject(config) && config.sentCounters === true
-}
-
-/** Tables become one: the stations made it all for the one that stays. */
-export function joinAtStations(state: State, targetId: string, tickets: readonly Ticket[]): void {
-  if (!keepsCounters(state)) return
-  for (const { id } of tickets) if (id !== targetId) handOver(state, id, targetId, (_station, _key, most) => most)
+/** Tables become one: where stations keep an account of each ticket, they made it all for the one that stays. */
+export function joinAtStations(state: State, target: Ticket, tickets: readonly Ticket[]): void {
+  if (!pluginActive(state, 'production', ticketStore(target))) return
+  for (const { id } of tickets) if (id !== target.id) handOver(state, id, target.id, (_station, _key, most) => most)
 }
 
 /** The slips just written say whose dishes they are now. */

@@ -14,11 +14,12 @@ import { linesParts } from './routing.ts'
 
 const TABLES = ['t1', 't2', 't3', 't4', 't5']
 const to = (...stationIds: string[]) => ({ production: { stationIds } })
-const on = { enabled: true, config: { sentCounters: true } }
 
-const restaurant = (): State =>
+const restaurant = (sentCounters: boolean): State =>
   shop({
-    settings: { plugins: { production: on, restaurant: { enabled: true } } } as unknown as State['settings'],
+    settings: {
+      plugins: { production: { enabled: true, config: { sentCounters } }, restaurant: { enabled: true } },
+    } as unknown as State['settings'],
     items: [
       item('soup', 30_000),
       item('tea', 15_000, { ext: to('bar') }),
@@ -113,8 +114,8 @@ function wanted(state: State): Record<string, number> {
 }
 
 /** Plays the evening, minute by minute; each draws for itself, so that an evening can be cut short. */
-function evening(seed: number, minutes: readonly number[]): State {
-  let state = restaurant()
+function evening(seed: number, minutes: readonly number[], sentCounters: boolean): State {
+  let state = restaurant(sentCounters)
   ids = 0
   const play = (type: string, data: object, minute: number) => {
     const at = new Date(Date.parse(NOON) + minute * 60_000).toISOString()
@@ -145,11 +146,11 @@ function evening(seed: number, minutes: readonly number[]): State {
   return state
 }
 const SEEDS = Array.from({ length: 60 }, (_seed, at) => at + 1)
+const MINUTES = Array.from({ length: 90 }, (_minute, at) => at)
 
 test.each(SEEDS)('evening %i leaves each station with exactly what the tables hold', (seed) => {
-  const state = evening(
-    seed,
-    Array.from({ length: 90 }, (_minute, at) => at),
-  )
-  expect(made(state.kitchenOrders)).toEqual(wanted(state))
+  for (const sentCounters of [true, false]) {
+    const state = evening(seed, MINUTES, sentCounters)
+    expect(made(state.kitchenOrders)).toEqual(wanted(state))
+  }
 })
