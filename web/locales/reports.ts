@@ -218,7 +218,7 @@ export const reports = {
   },
   'reports.tab.stockProduction': { en: 'Production orders', id: 'Perintah produksi', fr: 'Ordres de production' },
   'reports.tab.stockSerials': { en: 'Serial numbers', id: 'Nomor seri', fr: 'Numéros de série' },
-  'reports.tab.digest': { en: 'Daily summary', id: 'Ringkasan', fr: 'Résumé' },
+  'reports.tab.digest': { en: 'Daily summary', id: 'Ringkasan harian', fr: 'Résumé du jour' },
 
   // Column headers
   'reports.col.action': { en: 'Action', id: 'Tindakan', fr: 'Action' },

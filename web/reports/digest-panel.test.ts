@@ -23,9 +23,9 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
   } as unknown as Client
   const { panel } = createDigestPanel(client, { document: {} as Document, bridge: { native: () => false } })
   const shown = async () => {
-    panel()
+    panel('')
     await new Promise((resolve) => setTimeout(resolve))
-    return panel().text
+    return panel('').text
   }
   return { shown, asked, clock }
 }

@@ -65,9 +65,9 @@ export function createDigestPanel(client: DigestClient, { document, bridge }: Di
   const nowMs = () => Date.parse(client.now())
 
   /** The day that ended last, unless somebody chose another. */
-  function digestScope(): { storeId: string; store: Store | undefined; day: string } {
+  function digestScope(reported: string): { storeId: string; store: Store | undefined; day: string } {
     const { stores } = client.state
-    const known = [asked.storeId, client.page.activeStore].find((id) => id === ALL || findById(stores, id))
+    const known = [asked.storeId, reported, client.page.activeStore].find((id) => id === ALL || findById(stores, id))
     const storeId = known ?? stores[0]?.id ?? 'main'
     const store = findById(stores, storeId)
     const day = asked.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', reportZone(client.state))
@@ -155,8 +155,8 @@ export function createDigestPanel(client: DigestClient, { document, bridge }: Di
     }
   }
 
-  function digestPanel(): Markup {
-    const { storeId, store, day } = digestScope()
+  function digestPanel(reported: string): Markup {
+    const { storeId, store, day } = digestScope(reported)
     const stores = client.state.stores.filter(({ id, active }) => active !== false || id === storeId)
     const options = [{ id: ALL, name: t('reports.allStores') }, ...stores]
     const form = html`<form class="report-dates" aria-label="${t('digest.previewTitle')}">
@@ -166,8 +166,8 @@ export function createDigestPanel(client: DigestClient, { document, bridge }: Di
     return live('div', { class: 'digest' }, form, body(storeId, store, day))
   }
 
-  function scopeText(): string {
-    const { storeId, store, day } = digestScope()
+  function scopeText(reported: string): string {
+    const { storeId, store, day } = digestScope(reported)
     const date = formatDate(`${day}T12:00:00+08:00`, {
       weekday: 'short',
       day: '2-digit',

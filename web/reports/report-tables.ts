@@ -8,10 +8,13 @@ import type { LossSummary } from '../../shared/reports/losses.ts'
 import type { MenuLineRow, MenuPartRow, MenuRow } from '../../shared/reports/menu-figures.ts'
 import type { OrderTypeRow } from '../../shared/reports/order-types.ts'
 import type { ServiceRow } from '../../shared/reports/services.ts'
+import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
-import { formatDate, hasKey, type TextKey, t } from '../i18n.ts'
+import { formatDate, formatNumber, hasKey, type TextKey, t } from '../i18n.ts'
+import { paperName } from '../stock/stock-words.ts'
 import type { Column } from '../ui/column-table.ts'
+import { dayText } from './periods.ts'
 
 /** Every table of the reports, once for the screen and for its file: a file never says something else. */
 
@@ -61,6 +64,10 @@ interface Rows {
   tipsMethods: WindowTips['byMethod'][number]
   tipsDays: WindowTips['byDay'][number]
   stockValuation: ValuedSlot
+  stockOrders: StockReport['orders'][number]
+  stockPayables: StockReport['payables'][number]
+  stockProduction: StockReport['production'][number]
+  stockSerials: StockReport['serials'][number]
 }
 
 export type TableName = keyof Rows
@@ -68,7 +75,7 @@ export type TableName = keyof Rows
 /** What a table reads. */
 export interface ReportData {
   breakdown: SalesBreakdown
-  stock: readonly ValuedSlot[]
+  stock: StockReport
 }
 
 export interface ReportTable<Row> {
@@ -391,7 +398,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     ],
   },
   stockValuation: {
-    rows: ({ stock }) => stock,
+    rows: ({ stock }) => stock.valuation,
     columns: (labels) => [
       text('reports.col.item', itemLabel),
       ...storeColumn<ValuedSlot>(labels),
@@ -399,6 +406,53 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       count('stock.report.unitCost', (row) => row.unitCost),
       text('stock.report.costSource', (row) => t(`stock.report.source.${row.source}`)),
       money('stock.report.value', (row) => row.value, main),
+    ],
+  },
+  stockOrders: {
+    rows: ({ stock }) => stock.orders,
+    columns: () => [
+      text('stock.report.order', paperName),
+      text('reports.col.supplier', (row) => row.supplier),
+      text('reports.col.item', itemLabel),
+      text('stock.report.ordered', (row) => [formatNumber(row.ordered), row.unitName].filter(Boolean).join(' '), {
+        named: true,
+      }),
+      count('stock.report.received', (row) => row.received),
+      count('stock.report.damaged', (row) => row.damaged),
+      count('stock.report.remaining', (row) => row.remaining),
+      text('stock.report.status', (row) => t(`stock.report.orderStatus.${row.status}` as TextKey)),
+    ],
+  },
+  stockPayables: {
+    rows: ({ stock }) => stock.payables,
+    columns: () => [
+      text('reports.col.supplier', (row) => row.supplier),
+      text('stock.report.invoice', (row) => row.invoiceNumber, { named: true }),
+      text('stock.report.due', (row) => row.dueDate && dayText(row.dueDate, { year: 'numeric' }), { named: true }),
+      money('reports.col.amount', (row) => row.amount),
+      money('stock.report.paid', (row) => row.paid),
+      money('stock.report.balance', (row) => row.balance, main),
+    ],
+  },
+  stockProduction: {
+    rows: ({ stock }) => stock.production,
+    columns: () => [
+      dated(),
+      text('stock.report.output', (row) => row.output),
+      money('stock.report.consumed', (row) => row.consumedValue, main),
+      count('stock.report.unitCost', (row) => row.outputUnitCost),
+      text('stock.report.costSource', (row) => t(`stock.report.source.${row.costComplete ? 'average' : 'partial'}`)),
+    ],
+  },
+  stockSerials: {
+    rows: ({ stock }) => stock.serials,
+    columns: (labels) => [
+      text('reports.col.item', itemLabel),
+      ...storeColumn<StockReport['serials'][number]>(labels),
+      count('stock.report.inStock', (row) => row.in_stock),
+      count('stock.report.sold', (row) => row.sold),
+      count('stock.report.returned', (row) => row.returned),
+      text('stock.report.serialList', (row) => row.serials.join(', ')),
     ],
   },
 }

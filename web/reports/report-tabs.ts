@@ -1,7 +1,7 @@
 import { isMenu } from '../../shared/catalogue/menus.ts'
 import type { SalesBreakdown } from '../../shared/reports/breakdown.ts'
+import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { StockValuation } from '../../shared/stock/valuation.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { Figure } from '../ui/column-table.ts'
 import type { IconName } from '../ui/icons.ts'
@@ -11,7 +11,7 @@ import type { TableName } from './report-tables.ts'
 
 export interface TabData {
   breakdown: SalesBreakdown
-  stock: StockValuation
+  stock: StockReport
   money(amount: number): string
 }
 
@@ -140,7 +140,7 @@ const ROWS = [
   {
     id: 'stock',
     icon: 'stock',
-    tables: ['stockValuation'],
+    tables: ['stockValuation', 'stockOrders', 'stockPayables', 'stockProduction', 'stockSerials'],
     figures({ stock: { totals }, money }) {
       return [
         {
@@ -152,6 +152,11 @@ const ROWS = [
           label: t('stock.report.withoutCost'),
           value: totals.withoutCost,
           note: count('stock.report.estimated', totals.estimated),
+        },
+        {
+          label: t('stock.report.payable'),
+          value: money(totals.payable),
+          note: count('stock.report.openOrders', totals.openOrders),
         },
       ]
     },

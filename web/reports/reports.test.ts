@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sum } from '../../shared/core/money.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
-import { stockValuation } from '../../shared/stock/valuation.ts'
+import { stockReport } from '../../shared/reports/stock-report.ts'
 import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
@@ -13,7 +13,7 @@ import { createServedReports } from './served-reports.ts'
 
 const state = busyMonth(3, 4)
 const breakdown = salesBreakdown(state, {})
-const data = { breakdown, stock: stockValuation(state, null).rows }
+const data = { breakdown, stock: stockReport(state) }
 const name = (id: unknown) => String(id)
 const labels: Labels = {
   ...{ allStores: true, service: true, viaMenu: true, staff: name, store: name, receipt: name, reason: name },

@@ -4,8 +4,8 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
+import { stockReport } from '../../shared/reports/stock-report.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
-import { stockValuation } from '../../shared/stock/valuation.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
@@ -32,7 +32,8 @@ export interface ReportsDeps {
   document: Document
   reports: Pick<ServedReports, 'report'>
   reasonLabel(id: string | null | undefined, text: string | undefined): string
-  digest: { scopeText(): string; panel(): Markup; actions: ActionTable }
+  /** Of the shop that the other reports are about, until another is chosen. */
+  digest: { scopeText(storeId: string): string; panel(storeId: string): Markup; actions: ActionTable }
 }
 
 type Tab = ReportTab & { id: TabId }
@@ -70,7 +71,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     return deps.reports.report('breakdown', { storeId: storeId || null, from, to, timeZone: TIME_ZONE })
   }
 
-  const valuation = () => stockValuation(client.state, filters.storeId || null)
+  const stockNow = () => stockReport(client.state, filters.storeId || null)
 
   function labelsOf({ totals, categories }: SalesBreakdown): Labels {
     const { staff, sales } = client.state
@@ -93,7 +94,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const storeText = () => (filters.storeId ? storeName(filters.storeId) : t('reports.allStores'))
 
   const scopeOf = (tab: Tab) => {
-    if (tab.id === 'digest') return deps.digest.scopeText()
+    if (tab.id === 'digest') return deps.digest.scopeText(filters.storeId)
     return tab.id === 'stock' ? storeText() : `${storeText()} · ${periodText(filters)}`
   }
 
@@ -170,12 +171,12 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function reportBody(tab: Tab, breakdown: SalesBreakdown): Content {
-    const stock = valuation()
+    const stock = stockNow()
     const labels = labelsOf(breakdown)
     const rows = tab.figures?.({ breakdown, stock, money }) ?? []
     const titled = (name: TableName) => tab.tables.length > 1 && name !== tab.id
     const tables = tab.tables.flatMap((name) => {
-      const table = tableOf(name, { breakdown, stock: stock.rows }, labels)
+      const table = tableOf(name, { breakdown, stock }, labels)
       return table ? [html`${titled(name) && html`<h3>${label(name)}</h3>`}${table}`] : []
     })
     return html`${rows.length > 0 && figures(rows)}${tab.hint && html`<p class="muted">${t(tab.hint)}</p>`}${
@@ -216,7 +217,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
         ...charges(value),
         kinds(tab),
         tab.id === 'digest'
-          ? live('section', report, head, deps.digest.panel())
+          ? live('section', report, head, deps.digest.panel(filters.storeId))
           : html`<section ${attributes(report)}>${head}${reportBody(tab, value)}</section>`,
       ]
     } catch (error) {
@@ -241,7 +242,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     if (pending && tab.id !== 'stock') throw new Error(words)
     const table = reportTable((tab.file ?? tab.tables[0]) as TableName)
     const columns = table.columns(labelsOf(value))
-    const rows = table.rows({ breakdown: value, stock: valuation().rows })
+    const rows = table.rows({ breakdown: value, stock: stockNow() })
     const text = toCSV([
       columns.map((column) => column.label),
       ...rows.map((row) => columns.map((column) => column.value(row))),

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { command, item, run, shop } from '../testing/shop.ts'
+import { stockReport } from './stock-report.ts'
+
+const start = shop({
+  stores: ['main', 'annex'].map((id) => ({ id, name: id })),
+  suppliers: [{ id: 'agung', name: 'Toko Agung' }],
+  items: [item('rice', 15_000, { name: 'Beras', trackStock: true })],
+})
+
+const save = (id: string, type: string, data: object) =>
+  command('document.save', { id, type, supplierId: 'agung', ...data })
+const order = (id: string, more: object = {}) =>
+  save(id, 'purchase_order', {
+    ...{ status: 'ordered', lines: [{ itemId: 'rice', quantity: 10, cost: 10_000, unitName: 'karung' }] },
+    ...more,
+  })
+const bill = (id: string, amount: number, more: object = {}) =>
+  save(id, 'supplier_invoice', { status: 'approved', invoiceNumber: id, amount, ...more })
+
+test('what is still to come and to pay, in one shop or in all', () => {
+  const state = run(
+    start,
+    order('late'),
+    order('elsewhere', { storeId: 'annex' }),
+    order('given-up', { status: 'cancelled' }),
+    save('r', 'purchase_receipt', {
+      ...{ status: 'received', purchaseId: 'late', lines: [{ itemId: 'rice', quantity: 6, damaged: 1 }] },
+    }),
+    bill('any-day', 40_000),
+    bill('soon', 60_000, { dueDate: '2026-04-01' }),
+    save('p', 'supplier_payment', { status: 'applied', invoiceId: 'soon', amount: 50_000, method: 'bank' }),
+  )
+  const { orders, payables, totals } = stockReport(state, 'main')
+  expect(orders).toMatchObject([
+    { id: 'late', supplier: 'Toko Agung', name: 'Beras', unitName: 'karung', received: 6, damaged: 1, remaining: 3 },
+  ])
+  expect(payables.map(({ id, balance }) => [id, balance])).toEqual([
+    ['soon', 10_000],
+    ['any-day', 40_000],
+  ])
+  expect(totals).toMatchObject({ payable: 50_000, openOrders: 1, slots: 1 })
+  expect(stockReport(state).totals.openOrders).toBe(2)
+})

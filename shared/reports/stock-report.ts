@@ -1,0 +1,131 @@
+import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import type { ProductionOrder, PurchaseOrder, SupplierInvoice } from '../stock/document-rows.ts'
+import { purchaseRemaining, type RemainingRow } from '../stock/purchase-orders.ts'
+import { type SerialSummary, serialSummary } from '../stock/serials.ts'
+import { variantLabel } from '../stock/thresholds.ts'
+import { type StockValuation, stockValuation, type ValuedSlot } from '../stock/valuation.ts'
+
+/** What the stock is worth, what is still to come and what is owed for it: now, whatever days a report is about. */
+
+interface Named {
+  name: string
+  variantName: string
+}
+
+/** A line of an order that is not over. */
+export interface OpenOrderLine extends RemainingRow, Named {
+  id: string
+  reference: string
+  status: string
+  storeId: string
+  supplier: string
+  unitName: string
+}
+
+export interface PayableRow {
+  id: string
+  supplier: string
+  invoiceNumber: string
+  dueDate: string
+  amount: number
+  paid: number
+  balance: number
+  storeId: string
+}
+
+export interface ProductionRow {
+  id: string
+  at: string
+  storeId: string
+  output: string
+  consumedValue: number
+  outputUnitCost: number
+  costComplete: boolean
+}
+
+export interface StockReport {
+  valuation: ValuedSlot[]
+  orders: OpenOrderLine[]
+  payables: PayableRow[]
+  production: ProductionRow[]
+  serials: Array<SerialSummary & Named>
+  totals: StockValuation['totals'] & {
+    /** Owed to suppliers. */
+    payable: number
+    openOrders: number
+  }
+}
+
+const OPEN_ORDERS: ReadonlyArray<PurchaseOrder['status']> = ['quote', 'draft', 'ordered', 'partial']
+
+export function stockReport(state: State, storeId: string | null = null): StockReport {
+  const documents = state.documents.filter((row) => storeId === null || row.storeId === storeId)
+  const supplier = (id: string | null | undefined) => findById(state.suppliers, id)?.name || id || ''
+  const named = ({ itemId, variantId }: { itemId: string; variantId: string | null }): Named => {
+    const item = rowById(state.items, itemId)
+    return { name: item?.name || itemId, variantName: variantLabel(item, variantId) || variantId || '' }
+  }
+
+  const orderLines = (order: PurchaseOrder): OpenOrderLine[] =>
+    purchaseRemaining(order).map((line) => {
+      const written = order.lines.find(
+        ({ itemId, variantId = null }) => itemId === line.itemId && variantId === line.variantId,
+      )
+      return {
+        ...line,
+        ...named(line),
+        ...{ id: order.id, reference: order.reference ?? '', status: order.status, storeId: order.storeId },
+        supplier: supplier(order.supplierId),
+        unitName: written?.unitName ?? '',
+      }
+    })
+
+  const payable = (invoice: SupplierInvoice): PayableRow => {
+    const { id, invoiceNumber, amount, paid, balance } = invoice
+    return {
+      ...{ id, supplier: supplier(invoice.supplierId), invoiceNumber, dueDate: invoice.dueDate ?? '' },
+      ...{ amount, paid, balance, storeId: invoice.storeId },
+    }
+  }
+
+  const made = (order: ProductionOrder): ProductionRow => ({
+    id: order.id,
+    at: order.appliedAt ?? '',
+    storeId: order.storeId,
+    output: order.lines.map((line) => `${line.quantity} × ${named(line).name}`).join(', '),
+    consumedValue: order.consumedValue ?? 0,
+    outputUnitCost: order.outputUnitCost ?? 0,
+    costComplete: order.costComplete === true,
+  })
+
+  const orders = documents.flatMap((row) =>
+    row.type === 'purchase_order' && OPEN_ORDERS.includes(row.status) ? orderLines(row) : [],
+  )
+  // What has no due date can wait longest.
+  const dueFirst = (one: PayableRow, other: PayableRow) =>
+    Number(!one.dueDate) - Number(!other.dueDate) || one.dueDate.localeCompare(other.dueDate)
+  const payables = documents
+    .flatMap((row) =>
+      row.type === 'supplier_invoice' && row.status === 'approved' && row.balance > 0 ? payable(row) : [],
+    )
+    .sort(dueFirst)
+  const production = documents
+    .flatMap((row) => (row.type === 'production_order' && row.status === 'applied' ? made(row) : []))
+    .reverse()
+  const { rows: valuation, totals } = stockValuation(state, storeId)
+  return {
+    valuation,
+    orders,
+    payables,
+    production,
+    serials: serialSummary(state, storeId).map((row) => ({ ...row, ...named(row) })),
+    totals: {
+      ...totals,
+      payable: sum(payables, (row) => row.balance),
+      openOrders: new Set(orders.map((row) => row.id)).size,
+    },
+  }
+}
