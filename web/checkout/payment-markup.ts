@@ -4,7 +4,7 @@ import type { Client } from '../app/client.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
-import { listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
+import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { typeNeedsRef } from './payment-rules.ts'
 
 type Texts = Pick<Client, 't'>
@@ -23,13 +23,6 @@ export function externalRefField(type: OrderType | null | undefined, { t }: Text
       className: 'pay-external-ref',
     })
   )
-}
-
-/** What was already paid on an open ticket. */
-export function ticketPaidLine({ paid, due }: { paid: number; due: number }, { t, money }: MoneyTexts): Markup | false {
-  if (paid <= 0) return false
-  const text = t('ticketPay.summary', { paid: money(paid), due: money(due) })
-  return statusLine(text, due > 0 ? 'warning' : 'ok', 'ticket-paid')
 }
 
 export interface PartTexts extends MoneyTexts {

@@ -3,10 +3,11 @@ import { findById } from '../../shared/core/validate.ts'
 import { ticketParts } from '../../shared/sale/held-parts.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate } from '../i18n.ts'
+import { ticketPaidLine } from '../tickets/paid-line.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { type PaySession, payDue } from './pay-session.ts'
-import { ticketPaidLine, ticketPartsHTML } from './payment-markup.ts'
+import { ticketPartsHTML } from './payment-markup.ts'
 import type { SheetParts } from './sheet-markup.ts'
 
 type PartsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'role'>

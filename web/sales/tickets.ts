@@ -1,11 +1,13 @@
 import { ticketVisible } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { inPlaceOrder, placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
+import { ticketPaidLine } from '../tickets/paid-line.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, iconButton, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
@@ -108,13 +110,16 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       deps.offers('delete-ticket') &&
       client.can('ticket.delete') &&
       (!ticket.lines.length || client.can('ticket.cancel'))
+    const total = deps.ticketTotal(ticket)
+    const paid = ticketPaid(client.state, ticket.id)
     const time = formatDate(ticket.updatedAt || ticket.createdAt || (ticket as { at?: string }).at)
     return html`<article class="panel ticket-card">
       <header><h3>${ticket.name || ticket.id.slice(-ID_TAIL)}</h3>${tag(t('common.open.status'), 'green')}${
         deletes && iconButton('close', t('tickets.delete'), 'delete-ticket', { id: ticket.id })
       }</header>
       ${facts(ticket)}
-      <b class="ticket-total amount">${client.money(deps.ticketTotal(ticket))}</b>
+      <b class="ticket-total amount">${client.money(total)}</b>
+      ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}
       <p class="muted">${ticket.note || time}</p>
       ${buttons(ticket)}</article>`
   }

@@ -10,6 +10,7 @@ function shellOf(...pages: string[]) {
     render: () => void renders++,
     showModal: () => undefined,
     closeModal: () => undefined,
+    sync: async () => undefined,
     canView: (view: string) => pages.includes(view),
   }
   return { page, renders: () => renders, ...createShellActions(client, { page: {} as Document }) }

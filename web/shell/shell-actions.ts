@@ -6,7 +6,10 @@ import { createUnsavedGuard } from './unsaved-guard.ts'
 
 /** Moving around the client, and what the frame's own buttons do. */
 
-type ShellClient = Pick<Client, 'page' | 'render' | 'showModal' | 'closeModal' | 'canView'>
+type ShellClient = Pick<Client, 'page' | 'render' | 'showModal' | 'closeModal' | 'canView' | 'sync'>
+
+/** Guests' orders, which colleagues change all the time: whoever looks for a table wants it as it is now. */
+const SHARED_PAGES: readonly string[] = ['tickets', 'floor']
 
 export interface ShellDeps {
   page: Document
@@ -20,6 +23,7 @@ export function createShellActions(client: ShellClient, { page }: ShellDeps) {
     if (!client.canView(view)) throw new Error(t('action.roleDenied'))
     Object.assign(memory, { view, tab, search: '', listLimit: PAGE_SIZE, navOpen: false })
     client.render()
+    if (SHARED_PAGES.includes(view)) void client.sync(false)
   }
 
   function go({ dataset }: HTMLElement): void {

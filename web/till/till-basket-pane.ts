@@ -1,9 +1,11 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
+import { ticketPaidLine } from '../tickets/paid-line.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, primary, stepper, summaryRow } from '../ui/kit.ts'
@@ -27,6 +29,9 @@ export interface PaneDeps {
   /** The offer to make a cheaper set of what stands in the basket. */
   menuChip: (() => Content) | null
 }
+
+/** What is left of a ticket on which some guests paid their share. */
+const toPay = (sale: TillSale, paid: number): number => Math.max(0, sale.total - paid)
 
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   const { t, page, money } = client
@@ -97,7 +102,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return !!(button || orderType) && html`<div class="basket-context">${button}${orderType}</div>`
   }
 
-  function summary(sale: TillSale): Markup {
+  function summary(sale: TillSale, paid: number): Markup {
     const charges = basket.chargeList(sale).filter((row) => row.amount !== 0)
     const between = sale.discount !== 0 || charges.length > 0
     const lessText = `− ${money(sale.discount)}`
@@ -115,23 +120,27 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       sale.discount !== 0 && less,
       charges.map((row) => summaryRow(row.label, money(row.amount), `is-${row.kind}`)),
       html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(sale.total)}</span></div>`,
+      ticketPaidLine({ paid, due: toPay(sale, paid) }, client),
       sale.pricesInclude === 'all' && html`<div class="summary-note">${tag(t('charges.pricesIncluded'))}</div>`,
     )
   }
 
   /** Whoever takes no money, as a waiter, is done once the order is saved, and goes on to the next table. */
-  function nextStep(sale: TillSale, sells: boolean): Markup | false {
+  function nextStep(sale: TillSale, paid: number, sells: boolean): Markup | false {
     const disabled = !page.basket.length
     const className = 'charge'
     if (!sells && disabled && restaurantOn(client.state, page.activeStore)) {
       return primary(html`<span>${t('nav.floor')}</span>${uiIcon('chevron')}`, 'navigate', 'floor', { className })
     }
-    const face = (text: string) => html`<span>${text}</span><span class="amount">${money(sale.total)}</span>`
-    if (sells) return primary(face(t('pos.charge')), 'checkout', '', { className, disabled })
-    return offers('save-ticket') && primary(face(t('common.save')), 'save-ticket', '', { className, disabled })
+    const face = (text: string, amount: number) =>
+      html`<span>${text}</span><span class="amount">${money(amount)}</span>`
+    if (sells) return primary(face(t('pos.charge'), toPay(sale, paid)), 'checkout', '', { className, disabled })
+    return (
+      offers('save-ticket') && primary(face(t('common.save'), sale.total), 'save-ticket', '', { className, disabled })
+    )
   }
 
-  function bar(sale: TillSale, count: number): Markup {
+  function bar(sale: TillSale, paid: number, count: number): Markup {
     const disabled = !page.basket.length
     const sells = client.can('sale.complete')
     const orders = (client.state.settings.orders as { enabled?: boolean } | undefined)?.enabled === true
@@ -149,7 +158,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         sells &&
         offers('order-create') &&
         ghost(t('orders.button'), 'order-create', { disabled, attrs: { title: t('orders.create') } }),
-      nextStep(sale, sells),
+      nextStep(sale, paid, sells),
     )
   }
 
@@ -162,6 +171,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const lines = page.basket
     const sale = basket.safeSale()
     const count = roundQuantity(lines.reduce((total, line) => total + line.quantity, 0))
+    const paid = ticketPaid(client.state, page.currentTicket)
     const names = classes('basket', page.basketExpanded && 'expanded', !lines.length && 'is-empty')
     const content = lines.length
       ? live(
@@ -172,6 +182,6 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         )
       : empty(t('pos.readyTitle'), t('pos.readyHint'), { icon: 'cart' })
     const attrs = { class: names, 'aria-label': t('pos.currentTicket') }
-    return live('section', attrs, head(sale, count), context(), content, summary(sale), bar(sale, count))
+    return live('section', attrs, head(sale, count), context(), content, summary(sale, paid), bar(sale, paid, count))
   }
 }
