@@ -5,6 +5,7 @@ import type { State } from '../state/model.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
 import { type ChargeNote, chargeNotes } from './charge-notes.ts'
 import { approverShown, type OrderTypeBlock, orderTypeBlock } from './marks.ts'
+import { type OrderBlock, orderBlock } from './order-block.ts'
 import { kitchenBody, labelBody, type ShiftFigures, zreportBody } from './plain-bodies.ts'
 import {
   type DocumentHeader,
@@ -73,6 +74,7 @@ export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs'> {
   bill?: BillMark
   split?: BillShare[]
   charges?: ChargeNote[]
+  order?: OrderBlock
   value?: ValueBlock
   orderType?: OrderTypeBlock
 }
@@ -119,10 +121,12 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   const total = body.totals.find((row) => row.key === 'total')?.amount
   const orderType = taxState && orderTypeBlock(taxState, source)
   const charges = type === 'receipt' && options.state ? chargeNotes(options.state, source) : []
+  const order = type === 'receipt' && taxState ? orderBlock(taxState, source) : null
   const value = type === 'receipt' && taxState ? valueBlock(taxState, source) : null
   return {
     ...(bill && { bill, split: billSplits(total) }),
     ...(charges.length && { charges }),
+    ...(order && { order }),
     ...(value && { value }),
     ...(orderType && { orderType }),
   }

@@ -1,10 +1,10 @@
 import { optionLabels } from '../catalogue/modifiers.ts'
 import { sum } from '../core/money.ts'
-import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
+import { orderNumber, shortDay } from './order-block.ts'
 import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
 import { type DocumentFormat, lineRows, RULE, textOf } from './text.ts'
 
@@ -47,18 +47,6 @@ interface DepositRow {
   reference?: string
   amount: number
   at: string
-}
-
-const NUMBER_LENGTH = 6
-
-/** What people and QR codes call an order. */
-export const orderNumber = (id: string | null | undefined): string => (id ?? '').slice(-NUMBER_LENGTH).toUpperCase()
-
-/** Day and month, as 12/10. */
-export function shortDay(instant: string | null | undefined): string {
-  if (!instant || Number.isNaN(Date.parse(instant))) return ''
-  const [, month, day] = zonedDay(instant, DEFAULT_TIME_ZONE).split('-')
-  return `${day}/${month}`
 }
 
 export interface OrderOptions {

@@ -1,6 +1,7 @@
 import { chargeLine } from './charge-notes.ts'
 import type { SaleDocument } from './document.ts'
 import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
+import { type DepositWords, depositNoteLine } from './order-block.ts'
 import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
 import { type ValueWords, valueBlockLines } from './value-block.ts'
@@ -49,7 +50,10 @@ type TextKey =
 
 /** Words, amounts and times in the language of the document. */
 export interface DocumentFormat {
-  t: ((key: TextKey, params?: Record<string, string | number>) => string) & MarkWords['t'] & ValueWords['t']
+  t: ((key: TextKey, params?: Record<string, string | number>) => string) &
+    MarkWords['t'] &
+    ValueWords['t'] &
+    DepositWords['t']
   money: (amount: number) => string
   date: (instant: string | null) => string
   /** Quantities: 1.233 kg would read as over a thousand where the full stop groups digits. */
@@ -139,6 +143,7 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     splitText(model, fmt),
     ...model.payments.flatMap((row) => paymentRows(row, fmt)),
     orderTypeLine(model.orderType, words),
+    ...(model.order?.deposits ?? []).map((deposit) => depositNoteLine(deposit, fmt)),
     ...valueBlockLines(model.value, fmt),
     ...(model.charges ?? []).map((note) => chargeLine(note, fmt)),
     corrected && correctionMark({ corrected }, words),

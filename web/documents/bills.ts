@@ -14,7 +14,6 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
-import { tag } from '../ui/states.ts'
 import { billMarkup } from './bill-markup.ts'
 import type { PrintJob } from './dispatch.ts'
 import { documentFormat, withPresentation } from './paper.ts'
@@ -130,6 +129,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
       title: t('documents.whatsappBill'),
       notice: t('documents.billShareNotice'),
       text,
+      mark: 'data-whatsapp-bill-preview',
       customerId: ticket.customerId,
       record,
       opened() {
@@ -146,7 +146,8 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     if (!bill || bill.released) return ''
     const { version, stale } = bill
     const text = t(stale ? 'documents.billStale' : 'documents.billCurrent', { version })
-    return html`<span data-bill-version="${version}" data-bill-state="${stale ? 'stale' : 'current'}">${tag(text, stale ? 'orange' : 'green')}</span>`
+    const [state, look] = stale ? ['stale', 'orange'] : ['current', 'green bill-given']
+    return html`<span class="tag ${look}" data-bill-version="${version}" data-bill-state="${state}">${text}</span>`
   }
 
   function billButton({ id }: Ticket): Markup {
@@ -221,8 +222,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     if (!billMissing(ticketId)) return false
     async function submit(): Promise<void> {
       client.closeModal()
-      await printBill(ticketId)
-      client.render()
+      await printBill(ticketId).finally(client.render)
     }
     const body = html`<p data-bill-required>${t('documents.billRequired')}</p>`
     client.showModal(t('documents.billRequiredTitle'), body, submit, {
@@ -234,10 +234,8 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   }
 
   const actions: ActionTable = {
-    'print-bill': async ({ dataset }) => {
-      await printBill(dataset.id ?? '')
-      client.render()
-    },
+    // The guests' bill binds from when it is noted, also if its paper never came out.
+    'print-bill': ({ dataset }) => printBill(dataset.id ?? '').finally(client.render),
     'whatsapp-bill': ({ dataset }) => whatsappBill(dataset.id ?? ''),
     'unbill-ticket': ({ dataset }) => askUnbill(dataset.id ?? ''),
   }

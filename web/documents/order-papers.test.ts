@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { type Order, orderNumber, shortDay } from '../../shared/documents/order-document.ts'
+import { orderNumber, shortDay } from '../../shared/documents/order-block.ts'
+import type { Order } from '../../shared/documents/order-document.ts'
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { PrintJob } from './dispatch.ts'

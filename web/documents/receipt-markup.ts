@@ -87,13 +87,13 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     )}${row(t('receipt.totalCaps'), money(total), 'receipt-total')}`
   }
 
-  function payments(paper: Paper, sale: ReceiptRecord): Markup {
+  function payments(paper: Paper, sale: ReceiptRecord, copy: boolean): Markup {
     const { state, words } = paper
     const refunded = sale.type === 'SALE' ? sum(refundedSoFar(state, sale.id), (refund) => refund.total) : 0
     const rows = receiptPaymentRows(paper, sale).map((entry) =>
       entry === 'rule' ? html`<hr>` : row(entry.label, entry.amount, entry.bold && 'receipt-strong'),
     )
-    return html`${rows}${proofRows(paper, sale)}${
+    return html`${rows}${proofRows(paper, sale, copy)}${
       sale.change ? row(words.t('receipt.changeGiven'), words.money(sale.change), 'receipt-strong') : ''
     }${refunded ? row(words.t('receipt.refunded'), words.money(refunded)) : ''}`
   }
@@ -114,11 +114,11 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
       return html`<article class="receipt">${banner}${picture && html`<div class="receipt-center">${picture}</div>`}${stateBlock(paper, sale)}<pre>${renderReceiptTemplate(
         paper,
         sale,
-      )}</pre>${proofRows(paper, sale)}${reviewHTML(paper)}</article>`
+      )}</pre>${proofRows(paper, sale, Boolean(banner))}${reviewHTML(paper)}</article>`
     }
     return html`<article class="receipt">${banner}${header(paper, sale)}<hr>${sale.lines.map((line) =>
       saleLine(paper, line),
-    )}<hr>${totals(paper, sale)}${payments(paper, sale)}<hr>${footer(paper, sale)}</article>`
+    )}<hr>${totals(paper, sale)}${payments(paper, sale, Boolean(banner))}<hr>${footer(paper, sale)}</article>`
   }
 
   return receiptMarkup

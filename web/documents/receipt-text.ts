@@ -4,10 +4,11 @@ import { pluginSections, pluginSectionText } from '../../shared/documents/sectio
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
 import { RULE } from '../../shared/documents/text.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
+import { cardCodes } from './card-codes.ts'
 import { chargeLines, optionLines, type Paper, promotionNotes, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
-import { markWords, valueLines } from './side-rows.ts'
+import { markWords, orderDeposits, valueLines } from './side-rows.ts'
 
 /** The original receipt for printers that print text. */
 
@@ -49,7 +50,8 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     `${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`,
     ...receiptPaymentText(paper, sale),
     ...(orderType ? [orderType] : []),
-    ...valueLines(paper, sale),
+    ...orderDeposits(paper, sale).map(({ text }) => text),
+    ...valueLines(paper, sale, cardCodes),
     ...(approval ? [approval] : []),
     ...(sale.change ? [`${t('receipt.change')}: ${money(sale.change)}`] : []),
     ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),

@@ -8,10 +8,12 @@ import {
   orderTypeLine,
   paymentProof,
 } from '../../shared/documents/marks.ts'
+import { type DepositWords, depositNoteLine, orderBlock } from '../../shared/documents/order-block.ts'
 import { pluginSections } from '../../shared/documents/sections.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { type ValueWords, valueBlock, valueBlockLines } from '../../shared/documents/value-block.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
+import { cardCodes } from './card-codes.ts'
 import type { Paper } from './paper.ts'
 import { paymentName } from './payment-rows.ts'
 
@@ -21,20 +23,32 @@ export const markWords = ({ state, words }: Paper): MarkWords => ({
   staffName: (id) => findById(state.staff, id)?.name || id || '—',
 })
 
-/** Prepaid value that the receipt sold or used, in its own words. */
-export const valueLines = ({ state, words }: Paper, sale: ReceiptRecord): string[] =>
-  valueBlockLines(valueBlock(state, sale), { t: words.t as ValueWords['t'], money: words.money })
+/** What cards and balances the receipt sold or used. Only the paper that hands a card over may read its code. */
+export function valueLines({ state, words }: Paper, sale: ReceiptRecord, codes?: typeof cardCodes): string[] {
+  const block = valueBlock(state, sale, codes && { codes })
+  return valueBlockLines(block, { t: words.t as ValueWords['t'], money: words.money })
+}
+
+/** The deposits that had paid for the order which the receipt handed over. */
+export function orderDeposits({ state, words }: Paper, sale: ReceiptRecord) {
+  const fmt = { t: words.t as DepositWords['t'], money: words.money }
+  const deposits = orderBlock(state, sale)?.deposits ?? []
+  return deposits.map((deposit) => ({ id: deposit.depositId, text: depositNoteLine(deposit, fmt) }))
+}
 
 const sideRow = (text: string, mark: string, value: string): Markup | '' =>
   text &&
   html`<div class="receipt-row receipt-line-note" ${attributes({ [mark]: value })}><span>${text}</span><span></span></div>`
 
 /** Under the payments: what kind of order it was, how its payments were proved, and who changed or allowed something. */
-export function proofRows(paper: Paper, sale: ReceiptRecord): Markup {
+export function proofRows(paper: Paper, sale: ReceiptRecord, copy = false): Markup {
   const { state, words } = paper
   const marks = markWords(paper)
   const orderType = orderTypeBlock(state, sale)
-  const values = valueLines(paper, sale).map((text) => sideRow(text, 'data-receipt-value', ''))
+  const deposits = orderDeposits(paper, sale).map(({ id, text }) => sideRow(text, 'data-receipt-order-deposit', id))
+  const values = valueLines(paper, sale, copy ? undefined : cardCodes).map((text) =>
+    sideRow(text, 'data-receipt-value', ''),
+  )
   const proofs = (sale.payments ?? []).map((row) => {
     const proof = paymentProof(row)
     const text = proof && `${paymentName(state, row)} · ${words.t(`documents.proof.${proof}`)}`
@@ -47,7 +61,7 @@ export function proofRows(paper: Paper, sale: ReceiptRecord): Markup {
         title && html`<div class="receipt-row"><b>${title}</b></div>`
       }${lines.map((line) => html`<div class="receipt-row receipt-line-note"><span>${line}</span><span></span></div>`)}</div>`,
   )
-  return html`${sideRow(orderTypeLine(orderType, marks), 'data-receipt-order-type', orderType?.id ?? '')}${values}${proofs}${sideRow(
+  return html`${sideRow(orderTypeLine(orderType, marks), 'data-receipt-order-type', orderType?.id ?? '')}${deposits}${values}${proofs}${sideRow(
     correctionMark(sale, marks),
     'data-receipt-corrected',
     '',

@@ -18,7 +18,7 @@ import { formatDate, signedMoney } from '../i18n.ts'
 import { type Paper, promotionNotes } from './paper.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
-import { markWords, valueLines } from './side-rows.ts'
+import { markWords, orderDeposits, valueLines } from './side-rows.ts'
 
 /** The receipt as a message: the words of the paper, laid out for a chat. */
 
@@ -156,6 +156,7 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
     ...totalRows(paper, sale),
     ...paymentRows(paper, sale),
     orderTypeLine(orderTypeBlock(state, sale), marks),
+    ...orderDeposits(paper, sale).map(({ text }) => text),
     ...valueLines(paper, sale),
     correctionMark(sale, marks),
     approvalMark(approverShown(state, sale) ? sale.approval : null, marks),

@@ -5,7 +5,7 @@ import type { Bridge } from '../device/bridge.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { attributes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { receiptRecord, withPresentation } from './paper.ts'
@@ -26,6 +26,8 @@ export interface ChatMessage {
   title: string
   notice: string
   text: string
+  /** Names the preview of the text. */
+  mark: string
   customerId: string | null | undefined
   /** Notes the share; a refusal opens nothing. */
   record(phone: string): Promise<unknown>
@@ -37,7 +39,7 @@ export type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toas
 
 /** The sheet that shows a message and asks for the number it goes to. */
 export function createChatSheet(client: ShareClient, openExternal: (address: string) => void) {
-  return function chatSheet({ title, notice: words, text, customerId, record, opened }: ChatMessage): void {
+  return function chatSheet({ title, notice: words, text, mark, customerId, record, opened }: ChatMessage): void {
     const phone = findById(client.state.customers, customerId)?.phone ?? ''
     const body = html`${field('phone', t('whatsapp.phone'), phone, 'tel', {
       required: true,
@@ -45,7 +47,7 @@ export function createChatSheet(client: ShareClient, openExternal: (address: str
       placeholder: '0812 3456 7890',
       help: t('whatsapp.phoneHelp'),
       autocomplete: 'off',
-    })}${notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" data-whatsapp-preview>${text}</pre>`
+    })}${notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" ${attributes({ [mark]: true })}>${text}</pre>`
     async function submit(form: HTMLFormElement): Promise<void> {
       const number = normalizeWhatsAppNumber(formValues(form).phone)
       if (!number) throw new Error(t('whatsapp.invalid'))
@@ -76,6 +78,7 @@ export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
       title: t('whatsapp.title'),
       notice: t('whatsapp.notice'),
       text: withPresentation(client.state, null, (paper) => whatsappText(paper, sale)),
+      mark: 'data-whatsapp-preview',
       customerId: sale.customerId,
       record: (phone) => client.command('receipt.whatsapp', { saleId, phone }),
       opened: () => deps.showReceipt(saleId),

@@ -89,7 +89,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const taken =
       claim && claim.by !== client.actor() && tag(t('tickets.claimedBy', { name: staffName(claim.by) }), 'orange')
     const opener = ticket.createdBy && ` · ${t('tickets.openedBy', { name: staffName(ticket.createdBy) })}`
-    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, deps.billChip(ticket)].map((mark) => mark && html` · ${mark}`)}</p>`
+    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
   }
 
   function buttons(ticket: Ticket): Markup {

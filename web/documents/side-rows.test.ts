@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import type { PaymentRow, ValueLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import { cardCodes } from './card-codes.ts'
+import { withPresentation } from './paper.ts'
+import { copyText } from './receipt-copies.ts'
+import { createReceiptMarkup } from './receipt-markup.ts'
+import { receiptText } from './receipt-text.ts'
+import { whatsappText } from './whatsapp-text.ts'
+
+/** One receipt in each of its forms. */
+function papers(state: State, sale: ReceiptRecord) {
+  const markup = createReceiptMarkup({ reasonLabel: () => '' })
+  const forms = withPresentation(state, null, (paper) => ({
+    original: receiptText(paper, sale),
+    screen: markup(paper, sale).text,
+    copied: markup(paper, sale, 'COPY 1').text,
+    message: whatsappText(paper, sale),
+  }))
+  return { ...forms, copy: copyText(state, sale, null, { index: 1, actor: 'ana', at: '2026-03-02T04:00:00Z' }) }
+}
+
+const sale: ReceiptRecord = { id: 's1', type: 'SALE', lines: [], at: '2026-03-02T04:00:00Z' }
+
+test('whoever picks an order up reads on every paper what was paid before', () => {
+  const payments: PaymentRow[] = [
+    { methodId: 'value:deposit', name: 'Deposit', type: 'deposit', amount: 50_000, depositId: 'd1' },
+  ]
+  const taken = [{ id: 'd1', type: 'DEPOSIT', at: '2026-02-27T17:00:00Z', amount: 50_000 }]
+  const state = { ...shop(), valueReceipts: taken } as unknown as State
+  for (const paper of Object.values(papers(state, { ...sale, engagementId: 'cake', payments }))) {
+    expect(paper.replaceAll('\u00a0', ' ')).toContain('Deposit of 28/02 −Rp 50.000')
+  }
+})
+
+test('the code of a card stands on the paper that hands it over, and on no other', () => {
+  const valueLine = { name: 'Gift', valueType: 'giftcard', amount: 100_000, account: 'card:9f3a77aa' } as ValueLine
+  cardCodes.set('9f3a77aa', 'GIFT-1234')
+  const forms = papers(shop(), { ...sale, valueLines: [valueLine] } as ReceiptRecord)
+  const telling = Object.entries(forms).flatMap(([form, text]) => (text.includes('GIFT-1234') ? [form] : []))
+  expect(telling).toEqual(['original', 'screen'])
+  expect(forms.copy).toContain('Card ****77aa')
+})
