@@ -40,8 +40,8 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   const row = (list: string, at: number) => sheet.locator(`[data-rows="${list}"] > *`).nth(at)
 
   // Forty items, then forty higher prices; what isn't changed comes back as it was.
-  const items = Array.from({ length: 40 }, (_, at) => `Keripik ${at + 1},${(at + 1) * 1_000},Camilan,false`)
-  await choose(page, 'Import CSV', csv(['name,price,category,trackStock', ...items].join('\n')))
+  const items = Array.from({ length: 40 }, (_, at) => `Keripik ${at + 1},${(at + 1) * 1_000},Camilan`)
+  await choose(page, 'Import CSV', csv(['name,price,category', ...items].join('\n')))
   await sheet.getByText('1 new category').waitFor()
   await confirm(page, 'Import catalog')
   await page.getByText('40 items imported.').waitFor()
@@ -65,8 +65,6 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
 
   await press('Item')
   await sheet.getByLabel('Item name').fill('Es kopi')
-  // Made to order; a shop that counts its goods would count it too.
-  await sheet.getByLabel('Track stock').uncheck()
   await sheet.getByLabel('Selling price').fill('20.000')
   await sheet.getByLabel('Category').selectOption('Camilan')
   const photo = await page.screenshot()

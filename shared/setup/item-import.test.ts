@@ -85,10 +85,17 @@ test('a new item needs a name and a price; its category is made once', () => {
   const state = imported(createState(), file)
   expect(state.categories.map(({ name }) => name)).toEqual(['Minuman Panas'])
   expect(state.items).toMatchObject([
-    { name: 'Kopi', price: 15_000, sku: 'K1', categoryId: 'new-2', active: true, trackStock: true },
+    { name: 'Kopi', price: 15_000, sku: 'K1', categoryId: 'new-2', active: true, trackStock: false },
     { name: 'Teh', price: 0, categoryId: 'new-2' },
     { name: 'Roti', categoryId: null },
   ])
+})
+
+test('what a file does not say of a new item, the other items say', () => {
+  const cafe = run(createState({ demo: true }), command('settings.chargesPreset', { mode: 'cafe' }))
+  const category = { id: 'goods', name: 'Oleh-oleh', serviceChargeExempt: true }
+  const { rows } = read('name,price,category\nKopi,1,Baru\nKaos,1,Oleh-oleh', run(cafe, upsert('categories', category)))
+  expect(rows.map(({ trackStock, taxIds }) => ({ trackStock, taxIds }))).toEqual([{ taxIds: ['pb1'] }, {}])
 })
 
 test('variants keep the ids that the item has under their names', () => {

@@ -1,9 +1,11 @@
 import { codesOf, ITEM_COLUMNS, type ItemCode, type ItemColumn, itemCell } from '../catalogue/item-csv.ts'
+import { countsStock, usualTaxes } from '../catalogue/new-item.ts'
 import { parseCSV, unguarded } from '../core/csv.ts'
 import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { normalizeEntityUpsert } from '../engine/upsert.ts'
+import { serviceExempt } from '../sale/charges.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
@@ -158,6 +160,8 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
   const usedCodes = new Map<string, number>()
   const categories = new Map(state.categories.map((category) => [category.name.trim().toLowerCase(), category.id]))
   const preview: State = { ...state, categories: [...state.categories] }
+  const taxIds = usualTaxes(state)
+  const saysStock = columns.includes('trackStock') || columns.includes('stockByStore') || countsStock(state)
 
   function categoryNamed(name: string): string {
     const known = categories.get(name.toLowerCase())
@@ -206,6 +210,8 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
     if (isTouched('stockByStore') && cells.stockByStore) {
       row.stockByStore = readStock(cells.stockByStore, state, (row.variants ?? stored?.variants ?? []) as Variant[])
     }
+    if (!stored && !saysStock) row.trackStock = false
+    if (!stored && taxIds.length && !serviceExempt(preview, row as Partial<Item>)) row.taxIds = taxIds
     return row
   }
 

@@ -1,7 +1,9 @@
 import '../ui/styles/item-form.css'
 import { type ItemEntry, type ItemErrors, planItem } from '../../shared/catalogue/item-draft.ts'
+import { countsStock, usualTaxes } from '../../shared/catalogue/new-item.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { serviceExempt } from '../../shared/sale/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
@@ -81,10 +83,6 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       attrs: { maxlength: 64 },
     })}${iconButton('scan', t('item.scanHint'), deps.cameraScan() ? 'scan' : 'item-scan')}</div>`
 
-  /** Where nothing is counted yet, a new item would be out of stock before it was ever sold. */
-  const countsStock = ({ trackStock }: Partial<Item>): boolean =>
-    trackStock ?? client.state.items.some((item) => item.trackStock !== false)
-
   function mainFields(item: Partial<Item>, isNew: boolean): Content {
     const amount = { min: 0, step: 0.01 }
     const alertAt = item.lowStockThreshold ?? ALERT_AT
@@ -106,7 +104,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       field('cost', t('item.cost'), item.cost ?? 0, 'number', amount),
       field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
       barcodeField(item),
-      field('trackStock', t('item.trackStock'), countsStock(item), 'checkbox'),
+      field('trackStock', t('item.trackStock'), item.trackStock ?? countsStock(client.state), 'checkbox'),
       field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count(alertAt)),
       isNew && field('initialStock', t('item.initialStock'), 0, 'number', count(0, 'opening-stock')),
     ]
@@ -126,15 +124,16 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     return facet({ title: t('item.section.selling'), always: true }, html`<div class="switches">${rows}</div>`)
   }
 
-  function taxFacet({ taxIds = [] }: Partial<Item>): Markup {
+  function taxFacet({ taxIds = [] }: Partial<Item>, isNew: boolean): Markup {
+    const usual = isNew ? usualTaxes(client.state) : []
     const rows = client.state.taxes.map(({ id, name, rate, included }) =>
       switchRow({
         name: 'taxIds',
         id: `tax-${id}`,
         label: name,
         help: `${formatNumber(rate)} %${included ? ` · ${t('item.taxIncluded')}` : ''}`,
-        checked: taxIds.includes(id),
-        attrs: { value: id, ...TELLS },
+        checked: [...taxIds, ...usual].includes(id),
+        attrs: { value: id, 'data-usual': usual.includes(id), ...TELLS },
       }),
     )
     const none = html`<p class="muted">${t('item.noTaxes')}</p>`
@@ -213,7 +212,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const item: Partial<Item> & { id: string } = stored ?? { id: client.uid() }
     const facets = [
       sellingFacet(item),
-      taxFacet(item),
+      taxFacet(item, !stored),
       rows.variantsFacet(stored),
       rows.modifiersFacet(stored),
       groups.groupsFacet(item),
@@ -276,6 +275,14 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     price.required = !values.variablePrice && !freeValue
   }
 
+  /** Goods that are no service don't carry the tax that a new dish starts with. */
+  function syncTaxes({ form, value: categoryId }: HTMLInputElement): void {
+    if (!form) return
+    const exempt = serviceExempt(client.state, { categoryId })
+    for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) box.checked = !exempt
+    tellFacets(form)
+  }
+
   /** Nobody sells half a shirt, and nobody types 1.000 of them as one. */
   function syncCounts({ form, checked }: HTMLInputElement): void {
     for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
@@ -327,6 +334,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('[data-opens]', syncPart),
       on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', syncPrice),
       on('[name="valueType"], [name="valueFree"]', value.syncValue),
+      on('[name="categoryId"]', syncTaxes),
       on('[name="soldByWeight"]', syncCounts),
       on('[data-station-follow]', syncStations),
       on('[data-col="kind"]', groups.syncRule),

@@ -3,6 +3,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { type ItemImport, itemImport } from '../../shared/setup/item-import.ts'
+import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
@@ -29,7 +30,7 @@ async function textOf(file: File): Promise<string> {
 
 type CsvClient = Pick<
   Client,
-  'state' | 'uid' | 'now' | 'money' | 'command' | 'errorText' | 'render' | 'showModal' | 'closeModal' | 'toast'
+  'state' | 'page' | 'uid' | 'now' | 'money' | 'command' | 'errorText' | 'render' | 'showModal' | 'closeModal' | 'toast'
 >
 
 export function createItemsCSV(client: CsvClient) {
@@ -48,6 +49,16 @@ export function createItemsCSV(client: CsvClient) {
     ]
     const text = `${t('import.read', { count })} ${found.filter(Boolean).join(', ')}. ${t('import.errors', { count: errors.length })} ${t('import.atomic')}`
     return notice(text, errors.length ? 'error' : 'ok')
+  }
+
+  /** Nobody should hear from a customer that all of it is sold out. */
+  function uncounted({ items }: ItemImport): Markup | false {
+    const { state, page } = client
+    const isOut = (item: Item) => item.trackStock !== false && stockOf(item, page.activeStore) <= 0
+    const count = state.settings.allowNegativeStock
+      ? 0
+      : items.filter((item) => !rowById(state.items, item.id) && isOut(item)).length
+    return count > 0 && notice(t('import.uncounted', { count }))
   }
 
   function errorList({ errors }: ItemImport): Content {
@@ -109,7 +120,7 @@ export function createItemsCSV(client: CsvClient) {
       client.toast(t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summary(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summary(result)}${uncounted(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
     const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
     if (submit) submit.disabled = !ready

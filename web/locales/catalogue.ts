@@ -569,6 +569,19 @@ export const catalogue = {
     id: 'Tidak ada yang berubah: semua produk sudah sesuai dengan file.',
     fr: 'Rien à changer : chaque article est déjà conforme au fichier.',
   },
+  'import.uncounted': {
+    en: {
+      one: '{count} new item counts its stock from zero: the till shows it as sold out until you count it. For what isn’t counted, write false under trackStock.',
+      other:
+        '{count} new items count their stock from zero: the till shows them as sold out until you count them. For what isn’t counted, write false under trackStock.',
+    },
+    id: '{count} produk baru mulai dengan stok nol: di kasir tampil habis sampai stoknya dihitung. Untuk yang stoknya tidak dipantau, isi false di kolom trackStock.',
+    fr: {
+      one: '{count} nouvel article compte son stock à partir de zéro : la caisse l’affiche épuisé jusqu’au comptage. Pour ce qui ne se compte pas, écrivez false sous trackStock.',
+      other:
+        '{count} nouveaux articles comptent leur stock à partir de zéro : la caisse les affiche épuisés jusqu’au comptage. Pour ce qui ne se compte pas, écrivez false sous trackStock.',
+    },
+  },
   'import.columnsHelp': {
     en: 'Accepted columns: id, name, sku, barcode, price, cost, categoryId or category (name, created if missing), variablePrice, trackStock, active, variants (JSON array), stockByStore. Export the catalog to get a template. Prices are whole IDR amounts.',
     id: 'Kolom yang diterima: id, name, sku, barcode, price, cost, categoryId atau category (nama, dibuat jika belum ada), variablePrice, trackStock, active, variants (array JSON), stockByStore. Ekspor katalog untuk mendapatkan contoh. Harga dalam IDR tanpa desimal.',

@@ -1,0 +1,22 @@
+import { serviceExempt } from '../sale/charges.ts'
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+
+/** How a new item starts where nobody says it: as most others of its shop are. */
+
+const most = (items: readonly Item[], is: (item: Item) => boolean) => items.filter(is).length * 2 >= items.length
+
+/** In a shop that counts little, a new item would be out of stock before it was ever sold. */
+export function countsStock({ items }: Pick<State, 'items'>): boolean {
+  const sold = items.filter((item) => !item.deleted)
+  return sold.length > 0 && most(sold, (item) => item.trackStock !== false)
+}
+
+/** The restaurant tax, where dishes carry it: the next dish would be sold without. */
+export function usualTaxes(state: State): string[] {
+  const dishes = state.items.filter((item) => !item.deleted && item.kind !== 'value' && !serviceExempt(state, item))
+  return state.taxes
+    .filter(({ kind, active }) => kind === 'pb1' && active !== false)
+    .map((tax) => tax.id)
+    .filter((id) => most(dishes, ({ taxIds = [] }) => taxIds.includes(id)))
+}
