@@ -173,8 +173,10 @@ function validateTipSuggestions(value: unknown, path: string): number[] {
   )
 }
 
+export const STORE_PROOF_TAGS_MAX = 30
+
 function validateProofTags(value: unknown, path: string): string[] {
-  const tags = assertArray(value, path, { max: 30 }).map((entry, index) => {
+  const tags = assertArray(value, path, { max: STORE_PROOF_TAGS_MAX }).map((entry, index) => {
     const tag = assertString(entry, `${path}[${index}]`, { min: 1, max: 40 })
     if (!tag.trim()) fail('INVALID_STRING', `${path}[${index}] must not be blank`)
     return tag

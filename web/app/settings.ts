@@ -19,6 +19,7 @@ import { createOrderTypeSettings } from '../settings/order-types-page.ts'
 import { createOrdersPage } from '../settings/orders-page.ts'
 import { createPluginsUI } from '../settings/plugins-sheet.ts'
 import { createPrepaidPage } from '../settings/prepaid-page.ts'
+import { createProofSettings } from '../settings/proof-settings.ts'
 import { createSettings } from '../settings/settings.ts'
 import { createSettingsForm } from '../settings/settings-form.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
@@ -42,6 +43,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const roles = createRolesUI(client)
   const { head, paymentMethods } = createPaymentMethods(client, till.photos)
   const { stores } = createStoreForm(client)
+  const { proofGroups, ...proofs } = createProofSettings(client)
   const rules = createStoreRules(client)
   const orderTypes = createOrderTypeSettings(client)
   const plugins = createPluginsUI(client)
@@ -64,6 +66,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
     ...createListPages(client, {
       entityTable: createEntityTable(client, { paymentMethods, stores }),
       paymentHead: head,
+      proofGroups,
       reasonsPanel: till.reasons.reasonsPanel,
       replenishSettings,
     }),
@@ -101,6 +104,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...shop.actions,
       ...fiscal.actions,
       ...orders.actions,
+      ...proofs.actions,
       ...custom.actions,
       ...plugins.actions,
       ...orderTypes.actions,
@@ -117,6 +121,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...orderTypes.change,
       ...orders.change,
       ...prepaid.change,
+      ...proofs.change,
     ],
   }
 }

@@ -37,7 +37,7 @@ const CARDS = {
   ],
   checkout: [
     { id: 'paymentMethods', icon: 'card', page: 'paymentMethods' },
-    { id: 'proofPhoto', icon: 'camera', page: 'paymentMethods', block: '[data-proof-photos]' },
+    { id: 'proofPhoto', icon: 'camera', page: 'paymentMethods', block: '[data-proof-methods]' },
     { id: 'proofTags', icon: 'reasons', page: 'paymentMethods', block: '[data-proof-tags]' },
     { id: 'orderTypes', icon: 'orderTypes', page: 'orderTypes' },
   ],

@@ -11,6 +11,8 @@ export interface ListDeps {
   entityTable(entity: string): Markup
   /** What stands over the list of payment methods. */
   paymentHead(): Content
+  /** What proves a payment, under that list. */
+  proofGroups(): Content
   reasonsPanel(): Markup
   /** Where stores take their goods from, and how long suppliers take. */
   replenishSettings(): Content
@@ -32,7 +34,7 @@ export function createListPages(client: Pick<Client, 'state'>, deps: ListDeps) {
     title: () => t('schema.payments'),
     summary: () => t('office.sub.methods', { count: client.state.paymentMethods.filter(isActive).length }),
     action: () => primary(t('common.add'), 'new-entity', 'paymentMethods', { icon: 'plus' }),
-    body: () => [deps.paymentHead(), deps.entityTable('paymentMethods')],
+    body: () => [deps.paymentHead(), deps.entityTable('paymentMethods'), deps.proofGroups()],
   }
 
   const reasons: SettingsPage = {

@@ -1,0 +1,138 @@
+import { findById } from '../../shared/core/validate.ts'
+import { PROOF_TAG_LENGTH_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
+import { STORE_PROOF_TAGS_MAX } from '../../shared/schemas/stores.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { formValues } from '../ui/forms.ts'
+import type { Content, Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { type AtOnceClient, applyAtOnce } from './at-once.ts'
+
+/** What a till asks for as proof of a payment: a photo, for some methods, and the shop's own tags. */
+
+const EXAMPLE_TAGS = ['transfer', 'edc', 'check', 'verified'] as const
+
+type ProofClient = AtOnceClient & Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal'>
+
+export function createProofSettings(client: ProofClient) {
+  const tags = () => storeProofTags(client.state, client.page.activeStore)
+
+  function photoGroup(): Markup {
+    const methods = client.state.paymentMethods.filter(({ active }) => active !== false)
+    const rows = methods.map((method) =>
+      switchRow({
+        label: method.name || method.id,
+        help: t('payrev.settings.photoHelp'),
+        checked: proofRequiredOf(method),
+        attrs: { 'data-proof-method': method.id },
+      }),
+    )
+    const attrs = { 'data-proof-methods': true }
+    return fieldGroup(t('payrev.settings.photo'), rows, { help: t('payrev.settings.photoIntro'), attrs })
+  }
+
+  function tagRow(name: string): Markup {
+    const button = (label: string, action: string, danger = false) =>
+      textButton(label, action, { id: name, small: true, danger })
+    return listRow({
+      className: 'with-actions',
+      title: name,
+      trailing: [button(t('common.edit'), 'proof-tag'), button(t('common.delete'), 'proof-tag-delete', true)],
+    })
+  }
+
+  function tagGroups(): Markup[] {
+    const add = listRow({
+      leading: uiIcon('plus'),
+      title: t('payrev.settings.tagAdd'),
+      action: 'proof-tag',
+      chevron: false,
+    })
+    const none = !tags().length && listRow({ title: t('payrev.settings.tagsEmpty'), className: 'is-muted' })
+    const examples = EXAMPLE_TAGS.map((key) => {
+      const name = t(`payrev.example.${key}`)
+      return switchRow({ label: name, checked: tags().includes(name), attrs: { 'data-proof-example': name } })
+    })
+    return [
+      fieldGroup(t('payrev.settings.tags'), listGroup([none, tags().map(tagRow), add]), {
+        help: t('payrev.settings.tagsHelp'),
+        attrs: { 'data-proof-tags': true },
+      }),
+      fieldGroup(t('payrev.settings.examples'), examples, {
+        help: t('payrev.settings.examplesHelp'),
+        attrs: { 'data-proof-examples': true },
+      }),
+    ]
+  }
+
+  async function saveTags(proofTags: readonly string[]): Promise<void> {
+    const store = findById(client.state.stores, client.page.activeStore)
+    if (!store) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: client.page.activeStore }))
+    if (proofTags.length > STORE_PROOF_TAGS_MAX) {
+      throw new Error(t('payrev.settings.tagLimit', { max: STORE_PROOF_TAGS_MAX }))
+    }
+    await client.command('entity.upsert', { id: store.id, proofTags }, { entity: 'stores' })
+  }
+
+  function done(): void {
+    client.render()
+    client.toast(t('settings.applied'))
+  }
+
+  /** The tag of that name; without one, a new one. */
+  function tagSheet(old: string | undefined): void {
+    const save = async (form: HTMLFormElement) => {
+      const name = String(formValues(form).tag).trim()
+      if (!name) throw new Error(t('payrev.settings.tagEmpty'))
+      if (name.length > PROOF_TAG_LENGTH_MAX) {
+        throw new Error(t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))
+      }
+      if (name !== old && tags().includes(name)) throw new Error(t('payrev.settings.tagDuplicate'))
+      // Somebody else may have deleted it since the sheet opened.
+      const known = old !== undefined && tags().includes(old)
+      await saveTags(known ? tags().map((tag) => (tag === old ? name : tag)) : [...tags(), name])
+      client.closeModal()
+      done()
+    }
+    const body = field('tag', t('payrev.settings.tagName'), old, 'text', { required: true, full: true })
+    client.showModal(t(old ? 'payrev.settings.tagEdit' : 'payrev.settings.tagAdd'), body, save, { name: 'proof-tag' })
+  }
+
+  const without = (name: string | undefined) => tags().filter((tag) => tag !== name)
+
+  async function deleteTag(name: string | undefined): Promise<void> {
+    await saveTags(without(name))
+    done()
+  }
+
+  const applyExample = (control: HTMLInputElement): Promise<void> =>
+    applyAtOnce(client, control, () => {
+      const name = control.dataset.proofExample ?? ''
+      return saveTags(control.checked ? [...without(name), name] : without(name))
+    })
+
+  const applyMethod = (control: HTMLInputElement): Promise<void> =>
+    applyAtOnce(client, control, () => {
+      const proofPhoto = control.checked ? 'required' : 'optional'
+      return client.command(
+        'entity.upsert',
+        { id: control.dataset.proofMethod ?? '', proofPhoto },
+        { entity: 'paymentMethods' },
+      )
+    })
+
+  return {
+    proofGroups: (): Content => [photoGroup(), tagGroups()],
+    actions: {
+      'proof-tag': ({ dataset }) => tagSheet(dataset.id),
+      'proof-tag-delete': ({ dataset }) => deleteTag(dataset.id),
+    },
+    change: [
+      { in: 'page:settings', on: '[data-proof-method]', run: applyMethod },
+      { in: 'page:settings', on: '[data-proof-example]', run: applyExample },
+    ],
+  } satisfies Screen & Record<string, unknown>
+}
