@@ -71,9 +71,12 @@ export function editRow<T extends object>(rows: Array<Readonly<T>>, row: Readonl
 /** The rows whose member holds a value, in their order. It pays on lists whose rows stay as they were written. */
 export function rowsWith<T extends object>(rows: readonly T[] | undefined, member: MemberOf<T>, value: string): T[] {
   if (!rows) return []
-  const places = indexOf(rows, member).places.get(value)
-  if (!places) return []
-  return places.filter((place) => valueAt(rows, place, member) === value).map((place) => rows[place] as T)
+  const found: T[] = []
+  for (const place of indexOf(rows, member).places.get(value) ?? []) {
+    const row = rows[place]
+    if (row && row[member as keyof T] === value) found.push(row)
+  }
+  return found
 }
 
 /** `findById` for long lists, and for those that a screen asks hundreds of times in one render. */

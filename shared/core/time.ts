@@ -4,6 +4,17 @@ export const DEFAULT_TIME_ZONE = 'Asia/Makassar'
 
 const HOUR = 3_600_000
 
+/** The number that two digits of a text make. */
+const pair = (text: string, at: number) => text.charCodeAt(at) * 10 + text.charCodeAt(at + 1) - 528
+
+/** `Date.parse` in a quarter of its time for the form that rows are written in: reports read a hundred thousand. */
+export function instantAt(at: string): number {
+  if (at.length !== 24 || !at.endsWith('Z')) return Date.parse(at)
+  const year = pair(at, 0) * 100 + pair(at, 2)
+  const milliseconds = pair(at, 20) * 10 + at.charCodeAt(22) - 48
+  return Date.UTC(year, pair(at, 5) - 1, pair(at, 8), pair(at, 11), pair(at, 14), pair(at, 17), milliseconds)
+}
+
 /** Indonesia never changes its clocks. Where the offset is known, a day costs a hundredth of what a formatter takes. */
 const FIXED_OFFSETS: Readonly<Record<string, number>> = {
   'Asia/Jakarta': 7 * HOUR,

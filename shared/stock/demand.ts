@@ -2,6 +2,7 @@ import { businessDay, shiftDay, zonedTime } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
+import { instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import { voidedSales } from '../reports/receipts.ts'
@@ -67,9 +68,12 @@ interface Moved {
 }
 
 export function slotMovements(state: State, itemId: string, storeId: string, variantId: string | null): Moved[] {
-  return rowsWith(state.stockMovements, 'itemId', itemId)
-    .filter((row) => row.storeId === storeId && (row.variantId ?? null) === variantId)
-    .map((row) => ({ at: Date.parse(row.at), row }))
+  const moved: Moved[] = []
+  for (const row of rowsWith(state.stockMovements, 'itemId', itemId)) {
+    const isSlot = row.storeId === storeId && (row.variantId ?? null) === variantId
+    if (isSlot) moved.push({ at: instantAt(row.at), row })
+  }
+  return moved
 }
 
 /** What a slot held at an instant, and where to read on for a later one. */

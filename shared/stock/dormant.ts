@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
+import { instantAt } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
@@ -62,13 +63,13 @@ export function dormant(
   const limit = at - days * DAY_MS
   const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }): DormantRow[] => {
     if (stock <= 0) return []
-    const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => Date.parse(row.at) <= at)
+    const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => instantAt(row.at) <= at)
     const own = known.filter((row) => row.storeId === store.id && (row.variantId ?? null) === variantId)
     const lastSale = own.findLast(isSale)?.at ?? null
     const reference = lastSale ?? item.createdAt
     if (reference && Date.parse(reference) > limit) return []
     const { unitCost } = costOf(state, item, store.id, variantId)
-    const elsewhere = known.filter((row) => row.storeId !== store.id && isSale(row) && Date.parse(row.at) > limit)
+    const elsewhere = known.filter((row) => row.storeId !== store.id && isSale(row) && instantAt(row.at) > limit)
     return [
       {
         ...names,

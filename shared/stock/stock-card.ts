@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
+import { instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
@@ -58,7 +59,7 @@ export function stockCard(
   const ledger = itemId ? rowsWith(state.stockMovements, 'itemId', itemId) : state.stockMovements
   const moved = ledger
     .filter((row) => (!storeId || row.storeId === storeId) && (!variantId || row.variantId === variantId))
-    .map((row) => ({ row, at: Date.parse(row.at) }))
+    .map((row) => ({ row, at: instantAt(row.at) }))
 
   // Counted back from what is there now, so that both ends hold whatever the kinds and reasons asked for.
   const now = sum(heldSlots(state, filter), (slot) => slot.quantity)

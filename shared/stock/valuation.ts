@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
@@ -100,7 +101,7 @@ export interface ValuationFilter {
   timeZone?: string | null
 }
 
-const slotKey = (itemId: string, storeId: string, variantId: string | null) => `${itemId}|${storeId}|${variantId ?? ''}`
+const slotKey = (storeId: string, variantId: string | null) => (variantId ? `${storeId}|${variantId}` : storeId)
 
 /** What the ledger says of a slot on both sides of a moment. */
 interface SlotPast {
@@ -112,18 +113,23 @@ interface SlotPast {
   last?: StockMovement
 }
 
-function pastOf(state: State, to: number): Map<string, SlotPast> {
-  const slots = new Map<string, SlotPast>()
+/** By item, then by slot. */
+function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
+  const items = new Map<string, Map<string, SlotPast>>()
+  // Nothing has moved since now.
+  if (to === Infinity) return items
   for (const row of state.stockMovements) {
-    const key = slotKey(row.itemId, row.storeId, row.variantId)
+    const slots = items.get(row.itemId) ?? new Map<string, SlotPast>()
+    if (!slots.size) items.set(row.itemId, slots)
+    const key = slotKey(row.storeId, row.variantId)
     const past = slots.get(key) ?? { moved: 0, costed: false }
     slots.set(key, past)
-    if (Date.parse(row.at) > to) {
+    if (instantAt(row.at) > to) {
       past.moved += row.quantity
       past.costed ||= row.costAfter !== undefined
     } else if (row.costAfter !== undefined) past.last = row
   }
-  return slots
+  return items
 }
 
 /** What a unit cost at that time: history is never valued at a cost that came later. */
@@ -157,10 +163,10 @@ function byCategory(state: State, rows: readonly PastValuationRow[]): CategoryVa
 export function valuationAt(state: State, filter: ValuationFilter = {}): PastValuation {
   const { to } = periodOf(null, filter.asOf, filter.timeZone || reportZone(state))
   const storeId = filter.storeId || null
-  const slots = pastOf(state, to)
+  const items = pastOf(state, to)
   const rows = heldSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
     const { item, variantId } = slot
-    const past = slots.get(slotKey(item.id, slot.storeId, variantId))
+    const past = items.get(item.id)?.get(slotKey(slot.storeId, variantId))
     const quantity = roundQuantity(slot.quantity - (past?.moved ?? 0))
     if (quantity === 0) return []
     const row = valuedSlot(slot, quantity, costThen(state, slot, past))

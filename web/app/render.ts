@@ -29,7 +29,9 @@ export interface RenderParts {
 }
 
 const CONSOLE = '/console?mode=console'
-const CHOSEN_TAB = '.subnav-tabs [aria-current], .main > .tabs > .active'
+/** What is chosen in each row that a phone scrolls sideways; the till looks after its own. */
+const CHOSEN =
+  '.subnav-tabs [aria-current], .main > .tabs > .active, .office :is(.segmented, .chips) > :is(.active, :has([type="radio"]:checked))'
 
 export function createRender(core: Core, parts: RenderParts) {
   const { client, identity, platform } = core
@@ -103,12 +105,13 @@ export function createRender(core: Core, parts: RenderParts) {
     dataset.tradeMode = 'false'
   }
 
-  function revealTab(): void {
-    const tab = page.querySelector(CHOSEN_TAB)
-    const strip = tab?.parentElement
-    if (!tab || !strip) return
-    const [place, room] = [tab.getBoundingClientRect(), strip.getBoundingClientRect()]
-    if (place.left < room.left || place.right > room.right) strip.scrollLeft += place.left - room.left - 12
+  /** A row that was drawn again begins at its start, with the choice out of sight. */
+  function revealChosen(): void {
+    for (const chosen of page.querySelectorAll(CHOSEN)) {
+      const strip = chosen.parentElement as HTMLElement
+      const [place, room] = [chosen.getBoundingClientRect(), strip.getBoundingClientRect()]
+      if (place.left < room.left || place.right > room.right) strip.scrollLeft += place.left - room.left - 12
+    }
   }
 
   return function render(): void {
@@ -132,7 +135,7 @@ export function createRender(core: Core, parts: RenderParts) {
     draw(`${view}/${tab}`, parts.chrome(content(), crossLink()), search !== words)
     words = search
     restore()
-    if (page.querySelector(CHOSEN_TAB)) revealTab()
+    revealChosen()
     parts.drawn()
   }
 }

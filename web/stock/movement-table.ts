@@ -16,6 +16,10 @@ function referenceOf({ sales, documents }: State, { refId }: StockMovement): str
   return paperName({ reference: number, id: refId })
 }
 
+/** The rules write the whole id of a paper into a reason that nobody gave. */
+export const reasonOf = (state: State, row: StockMovement): string =>
+  row.reason.endsWith(row.refId) ? row.reason.replace(row.refId, referenceOf(state, row)) : row.reason
+
 /** The newest movements that a test keeps, read from the end: a till may hold a hundred thousand of them. */
 export function latestMovements(
   movements: readonly StockMovement[],
@@ -78,7 +82,11 @@ export function movementTable(
     },
     { label: t('stockcard.average'), type: 'money', value: (row) => row.costAfter, shown: average },
   ]
-  const reason: Column<StockMovement> = { label: t('inventory.reasonCol'), type: 'text', value: (row) => row.reason }
+  const reason: Column<StockMovement> = {
+    label: t('inventory.reasonCol'),
+    type: 'text',
+    value: (row) => reasonOf(state, row),
+  }
   return columnTable({
     caption: t('stockcard.movements'),
     columns: [...columns, ...(costs ? valued : []), reason],

@@ -85,7 +85,16 @@ export function createReplenishReports(client: ReplenishReportsClient) {
     reports = new Map()
   }
 
-  return { report, forget }
+  /** Whoever comes back to the page may have put right elsewhere what it said. */
+  function renew(): void {
+    for (const [key, known] of reports) {
+      if (known.state === client.state) continue
+      if (known.error) reports.delete(key)
+      else known.madeAt = 0
+    }
+  }
+
+  return { report, forget, renew }
 }
 
 export type ReplenishReportsReader = ReturnType<typeof createReplenishReports>

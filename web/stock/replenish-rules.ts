@@ -1,3 +1,4 @@
+import type { State } from '../../shared/state/model.ts'
 import { type ReorderRule, reorderRule } from '../../shared/stock/reorder-rules.ts'
 import { type SlotName, storeSlots } from '../../shared/stock/replenish.ts'
 import type { Client } from '../app/client.ts'
@@ -36,14 +37,23 @@ export function createRulesTab(
       rule: reorderRule(item, view.storeId, variantId),
     }))
 
-  function found(): RuleRow[] {
+  let last = { state: null as State | null, key: '', found: [] as readonly RuleRow[] }
+
+  /** Asked for several times while a page is drawn. */
+  function found(): readonly RuleRow[] {
+    const { state } = client
     const words = client.page.search.trim().toLowerCase()
-    return allRows()
+    const key = `${view.storeId} ${words}`
+    if (last.state === state && last.key === key) return last.found
+    const { compare } = new Intl.Collator()
+    const rows = allRows()
       .filter(({ slot }) => lineLabel(slot).toLowerCase().includes(words))
       .sort(
         (one, other) =>
-          Number(other.rule !== null) - Number(one.rule !== null) || one.slot.name.localeCompare(other.slot.name),
+          Number(other.rule !== null) - Number(one.rule !== null) || compare(one.slot.name, other.slot.name),
       )
+    last = { state, key, found: rows }
+    return rows
   }
 
   function line(row: RuleRow): Markup {

@@ -98,7 +98,10 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
 
   function renderReplenishPage(): Markup {
     keepStore()
-    if (!document.querySelector('#restock-form')) view.drawn = new Map(view.typed)
+    if (!document.querySelector('#restock-form')) {
+      view.drawn = new Map(view.typed)
+      reports.renew()
+    }
     const shown = shownTabs()
     if (!shown.includes(view.tab)) view.tab = shown[0] as ReplenishTab
     const tab = tabs[view.tab]

@@ -13,7 +13,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
-import { latestMovements } from './movement-table.ts'
+import { latestMovements, reasonOf } from './movement-table.ts'
 import { receivesGoods, seesCosts } from './stock-access.ts'
 import { movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
 
@@ -137,10 +137,10 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   function latest(): Markup {
     const { state, page } = client
     const moved = latestMovements(state.stockMovements, LATEST, (row) => row.storeId === page.activeStore)
-    const rows = moved.map(
-      ({ itemId, itemName, type, quantity, reason, at }) =>
-        html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${findById(state.items, itemId)?.name ?? itemName}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reason || movementKind(type)}</td></tr>`,
-    )
+    const rows = moved.map((row) => {
+      const { itemId, itemName, type, quantity, at } = row
+      return html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${findById(state.items, itemId)?.name ?? itemName}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reasonOf(state, row) || movementKind(type)}</td></tr>`
+    })
     const head = html`<tr><th>${t('common.date')}</th><th>${t('common.item')}</th><th class="amount">${t('inventory.movement')}</th><th>${t('inventory.reasonCol')}</th></tr>`
     return html`<section class="panel latest"><h3>${t('inventory.movements')}</h3>${
       rows.length

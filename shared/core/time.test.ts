@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest'
+import { instantAt } from './time.ts'
+
+it.each([
+  '2026-02-28T23:59:59.907Z',
+  '2024-02-29T00:00:00.000Z',
+  '2026-06-01T04:00:00Z',
+  '2026-06-01T04:00:00.5+08:00',
+  '2026-06-01T04:00+08:00',
+])('reads %s as the platform does, only sooner', (at) => {
+  expect(instantAt(at)).toBe(Date.parse(at))
+})
