@@ -90,6 +90,9 @@ test('a waiter and the kitchen work through an evening together', async () => {
   await save('Save & send')
   await table(phone, 'Table 2').getByText('3/4 covers').waitFor()
   await slip('Table 2', 'Soto ayam')
+  // A wet hand taps twice: the soup isn't ready for that.
+  await kitchen.getByRole('button', { name: 'Start' }).first().dblclick()
+  await slip('Table 2', 'Preparing')
   await atTable('Table 2', /^Open the ticket/)
   await tapItem(phone, 'Nasi goreng')
   await tapItem(phone, 'Iced tea')

@@ -1,7 +1,8 @@
-/** What a tap does there: its action, else the words on the button. */
+/** What a tap does there: its action, else the words on the button. One that moves something on is a step of its own. */
 function controlOf(target: Element | null): string {
   const control = target?.closest<HTMLElement>('[data-action], button')
-  return control?.dataset.action ?? control?.textContent ?? ''
+  const { action, id, status } = control?.dataset ?? {}
+  return status ? `${action} ${id} ${status}` : (action ?? control?.textContent ?? '')
 }
 
 /**

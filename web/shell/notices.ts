@@ -12,6 +12,8 @@ const PLAIN_TIME = 4_200
 const TITLES = ['#modal-root .modal-head h2', '.basket.expanded .basket-title', '.topbar-title']
 /** A title further down belongs to a sheet that leaves the head of the screen free. */
 const HEAD = 40
+/** Where a phone has less beside its title, the notice covers what else stands there: a tap still goes through. */
+const LEAST_WIDTH = 200
 
 function titlePlace(page: Document): DOMRect | undefined {
   const places = TITLES.map((title) => page.querySelector(title)?.getBoundingClientRect())
@@ -25,7 +27,7 @@ export function createNotices(page: Document, showError: (error: unknown) => voi
     if (!host?.childElementCount) return
     const free = titlePlace(page)
     host.style.left = free ? `${free.left}px` : ''
-    host.style.width = free ? `${free.width}px` : ''
+    host.style.width = free ? `${Math.max(free.width, LEAST_WIDTH)}px` : ''
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */
