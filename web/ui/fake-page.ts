@@ -6,6 +6,8 @@ const PART = /([.#]?)([\w-]+)|\[([\w-]+)(?:="([^"]*)")?\]/g
 export class FakeElement extends EventTarget {
   parent: FakeElement | null = null
   children: FakeElement[] = []
+  /** Its text is no node of its own: what says something else is drawn anew. */
+  childNodes: readonly never[] = []
   text = ''
   tag: string
   attrs = new Map<string, string>()

@@ -1,4 +1,5 @@
 import { type Attributes, attributes, fill, Markup } from './html.ts'
+import { retell } from './retell.ts'
 
 /**
  * Markup in pieces, for a screen that is redrawn at every tap: only the pieces that changed are touched, so a till with
@@ -159,7 +160,7 @@ const pageOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined :
 export function update(element: Element, before: Markup, after: Markup): void {
   if (before === after) return
   if (!(before instanceof LiveMarkup && after instanceof LiveMarkup)) {
-    if (before.text !== after.text) replace(element, after)
+    if (before.text !== after.text && !retell(element, before, after)) replace(element, after)
     return
   }
   // Somebody else may have put something in, or this is another page: then the piece is drawn anew.
