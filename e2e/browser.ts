@@ -27,7 +27,13 @@ export function useBrowser(): (options?: BrowserContextOptions) => Promise<Devic
   let devices = 0
   return async (options) => {
     const device = ++devices
-    const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, locale: 'en-GB', ...options })
+    const context = await browser.newContext({
+      viewport: { width: 1280, height: 800 },
+      locale: 'en-GB',
+      // What moves has a story of its own; nobody else waits for it.
+      reducedMotion: 'reduce',
+      ...options,
+    })
     context.setDefaultTimeout(PATIENCE)
     const errors: string[] = []
     context.on('weberror', (error) => errors.push(error.error().message))

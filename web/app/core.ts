@@ -15,6 +15,7 @@ import type { ServerError, ServerRequest, Transport } from '../device/transport.
 import { sameWorkspace, type WindowChannel } from '../device/writes.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { reportGrant } from '../reports/server-access.ts'
+import { createMotion } from '../shell/motion.ts'
 import { createNotices } from '../shell/notices.ts'
 import type { Host } from '../shell/pages.ts'
 import { createSheets } from '../shell/sheets.ts'
@@ -65,7 +66,8 @@ export function createCore(platform: Platform, late: LateParts) {
   let workspace: Envelope | null = null
 
   const envelope = () => workspace
-  const sheets = createSheets(platform.page)
+  const motion = createMotion(platform.page)
+  const sheets = createSheets(platform.page, motion)
   const identity = createIdentity({
     page,
     envelope,
@@ -77,7 +79,7 @@ export function createCore(platform: Platform, late: LateParts) {
     state: () => workspace?.state ?? null,
     maySetUp: () => workspace !== null && identity.canView('settings'),
   })
-  const toast = createNotices(platform.page, showError)
+  const toast = createNotices(platform.page, motion, showError)
   const photoSrc = createPhotoSrc({ native: bridge.native, apiBase: platform.apiUrl })
 
   function showError(error: unknown): void {
@@ -232,6 +234,7 @@ export function createCore(platform: Platform, late: LateParts) {
     client,
     platform,
     identity,
+    motion,
     sheets,
     syncer,
     cart,

@@ -167,6 +167,7 @@ export function createTill(core: Core, hands: TillHands) {
     ...LATER.till,
     menuChip: sets.chip,
     availability,
+    tilesIn: core.motion.tilesIn,
     orderTypeControl: orderTypes.control,
     basket,
     preferences,

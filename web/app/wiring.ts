@@ -34,7 +34,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     queued: (command) => till.production.after(command),
   }
   const core = createCore(platform, late)
-  const { client, identity, sheets, cart, resetBasket } = core
+  const { client, identity, motion, sheets, cart, resetBasket } = core
   const { toast, showError, errorText } = client
   const memory = client.page
 
@@ -44,7 +44,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   }))
   const access = createAccess(core)
   const language = createLanguage(client, { page, locked: identity.locked })
-  const shell = createShellActions(client, { page })
+  const shell = createShellActions(client, { page, motion })
   const backup = createBackup(client, { page, resetBasket })
   const syncSheet = createSyncSheet(client, { page, syncer: core.syncer, verifyStaffPin: access.verifyStaffPin })
   /** A tap that nobody made: some ways lead through another screen's button. */
@@ -81,7 +81,10 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     signInBlocked: access.signInBlocked,
     deviceLock: access.renderDeviceLock,
     keepScroll: createScrollKeeper(page, memory).keepScroll,
-    drawn: firstRun,
+    drawn() {
+      motion.carry()
+      firstRun()
+    },
   })
 
   ignoreStrayTaps(page)

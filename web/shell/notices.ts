@@ -1,5 +1,6 @@
 import type { NoticeOptions } from '../app/client.ts'
 import { classes, fill, html } from '../ui/html.ts'
+import type { Motion } from './motion.ts'
 
 /** Short notices where the title stands: three at most, each for as long as it takes to read it. */
 
@@ -20,7 +21,11 @@ function titlePlace(page: Document): DOMRect | undefined {
   return places.find((place) => place?.width && place.top < HEAD)
 }
 
-export function createNotices(page: Document, showError: (error: unknown) => void) {
+export function createNotices(
+  page: Document,
+  { fadeAway }: Pick<Motion, 'fadeAway'>,
+  showError: (error: unknown) => void,
+) {
   /** Nothing moves for a notice, and it lies over no button, whatever is open. */
   function place(): void {
     const host = page.getElementById('toasts')
@@ -69,6 +74,6 @@ export function createNotices(page: Document, showError: (error: unknown) => voi
     place()
     watch()
     const time = options.duration ?? (options.error ? ERROR_TIME : action ? ACTION_TIME : PLAIN_TIME)
-    setTimeout(() => notice.remove(), time)
+    setTimeout(() => fadeAway(notice), time)
   }
 }

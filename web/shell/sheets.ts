@@ -2,6 +2,7 @@ import type { ScanTaker, SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { type Content, classes, fill, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import type { Motion } from './motion.ts'
 
 /** The one layer for every dialog, from a picker to the payment screen. */
 
@@ -19,7 +20,7 @@ export interface Sheets {
   modalOpen(): boolean
 }
 
-export function createSheets(page: Document, onClose: () => void = () => {}): Sheets {
+export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>): Sheets {
   let handler: SubmitHandler | null = null
   let name = ''
   let scan: ScanTaker | undefined
@@ -50,16 +51,19 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     handler = submit
     name = options.name ?? ''
     scan = options.scan
-    const replaces = layer().hasChildNodes()
-    if (!replaces) cover(true)
+    const open = layer().querySelector('.modal')
+    // Drawn again, a sheet stands still.
+    const again = open?.ariaLabel === title
+    if (!open) cover(true)
     const barAction = kind !== 'dialog' && !cta && footer !== false
-    const look = [wide && 'wide', cta && 'cta', barAction && 'bar-action', replaces && 'replaces']
+    const look = [wide && 'wide', cta && 'cta', barAction && 'bar-action']
     const foot =
       footer !== false &&
       html`<div class="modal-footer">
         <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
         <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>
       </div>`
+    motion.dropLeaving()
     fill(
       layer(),
       html`<div class="modal-backdrop is-${kind}">
@@ -76,6 +80,8 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
         </section>
       </div>`,
     )
+    const backdrop = layer().firstElementChild
+    if (backdrop && !again) motion.modalIn(backdrop, { replacing: open !== null })
     setTimeout(() => takeFocus(options.autofocus), FOCUS_DELAY)
   }
 
@@ -83,9 +89,10 @@ export function createSheets(page: Document, onClose: () => void = () => {}): Sh
     handler = null
     name = ''
     scan = undefined
+    const backdrop = layer().firstElementChild
+    if (backdrop) motion.modalOut(backdrop)
     layer().replaceChildren()
     cover(false)
-    onClose()
   }
 
   return {

@@ -13,7 +13,9 @@ function shellOf(...pages: string[]) {
     sync: async () => undefined,
     canView: (view: string) => pages.includes(view),
   }
-  return { page, renders: () => renders, ...createShellActions(client, { page: {} as Document }) }
+  const still = () => undefined
+  const motion = { pageIn: still, pushIn: still, tabIn: still, navIn: still, navOut: still }
+  return { page, renders: () => renders, ...createShellActions(client, { page: {} as Document, motion }) }
 }
 
 test('another page starts afresh: without the search, the tab and the length of the last one', () => {

@@ -2,6 +2,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
+import type { Motion } from './motion.ts'
 import { createUnsavedGuard } from './unsaved-guard.ts'
 
 /** Moving around the client, and what the frame's own buttons do. */
@@ -13,17 +14,21 @@ const SHARED_PAGES: readonly string[] = ['tickets', 'floor']
 
 export interface ShellDeps {
   page: Document
+  motion: Pick<Motion, 'pageIn' | 'pushIn' | 'tabIn' | 'navIn' | 'navOut'>
 }
 
-export function createShellActions(client: ShellClient, { page }: ShellDeps) {
+export function createShellActions(client: ShellClient, { page, motion }: ShellDeps) {
   const memory = client.page
   const guardSettings = createUnsavedGuard(client, page)
 
   function navigate(view: string, tab = ''): void {
     if (!client.canView(view)) throw new Error(t('action.roleDenied'))
+    const before = { ...memory }
     Object.assign(memory, { view, tab, search: '', listLimit: PAGE_SIZE, navOpen: false })
     client.render()
     if (SHARED_PAGES.includes(view)) void client.sync(false)
+    if (before.navOpen) motion.navOut()
+    if (memory.view !== before.view) motion.pageIn()
   }
 
   function go({ dataset }: HTMLElement): void {
@@ -32,8 +37,10 @@ export function createShellActions(client: ShellClient, { page }: ShellDeps) {
   }
 
   function toggleNav(open = !memory.navOpen): void {
+    const before = memory.navOpen
     memory.navOpen = open
     client.render()
+    if (open !== before) motion[open ? 'navIn' : 'navOut']()
   }
 
   function operatorMenu(button: HTMLElement): void {
@@ -53,11 +60,21 @@ export function createShellActions(client: ShellClient, { page }: ShellDeps) {
     button.setAttribute('aria-expanded', String(open))
   }
 
-  function chooseTab({ dataset }: HTMLElement): void {
-    const tab = dataset.id ?? ''
+  /** Along a row of tabs, into what a list holds, or back to the list. */
+  function tabMotion(button: HTMLElement): () => void {
+    const tabs = [...(button.closest('.tabs')?.querySelectorAll('[data-action="tab"]') ?? [])]
+    if (!tabs.length) return () => motion.pushIn(button.dataset.id ? 1 : -1)
+    const from = tabs.findIndex((tab) => tab.classList.contains('active'))
+    return () => motion.tabIn(Math.sign(tabs.indexOf(button) - from))
+  }
+
+  function chooseTab(button: HTMLElement): void {
+    const tab = button.dataset.id ?? ''
     const leave = () => {
+      const moves = tab !== memory.tab && tabMotion(button)
       Object.assign(memory, { tab, search: '', listLimit: PAGE_SIZE })
       client.render()
+      if (moves) moves()
     }
     if (tab === memory.tab || !guardSettings(leave)) leave()
   }

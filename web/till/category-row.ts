@@ -8,11 +8,14 @@ import { ALL_ITEMS } from './tile-catalogue.ts'
 /** Pixels by which a row may miss its end without anybody seeing it. */
 const NEAR = 2
 const STEP = 0.7
-/** Tiles that move at once; the rest are mostly out of sight. */
-const ENTERING = 15
 
 /** The categories above the tiles, in one row that scrolls. */
-export function createCategoryRow(client: Pick<Client, 'state' | 'page' | 't' | 'render'>, document?: Document) {
+export function createCategoryRow(
+  client: Pick<Client, 'state' | 'page' | 't' | 'render'>,
+  /** Other tiles, and the eye sees that they are others. */
+  tilesIn: () => void,
+  document?: Document,
+) {
   const { t, page } = client
   let measured = { key: '', more: false }
   let frame = 0
@@ -61,21 +64,6 @@ export function createCategoryRow(client: Pick<Client, 'state' | 'page' | 't' | 
       measured = { key, more: row.scrollWidth > row.clientWidth + 1 }
       mark()
     })
-  }
-
-  /** Other tiles, and the eye sees that they are others. */
-  function tilesIn(): void {
-    if (!document || document.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches) return
-    const first = [...document.querySelectorAll('.items-grid > .item-card')].slice(0, ENTERING)
-    for (const [place, tile] of first.entries()) {
-      const from = { opacity: 0, transform: 'translateY(8px) scale(0.98)' }
-      tile.animate([from, {}], {
-        duration: 220,
-        delay: place * 16,
-        easing: 'cubic-bezier(0, 0, 0, 1)',
-        fill: 'backwards',
-      })
-    }
   }
 
   const actions: ActionTable = {

@@ -47,6 +47,7 @@ export function fakeTill(more: Partial<State> = {}) {
     ...LATER.till,
     menuChip: () => null,
     availability: null,
+    tilesIn: () => undefined,
     orderTypeControl: () => null,
     basket,
     preferences: createTillPreferences({ native: () => false }),

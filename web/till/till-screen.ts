@@ -45,6 +45,8 @@ export interface PosDeps extends Pick<PaneDeps, 'offers' | 'orderTypeControl' | 
   shiftGate(): Markup | false
   scheduleCart(): void
   availability: AvailabilityControls | null
+  /** Shows that the tiles are others now. */
+  tilesIn(): void
   /** What plugins show under the tiles, one element each. */
   panels: (() => readonly Markup[]) | null
 }
@@ -56,7 +58,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   const { basket, preferences, document, availability } = deps
   const tiles = createTileGrid(client, { basket, preferences })
   const tools = createTillTools(client, preferences)
-  const categories = createCategoryRow(client, document)
+  const categories = createCategoryRow(client, deps.tilesIn, document)
   const renderBasket = createBasketPane(client, { ...deps, tiles })
   let swipeInstalled = false
   let preparing = false

@@ -1,0 +1,78 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { useBrowser } from './browser.ts'
+import { goTo, openShift, tapItem } from './till.ts'
+
+const open = useBrowser()
+const MOVES = { reducedMotion: 'no-preference' } as const
+const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+
+/** Movements take twenty times as long, so that a finger is always faster. */
+async function slowly(page: Page): Promise<void> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Animation.enable')
+  await devtools.send('Animation.setPlaybackRate', { playbackRate: 0.05 })
+}
+
+const moving = (page: Page) =>
+  page.evaluate(
+    () => document.getAnimations().filter((one) => one.playState === 'running' && !('animationName' in one)).length,
+  )
+
+test('on a phone a sheet that still moves is tapped where it will stand, and one that leaves is in nobody’s way', async () => {
+  const { page } = await open({ ...PHONE, ...MOVES })
+  await page.getByRole('button', { name: 'Explore the demo' }).tap()
+  await openShift(page, 0)
+  await tapItem(page, 'Mineral water')
+  const charge = page.locator('[data-action="checkout"]:visible')
+  await charge.tap()
+  const cancel = page.getByRole('dialog').locator('.modal-head button').first()
+  const place = await cancel.boundingBox()
+  const tapCancel = () => page.touchscreen.tap((place?.x ?? 0) + 20, (place?.y ?? 0) + 20)
+  await tapCancel()
+  await expect.poll(() => moving(page)).toBe(0)
+
+  await slowly(page)
+  const chargeAt = await charge.boundingBox()
+  const tapCharge = () => page.touchscreen.tap((chargeAt?.x ?? 0) + 60, (chargeAt?.y ?? 0) + 20)
+  for (let time = 0; time < 2; time++) {
+    await tapCharge()
+    expect(await moving(page)).toBeGreaterThan(0)
+    await page.getByRole('dialog').waitFor()
+    await tapCancel()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+})
+
+test('a page drawn again by itself moves on, and never starts anew', async () => {
+  const { page, context } = await open(MOVES)
+  await page.getByRole('button', { name: 'Explore the demo' }).click()
+  await openShift(page, 0)
+  await slowly(page)
+  const entry = () =>
+    page.evaluate(() =>
+      document
+        .querySelector('#app .main')
+        ?.getAnimations()
+        .map(({ currentTime }) => Number(currentTime)),
+    )
+  await goTo(page, 'Shifts')
+  await page.waitForTimeout(1000)
+  const [before = 0] = (await entry()) ?? []
+  expect(before).toBeGreaterThan(0)
+  await context.setOffline(true)
+  await page.locator('#app .main').evaluate((main) => main.replaceWith(main.cloneNode(true)))
+  await context.setOffline(false)
+  await expect.poll(async () => (await entry())?.[0] ?? 0).toBeGreaterThan(before)
+})
+
+test('nothing moves for somebody who asked for that', async () => {
+  const { page } = await open(PHONE)
+  await page.getByRole('button', { name: 'Explore the demo' }).tap()
+  await openShift(page, 0)
+  await slowly(page)
+  await goTo(page, 'Shifts')
+  await page.locator('[data-action="close-shift"]').tap()
+  await page.getByRole('dialog').waitFor()
+  expect(await moving(page)).toBe(0)
+})
