@@ -34,7 +34,8 @@ export interface ApprovalSummary {
 }
 
 type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
-const approved = (row: AuditRow) => (row.approval ? true : null)
+/** The day in UTC of what needed an approval; a time written in another way is looked at whatever the days. */
+const approvalDay = ({ approval, at }: AuditRow) => (approval ? (at.endsWith('Z') ? at.slice(0, 10) : '') : null)
 
 /** The shift of the till at that time; where members share a till and have shifts of their own, the actor's. */
 function shiftAt(state: State, { deviceId, actor, at }: AuditRow): Shift | undefined {
@@ -78,8 +79,8 @@ function approvalRow(state: State, row: Approved): ApprovalRow {
   }
 }
 
-export function approvalSummary(state: State, { keep }: Pick<Selection, 'keep'>): ApprovalSummary {
-  const rows = rowsWhere(state.audit, approved, Boolean)
+export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>): ApprovalSummary {
+  const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || nearDay(day))
     .map((row) => approvalRow(state, row as Approved))
     .filter((row) => keep(row.at, row.storeId, row.shiftId))
   const selfOf = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length

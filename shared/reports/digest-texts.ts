@@ -100,8 +100,8 @@ export const digestTexts = {
   'digest.controls': { en: 'Voids and comps', id: 'Pembatalan dan komplimen', fr: 'Annulations et offerts' },
   'digest.controlRow': {
     en: '{type} · {reason}: {count} × {amount} — {name}',
-    id: '{type} · {reason}: {count} × {amount} — {name}',
-    fr: '{type} · {reason} : {count} × {amount} — {name}',
+    id: '{type} · {reason}: {count} kali, {amount} — {name}',
+    fr: '{type} · {reason} : {count} fois, {amount} — {name}',
   },
   'digest.type.void': { en: 'Void', id: 'Pembatalan', fr: 'Annulation' },
   'digest.type.comp': { en: 'Comp', id: 'Komplimen', fr: 'Offert' },
@@ -255,7 +255,7 @@ export const digestTexts = {
   },
   'digest.keyExpiredRow': {
     en: 'API key “{name}” expired on {date}',
-    id: 'Kunci API « {name} » kedaluwarsa pada {date}',
+    id: 'Kunci API “{name}” kedaluwarsa pada {date}',
     fr: 'Clé API « {name} » expirée le {date}',
   },
   'digest.fiscal': { en: 'Tax to close', id: 'Pajak perlu ditutup', fr: 'Taxes à clôturer' },

@@ -8,6 +8,8 @@ import { plus } from './amounts.ts'
 export interface Selection {
   /** Receipts among which are all that count, so that the others need not be read. */
   receipts: readonly ReceiptRow[]
+  /** The days in UTC on which any row that counts was written, and few others. */
+  nearDay(day: string): boolean
   keep(at: string, storeId: string | null, shiftId: string | null): boolean
 }
 

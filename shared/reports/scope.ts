@@ -149,7 +149,7 @@ export function reportScope(state: State, filters: ReportFilters = {}): ReportSc
     documents,
     receiptsWith: (test) => near.filter((row) => test(row) && inWindow(writtenAt(row), row.storeId)),
     inWindow,
-    selection: { receipts: near, keep: inWindow },
+    selection: { receipts: near, nearDay: isNear ?? (() => true), keep: inWindow },
     dayOf: (at, store) => businessDay(stampOf(at), store),
     minuteOf: (stamp) => Math.floor((((local(stamp) % DAY) + DAY) % DAY) / MINUTE),
     voided,

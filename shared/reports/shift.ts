@@ -249,6 +249,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   const dayOf = (at: string) => businessDay(Date.parse(at), dayStartsAt, reportZone(state))
   const selection: Selection = {
     receipts: rowsWith(state.sales, 'shiftId', id),
+    nearDay: () => true,
     keep: (_at, _storeId, ofShift) => ofShift === id,
   }
   const tips = shiftTips(state, id)

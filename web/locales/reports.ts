@@ -234,7 +234,7 @@ export const reports = {
   },
   'reports.col.component': { en: 'Component', id: 'Komponen', fr: 'Composant' },
   'reports.col.cost': { en: 'Cost', id: 'HPP', fr: 'Coût' },
-  'reports.col.count': { en: 'Count', id: 'Berapa kali', fr: 'Nombre' },
+  'reports.col.count': { en: 'Count', id: 'Frekuensi', fr: 'Nombre' },
   'reports.col.date': { en: 'Date', id: 'Tanggal', fr: 'Date' },
   'reports.col.device': { en: 'Device', id: 'Perangkat', fr: 'Appareil' },
   'reports.col.discounts': { en: 'Discounts', id: 'Diskon', fr: 'Remises' },

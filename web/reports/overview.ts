@@ -155,7 +155,11 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       amount: salesByDay.find(({ date }) => date === dayOf(instant))?.total ?? 0,
     }))
     const highest = Math.max(...days.map(({ amount }) => Math.abs(amount))) || 1
-    const short = new Intl.NumberFormat(localeOf(), { notation: 'compact', maximumFractionDigits: 1 })
+    // Seven stand side by side on a phone: three figures each.
+    const short = new Intl.NumberFormat(localeOf(), {
+      ...{ notation: 'compact', maximumFractionDigits: 1, maximumSignificantDigits: 3 },
+      roundingPriority: 'lessPrecision',
+    })
     const bars = days.map(({ label, amount }, at) => {
       const share = Math.max(0.02, Math.round((Math.abs(amount) / highest) * 100) / 100)
       const own = attributes({
