@@ -1,12 +1,13 @@
 import { pricingState } from '../../shared/catalogue/snapshot.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
-import { computeBasket } from '../../shared/sale/basket.ts'
+import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { salePrefix } from '../../web/device/numbering.ts'
 import type { Refusal } from '../../web/device/quarantine.ts'
+import { cashShare, partFacts } from '../../web/device/refused-money.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { confirmNewAddress } from './invitations.ts'
@@ -50,16 +51,24 @@ function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal 
   return { id: command.id, code: code ?? 'INTERNAL_ERROR', message, status, ...own }
 }
 
-/** What a refused sale or part had taken, as far as it can still be priced. */
+function orNull<T>(read: () => T): T | null {
+  try {
+    return read()
+  } catch {
+    return null
+  }
+}
+
+/** What a refused sale or part had taken, and how much of it in cash, as far as it can still be priced. */
 function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
   const { type, data, at } = command
-  if (type === 'ticket.pay') return { amount: Number(data.amount) || 0, cash: null }
+  const part = partFacts(shop.state, command)
+  if (part) return { amount: part.amount, cash: part.cash }
   if (type !== 'sale.complete') return { amount: null, cash: null }
-  try {
-    const amount = computeBasket(pricingState(shop.state, catalogueOf(shop, command)?.snapshot), data, { at }).total
-    return { amount, cash: null }
-  } catch {
-    return { amount: null, cash: null }
+  const known = () => pricingState(shop.state, catalogueOf(shop, command)?.snapshot)
+  return {
+    amount: orNull(() => computeBasket(known(), data, { at }).total),
+    cash: orNull(() => cashShare(calculateSale(known(), data, { at }))),
   }
 }
 

@@ -22,6 +22,10 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await owner(`GET /api/reports?kind=breakdown&${DAY}`)).toMatchObject([200, { totals: { net: 25_000 } }])
   const [, { text }] = await owner('GET /api/digest?storeId=all&day=2026-03-02')
   expect(text).toContain('Penjualan bersih: Rp 25.000')
+  // Refused without a proof of who sold it: the cash is in the drawer all the same.
+  await push(coffee())
+  const [, told] = await owner('GET /api/digest?storeId=main&day=2026-03-02')
+  expect(told.text).toContain('1 penjualan · Rp 25.000, termasuk tunai Rp 25.000')
   expect(await owner('GET /api/reports?kind=summary&from=2026-02-30')).toMatchObject([400, { code: 'INVALID_FILTER' }])
   const restocking = `storeId=main&days=60&at=2026-03-03T00:00:00.000Z`
   expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])

@@ -126,7 +126,7 @@ export const shell = {
     id: 'Ketersediaan hari ini',
     fr: 'Disponibilité du jour',
   },
-  'nav.short.availability': { en: 'Availability', id: 'Ketersediaan', fr: 'Dispo' },
+  'nav.short.availability': { en: 'Availability', id: 'Tersedia', fr: 'Dispo' },
   'nav.customers': { en: 'Customers & loyalty', id: 'Pelanggan & loyalitas', fr: 'Clients et fidélité' },
   'nav.short.customers': { en: 'Customers', id: 'Pelanggan', fr: 'Clients' },
   'nav.accounts': { en: 'Accounts and folios', id: 'Akun dan folio', fr: 'Comptes et folios' },
