@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, receiptText, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, openShift, payCash, receiptText, tapItem, unlock } from './till.ts'
 
 const open = useBrowser()
 const shop = useShop()
@@ -85,7 +85,9 @@ test('table 7, from the waiter on the floor to the cashier at the till', async (
   await floor.setOffline(false)
   await expect.poll(orders).toEqual(['Table 7: krupuk rawon rawon rawon teler teler'])
 
-  // Two of them leave early.
+  // Two of them pay apart, which the cashier hears of while the whole order is at the till.
+  await goTo(page, 'Tickets & tables')
+  await ticket('Rp 190.000').getByRole('button', { name: 'Resume' }).click()
   await toFloor()
   await phone.getByRole('button', { name: 'Open tickets' }).first().click()
   await phone.getByRole('article').getByRole('button', { name: 'Split' }).click()
@@ -94,9 +96,19 @@ test('table 7, from the waiter on the floor to the cashier at the till', async (
   await confirm(phone, 'Split')
   await expect.poll(orders).toEqual(['Table 7: krupuk rawon rawon teler', 'Table 7 · 2: rawon teler'])
 
-  // They get their bill. One pays by card; the other in cash, while the till is offline.
   await goTo(page, 'Tickets & tables')
   const pair = ticket('Table 7 · 2')
+  await pair.waitFor()
+  await goTo(page, 'Till')
+  await page.getByRole('button', { name: /^Charge Rp 190.000/ }).click()
+  await confirm(page, 'Confirm payment')
+  await confirm(page, 'Reload the current version')
+  await page.getByRole('button', { name: /^Charge Rp 120.000/ }).waitFor()
+  await payCash(page)
+  await expect.poll(orders).toEqual(['Table 7 · 2: rawon teler'])
+
+  // The two get their bill. One pays by card; the other in cash, while the till is offline.
+  await goTo(page, 'Tickets & tables')
   await pair.getByRole('button', { name: 'Bill', exact: true }).click()
   await pair.getByText('Bill given · v1').waitFor()
   await pair.getByRole('button', { name: 'Resume' }).click()
@@ -104,16 +116,16 @@ test('table 7, from the waiter on the floor to the cashier at the till', async (
   await page.getByRole('dialog').getByRole('button', { name: 'EDC BCA' }).click()
   await page.getByLabel('Amount received').fill('45000')
   await confirm(page, 'Pay a share, keep the ticket open')
-  await expect.poll(orders).toEqual(['Table 7: krupuk rawon rawon teler', 'Table 7 · 2: rawon teler, paid 45000'])
+  await expect.poll(orders).toEqual(['Table 7 · 2: rawon teler, paid 45000'])
   await till.context.setOffline(true)
   await goTo(page, 'Tickets & tables')
   await pair.getByRole('button', { name: 'Resume' }).click()
-  await page.getByRole('button', { name: /^Charge/ }).click()
+  await page.getByRole('button', { name: /^Charge Rp 25.000/ }).click()
   await confirm(page, /^Confirm payment Rp 25.000/)
   expect(await receiptText(page)).toContain('TOTAL Rp 70.000 EDC BCA Rp 45.000 Cash Rp 25.000')
   await confirm(page, 'New sale')
   await till.context.setOffline(false)
-  await expect.poll(orders).toEqual(['Table 7: krupuk rawon rawon teler'])
+  await expect.poll(orders).toEqual([])
 
   // Somebody buys sambal to take home.
   for (const code of ['8991234500024', '8991234500017', '8991234500024']) await scan(code)

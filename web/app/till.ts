@@ -220,6 +220,7 @@ export function createTill(core: Core, hands: TillHands) {
     preferences,
     resetBasket,
     needVoidReason: tickets.needVoidReason,
+    settleConflict: tickets.settleConflict,
     openShift: shifts.openShift,
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,

@@ -65,6 +65,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     page,
     t,
     money: (amount: number) => String(amount),
+    sync: async () => undefined,
     async command(type: string, data: object) {
       const record = command(type, data as ClientCommand['data'], { at: clock })
       state = applyCommand(state, record)
@@ -101,6 +102,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     openSplit: (session) => splitEvenly(session, 3),
     ...createTicketShares(client as unknown as Client, () => {}),
     needVoidReason: () => false,
+    settleConflict: () => false,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
     view,

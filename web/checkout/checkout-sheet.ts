@@ -49,6 +49,7 @@ export type CheckoutClient = Pick<
   | 'toast'
   | 'showError'
   | 'networkDown'
+  | 'sync'
   | 'can'
   | 'role'
   | 'currentShift'
@@ -65,6 +66,8 @@ export interface CheckoutDeps extends DrawerDeps {
   openShift(toCheckout: boolean): unknown
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
+  /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
+  settleConflict(error: unknown): boolean
   /** Stops the payment of a ticket that has no bill yet; true when it did. */
   requireBill(ticketId: string): boolean
   showReceipt(id: string, done: { change: number }): unknown
@@ -138,6 +141,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session = opened
     paymentClock = opened.pricedAt
     showSheet(opened)
+    // While the guests look for their money, the till hears whether a colleague divided their order.
+    if (page.currentTicket) void client.sync(false)
   }
 
   // ---------- the rows ----------
@@ -292,6 +297,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     completing = true
     try {
       await completeSheet(session)
+    } catch (error) {
+      // Money that a provider took belongs to this sheet.
+      if (session.rows.some(rowAttempt) || !deps.settleConflict(error)) throw error
     } finally {
       completing = false
     }

@@ -1,6 +1,7 @@
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 
@@ -8,7 +9,16 @@ import { t } from '../i18n.ts'
 
 export interface LoadDeps {
   freezeCatalog(): void
+  resetBasket(): void
 }
+
+/** The lines of a ticket in the basket, and what a save of them was built on. */
+const linesOf = (ticket: Ticket) => ({
+  basket: clone(ticket.lines),
+  ticketLines: clone(ticket.lines),
+  ticketRevision: ticket.revision ?? 0,
+  ticketVersion: ticket.version ?? null,
+})
 
 export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render' | 'toast'>, deps: LoadDeps) {
   const { page } = client
@@ -22,7 +32,7 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
     const ticket = findById(client.state.tickets, id)
     if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
     Object.assign(page, {
-      basket: clone(ticket.lines),
+      ...linesOf(ticket),
       customerId: ticket.customerId ?? '',
       basketDiscount: clone(ticket.discount ?? 0),
       redeemedPoints: ticket.redeemedPoints ?? 0,
@@ -32,14 +42,23 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
       basketExt: clone(ticket.ext ?? null),
       basketVoidReason: null,
       currentTicket: id,
-      ticketRevision: ticket.revision ?? 0,
-      ticketVersion: ticket.version ?? null,
-      ticketLines: clone(ticket.lines),
       basketCatalog: null,
       view: 'pos',
     })
     deps.freezeCatalog()
     client.render()
+  }
+
+  /**
+   * The order at the till was divided, joined or deleted from the list of tickets: the till goes on with what is left of
+   * it. Lines changed here and not saved stay; saving them tells of the conflict.
+   */
+  function followTicket(): void {
+    const { currentTicket, basket, ticketLines } = page
+    if (!currentTicket || JSON.stringify(basket) !== JSON.stringify(ticketLines)) return
+    const ticket = findById(client.state.tickets, currentTicket)
+    if (ticket) Object.assign(page, { ...linesOf(ticket), touchedLine: null })
+    else deps.resetBasket()
   }
 
   /** A free table of the floor: the order is its own once it is saved. */
@@ -51,5 +70,5 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
     client.toast(t('tickets.placeStarted', { name }))
   }
 
-  return { assertFree, loadTicket, startTable }
+  return { assertFree, loadTicket, followTicket, startTable }
 }

@@ -22,6 +22,7 @@ export function createMergeTickets(
   deps: MergeDeps,
 ) {
   const done = (text: string) => {
+    deps.followTicket()
     client.closeModal()
     client.render()
     client.toast(text)

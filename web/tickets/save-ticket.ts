@@ -43,6 +43,8 @@ export interface SaveDeps {
 }
 
 const MAX_NAME = 120
+/** On a bad network a waiter saves all the same; the server then judges what another till changed. */
+const NEWS_WAIT = 3_000
 const CONFLICTS: readonly unknown[] = ['TICKET_REVISION_CONFLICT', 'TICKET_ADD_CONFLICT']
 
 export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
@@ -51,6 +53,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   /** The revision that the basket was built on, also after a reload. */
   const loadedRevision = (id: string): number =>
     (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
+
+  /** What another till changed is then refused here, and not once the guests are gone. */
+  async function news(): Promise<void> {
+    if (!page.currentTicket || client.envelope?.demo || client.networkDown()) return
+    const enough = new Promise((resolve) => setTimeout(resolve, NEWS_WAIT))
+    await Promise.race([client.sync(false), enough])
+  }
 
   async function releaseClaim(id: string, storeId: string | undefined): Promise<void> {
     if (!findById(client.state.tickets, id)) return
@@ -115,6 +124,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })
   }
 
+  /** Shows how to go on where another till changed the ticket at hand; false for any other refusal. */
+  function settleConflict(error: unknown, data?: TicketData): boolean {
+    if (!page.currentTicket || !CONFLICTS.includes((error as { code?: unknown }).code)) return false
+    ticketConflict(data ?? ticketData(findById(client.state.tickets, page.currentTicket)?.name ?? ''))
+    return true
+  }
+
   function places(): Markup | false {
     const { activeStore, currentTicket } = page
     const names = placeNames(client.state, activeStore)
@@ -152,13 +168,11 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
     async function save(form: HTMLFormElement): Promise<void> {
       const data = ticketData(String(formValues(form).name).trim())
-      // What another till changed is then refused here, and not once the guests are gone.
-      if (page.currentTicket && !client.envelope?.demo && !client.networkDown()) await client.sync(false)
+      await news()
       try {
         await sendTicket(data)
       } catch (error) {
-        if (!CONFLICTS.includes((error as { code?: unknown }).code)) throw error
-        ticketConflict(data)
+        if (!settleConflict(error, data)) throw error
         return
       }
       finish(t('ticket.held'))
@@ -179,5 +193,5 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     'ticket-conflict-keep': () => refused && keepAsNewTicket(refused),
   }
 
-  return { saveTicket, sendTicket, ticketConflict, keepAsNewTicket, loadedRevision, actions }
+  return { saveTicket, sendTicket, ticketConflict, settleConflict, keepAsNewTicket, loadedRevision, actions }
 }

@@ -14,6 +14,8 @@ import { stepRow } from '../ui/step-row.ts'
 export interface SplitDeps {
   /** A table whose guests hold a bill first gets it back; `then` goes on once it is released. */
   billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean
+  /** Shows what is left of the order at the till. */
+  followTicket(): void
 }
 
 export function createSplitTicket(
@@ -79,6 +81,7 @@ export function createSplitTicket(
       const built = { expectedRevision: revision, ...(version && { expectedVersion: version }) }
       const data = { id, newId: client.uid(), name, ...built, ...selection(found as Ticket) }
       await client.command('ticket.split', data)
+      deps.followTicket()
       client.closeModal()
       client.render()
       client.toast(t('ticket.split'))

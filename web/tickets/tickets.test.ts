@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Command } from '../../shared/state/command.ts'
 import { command } from '../../shared/testing/shop.ts'
@@ -134,6 +134,20 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
 
+test('a waiter whose network hangs saves all the same', async () => {
+  vi.useFakeTimers()
+  const { ui, tap, confirm, quantities, client } = till()
+  ;(client as unknown as Record<string, unknown>).sync = () => new Promise(() => undefined)
+  ui.loadTicket('t4')
+  tap('tea')
+  ui.saveTicket()
+  const saved = confirm({ name: 'Table 4' })
+  await vi.advanceTimersByTimeAsync(5_000)
+  vi.useRealTimers()
+  await saved
+  expect(quantities('t4')).toHaveLength(2)
+})
+
 test('what the kitchen already got leaves a ticket with a reason only', async () => {
   const { ui, confirm, elsewhere, page, asked, client } = till()
   elsewhere('kitchen.send', { ticketId: 't4', stationId: 'kitchen' })
@@ -149,7 +163,9 @@ test('what the kitchen already got leaves a ticket with a reason only', async ()
 })
 
 test('guests who pay apart take some of the dishes along', async () => {
-  const { ui, confirm, client, quantities } = till([{ ...table, lines: [line('a', 'coffee', 3), line('b', 'tea')] }])
+  const { ui, confirm, client, page, quantities } = till([
+    { ...table, lines: [line('a', 'coffee', 3), line('b', 'tea')] },
+  ])
   const document = { querySelector: () => null }
   const step = (id: string, by: number) =>
     ui.actions['ticket-split-step']?.({
@@ -159,6 +175,7 @@ test('guests who pay apart take some of the dishes along', async () => {
   ui.splitTicket('t4')
   await expect(confirm({ name: 'Table 4 · 2' })).rejects.toThrow('Select some')
   for (const by of [1, 1, 1, 1, -1]) step('a', by)
+  ui.loadTicket('t4')
   await confirm({ name: 'Table 4 · 2' })
   const [, other] = client.state.tickets as [Ticket, Ticket]
   expect([quantities('t4'), quantities(other.id)]).toEqual([
@@ -168,6 +185,10 @@ test('guests who pay apart take some of the dishes along', async () => {
     ],
     [['coffee', 2]],
   ])
+  // The till held the whole order: it goes on with what is left, and lets go of an order that nobody will pay.
+  expect(page.basket).toEqual(client.state.tickets[0]?.lines)
+  ui.deleteTicket('t4')
+  await vi.waitFor(() => expect(page.currentTicket).toBeNull())
 })
 
 test('a save from an older copy leaves what the kitchen was told meanwhile: who waits, and who must not eat what', async () => {

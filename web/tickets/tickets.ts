@@ -9,7 +9,10 @@ import { createSplitTicket } from './split-ticket.ts'
 
 /** Open tickets at the till: put aside, taken back, split, merged and deleted. */
 
-export interface TicketOpsDeps extends LoadDeps, MergeDeps, Omit<SaveDeps, 'loadTicket' | 'needVoidReason'> {
+export interface TicketOpsDeps
+  extends LoadDeps,
+    Omit<MergeDeps, 'followTicket'>,
+    Omit<SaveDeps, 'loadTicket' | 'needVoidReason'> {
   askReason: AskReason
 }
 
@@ -17,8 +20,8 @@ export function createTickets(client: SaveClient, deps: TicketOpsDeps) {
   const voids = createKitchenVoids(client, deps.askReason)
   const loading = createLoadTicket(client, deps)
   const saving = createSaveTicket(client, { ...deps, ...voids, ...loading })
-  const splitting = createSplitTicket(client, deps)
-  const merging = createMergeTickets(client, deps)
+  const splitting = createSplitTicket(client, { ...deps, ...loading })
+  const merging = createMergeTickets(client, { ...deps, ...loading })
 
   const actions: ActionTable = {
     ...saving.actions,

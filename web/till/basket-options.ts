@@ -87,6 +87,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
       customerId,
       orderTypePick: '',
       basketDiscount: 0,
+      redeemedPoints: 0,
       basketNote: '',
       currentTicket: null,
       basketCatalog: null,
