@@ -1,5 +1,7 @@
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { validationText } from '../shell/form-check.ts'
+import { isNumberField, numberFault } from '../ui/number-field.ts'
 
 /** Controls that hold a rule of the shop: each change is sent by itself, and a refused one is taken back. */
 
@@ -11,6 +13,12 @@ export function putBack(field: HTMLInputElement): void {
   else field.value = field.defaultValue
 }
 
+/** A limit that the field itself states is told by the name of the field. */
+function assertWithin(field: HTMLInputElement): void {
+  const fault = isNumberField(field) ? numberFault(field) : null
+  if (fault === 'min' || fault === 'max' || field.validity.valueMissing) throw new Error(validationText(field))
+}
+
 export type AtOnceClient = Pick<Client, 'render' | 'toast'>
 
 export async function applyAtOnce(
@@ -19,6 +27,7 @@ export async function applyAtOnce(
   send: () => Promise<unknown>,
 ): Promise<void> {
   try {
+    assertWithin(field)
     await send()
   } finally {
     // What was accepted is drawn anew, and may read otherwise than it was typed.

@@ -16,6 +16,7 @@ import type { SettingsPage } from './settings-page.ts'
 const LAYAWAY_DAYS = 30
 const WINDOW_HOURS = 24
 const BUILT_IN = 'default'
+const MOST_PERCENT = 100
 
 const NEW_POLICY: Omit<CancellationPolicy, 'id'> = {
   name: '',
@@ -71,6 +72,7 @@ export function createOrdersPage(client: OrdersClient) {
           min: 1,
           max: 365,
           step: 1,
+          required: true,
           full: true,
           attrs: { 'data-orders-setting': 'layawayDays' },
         }),
@@ -128,7 +130,7 @@ export function createOrdersPage(client: OrdersClient) {
   function policyFields({ name, deposit, required, refundWindowHours, ...rules }: Omit<CancellationPolicy, 'id'>) {
     const outcome = (id: (typeof OUTCOMES)[number]) => ({ id, name: t(`orders.outcome.${id}`) })
     const whole = { min: 0, step: 1, money: false }
-    const percent = { ...whole, max: 100 }
+    const percent = { ...whole, max: MOST_PERCENT }
     const asked = [
       { id: 'none', name: t('orders.depositNone') },
       { id: 'percent', name: t('orders.policy.percent') },
@@ -171,6 +173,9 @@ export function createOrdersPage(client: OrdersClient) {
     const name = String(values.name).trim()
     if (!name) throw new Error(t('orders.policy.nameRequired'))
     const asks = values.depositType !== 'none'
+    if (values.depositType === 'percent' && whole('depositValue') > MOST_PERCENT) {
+      throw new Error(t('form.max', { field: t('orders.policy.depositValue'), max: MOST_PERCENT }))
+    }
     return {
       name,
       deposit: {

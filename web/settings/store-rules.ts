@@ -10,6 +10,7 @@ import { type AtOnceClient, applyAtOnce, readAmounts } from './at-once.ts'
 
 /** How the shop at work handles its bills, refunds and tips. */
 
+const MOST_TIPS = 4
 const RULES = [
   'billRequiredInStore',
   'billReprintRole',
@@ -26,6 +27,12 @@ export type StoreRulesClient = AtOnceClient & Pick<Client, 'state' | 'page' | 'c
 /** The shop at work; without a row of its own it has an id only. */
 export function storeAtWork({ state, page }: Pick<Client, 'state' | 'page'>): Partial<Store> & { id: string } {
   return findById(state.stores, page.activeStore) ?? { id: page.activeStore }
+}
+
+function readTips(text: string): number[] {
+  const amounts = readAmounts(text)
+  if (amounts.length > MOST_TIPS) throw new Error(t('tip.suggestionsHelp'))
+  return amounts
 }
 
 export function createStoreRules(client: StoreRulesClient) {
@@ -77,7 +84,7 @@ export function createStoreRules(client: StoreRulesClient) {
     await applyAtOnce(client, control, async () => {
       if (!rule || !store) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: client.page.activeStore }))
       const chosen = control.type === 'checkbox' ? control.checked : control.value
-      const value = rule === 'tipSuggestions' ? readAmounts(control.value) : chosen
+      const value = rule === 'tipSuggestions' ? readTips(control.value) : chosen
       await client.command('entity.upsert', { id: store.id, [rule]: value }, { entity: 'stores' })
     })
   }

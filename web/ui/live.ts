@@ -179,11 +179,14 @@ export function update(element: Element, before: Markup, after: Markup): void {
 /** What somebody typed into a page and hasn't sent yet: drawing the page again, after a sync, must not wipe it. */
 function keepTyped(root: Element): () => void {
   const fields = [...root.querySelectorAll<HTMLInputElement & HTMLSelectElement>('input, select, textarea')]
-  const typed = fields.filter(isTyped).map((field) => ({ field, value: field.value, checked: field.checked }))
+  // Once it is taken out of the page, a field no longer knows its form.
+  const typed = fields
+    .filter(isTyped)
+    .map((field) => ({ field, form: field.form?.id, value: field.value, checked: field.checked }))
 
   return () => {
-    for (const { field, value, checked } of typed) {
-      const next = field.isConnected ? null : twinOf(field, root)
+    for (const { field, form, value, checked } of typed) {
+      const next = field.isConnected ? null : twinOf(field, form, root)
       if (!next) continue
       if (isChoice(field)) next.checked = checked
       else next.value = value
@@ -206,9 +209,8 @@ export function isTyped(field: HTMLInputElement & HTMLSelectElement): boolean {
 }
 
 /** The same field of the page drawn anew: in the same form, of the same name, and for a choice of the same value. */
-function twinOf(field: HTMLInputElement, root: Element): HTMLInputElement | undefined {
+function twinOf(field: HTMLInputElement, form: string | undefined, root: Element): HTMLInputElement | undefined {
   const { id, name, type } = field
-  const form = field.form?.id
   const value = isChoice(field) ? field.value : null
   return [...root.querySelectorAll<HTMLInputElement>('input, select, textarea')].find(
     (one) =>
