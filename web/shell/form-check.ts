@@ -53,6 +53,9 @@ function watch(place: HTMLElement): void {
 export function showInForm(root: ParentNode, text: string, stands: () => boolean = () => false): boolean {
   const place = placeIn(root)
   if (!place?.isConnected) return false
+  // On a phone both stand in the place of the title: an older notice would lie over it.
+  const notices = place.ownerDocument.getElementById('toasts')?.querySelectorAll('.toast:not(.has-action)')
+  for (const notice of notices ?? []) notice.remove()
   place.hidden = false
   place.textContent = text
   place.scrollIntoView({ block: 'nearest' })

@@ -11,7 +11,11 @@ export class FakeElement extends EventTarget {
   text = ''
   tag: string
   attrs = new Map<string, string>()
-  ownerDocument = { activeElement: null, createElement: (tag: string) => new FakeElement(tag) }
+  ownerDocument = {
+    activeElement: null,
+    createElement: (tag: string) => new FakeElement(tag),
+    getElementById: (): FakeElement | null => null,
+  }
   isConnected = true
   disabled = false
   hidden = false
