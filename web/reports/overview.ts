@@ -56,9 +56,10 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   // ---------- the period ----------
 
   function tiles(value: SummaryReport, counting: Content): Markup {
-    const tile = (label: string, amount: number, foot: string) =>
+    const tile = (label: Content, amount: number, foot: string) =>
       stat(label, money(amount), html`<small>${foot}</small>`)
-    const average = tile(t('dashboard.average'), value.averageTicket, t('dashboard.averageFoot'))
+    const averageLabel = html`<span title="${t('dashboard.averageHelp')}">${t('dashboard.average')}</span>`
+    const average = tile(averageLabel, value.averageTicket, t('dashboard.averageFoot'))
     return html`<div class="stats">
       ${tile(t('dashboard.netSales'), value.totalSales, t('dashboard.receipts', { count: value.transactions }))}${average}
       ${tile(t('dashboard.margin'), value.margin, t('dashboard.marginFoot'))}

@@ -11,7 +11,7 @@ import type { ServiceRow } from '../../shared/reports/services.ts'
 import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
-import { formatDate, formatNumber, hasKey, type TextKey, t } from '../i18n.ts'
+import { formatDate, formatNumber, type TextKey, t, tIf } from '../i18n.ts'
 import { paperName } from '../stock/stock-words.ts'
 import type { Column } from '../ui/column-table.ts'
 import { dayText } from './periods.ts'
@@ -115,10 +115,9 @@ const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.d
 const orDash = (words: string) => words || '—'
 /** A day as a date: noon, where the business is. */
 const noon = (day: string) => `${day}T12:00:00+08:00`
-const operation = (type: string) => {
-  const key = `approvals.op.${type}`
-  return hasKey(key) ? t(key) : type
-}
+/** Whatever a role may do with a manager's PIN: by its own words, else by those of its right. */
+const operation = (type: string) =>
+  tIf(`approvals.op.${type}`) ?? tIf(`syncStatus.type.${type}`) ?? tIf(`permission.${type}`) ?? type
 
 const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
   employees: {
