@@ -2,7 +2,7 @@ import type { Core } from './core.ts'
 import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
-async function reports({ client, platform }: Core, till: Till): Promise<Screen> {
+async function reports({ client, identity, platform }: Core, till: Till): Promise<Screen> {
   const [served, reports, digest, overview] = await Promise.all([
     import('../reports/served-reports.ts'),
     import('../reports/reports.ts'),
@@ -10,11 +10,13 @@ async function reports({ client, platform }: Core, till: Till): Promise<Screen> 
     import('../reports/overview.ts'),
   ])
   const { page, bridge } = platform
+  const { storeAllowed } = identity
   const deps = { document: page, reports: served.createServedReports(client, till.older) }
   const figures = reports.createReportsUI(client, {
     ...deps,
+    storeAllowed,
     reasonLabel: till.reasons.reasonLabel,
-    digest: digest.createDigestPanel(client, { document: page, bridge }),
+    digest: digest.createDigestPanel(client, { document: page, bridge, storeAllowed }),
   })
   const home = overview.createDashboardUI(client, { ...deps, saleTable: till.sales.saleTable })
   return { pages: { ...home.pages, ...figures.pages }, actions: { ...home.actions, ...figures.actions } }

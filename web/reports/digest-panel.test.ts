@@ -21,7 +21,10 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
     },
     ...more,
   } as unknown as Client
-  const { panel } = createDigestPanel(client, { document: {} as Document, bridge: { native: () => false } })
+  const { panel } = createDigestPanel(client, {
+    ...{ document: {} as Document, bridge: { native: () => false } },
+    storeAllowed: () => true,
+  })
   const shown = async () => {
     panel('')
     await new Promise((resolve) => setTimeout(resolve))

@@ -16,6 +16,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { notice, skeleton } from '../ui/states.ts'
+import { reportStores } from './report-stores.ts'
 
 /** The summary of one business day as its owner gets it by mail: to read, and to pass on as a message. */
 
@@ -27,6 +28,7 @@ type DigestClient = Pick<
 export interface DigestDeps {
   document: Document
   bridge: Pick<Bridge, 'native'>
+  storeAllowed(storeId: string): boolean
 }
 
 interface Delivery {
@@ -58,16 +60,17 @@ const FRESH_MS = 60_000
 const MAX_ENTRIES = 30
 const FORBIDDEN = 403
 
-export function createDigestPanel(client: DigestClient, { document, bridge }: DigestDeps) {
+export function createDigestPanel(client: DigestClient, { document, bridge, storeAllowed }: DigestDeps) {
   const asked: { day?: string; storeId?: string } = {}
   const entries = new Map<string, Entry>()
 
+  const choice = () => reportStores(client.state.stores, storeAllowed, ALL)
   const nowMs = () => Date.parse(client.now())
 
   /** The day that ended last, unless somebody chose another. */
   function digestScope(reported: string): { storeId: string; store: Store | undefined; day: string } {
     const { stores } = client.state
-    const known = [asked.storeId, reported, client.page.activeStore].find((id) => id === ALL || findById(stores, id))
+    const known = [asked.storeId, reported, client.page.activeStore].find(choice().reads)
     const storeId = known ?? stores[0]?.id ?? 'main'
     const store = findById(stores, storeId)
     const day = asked.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', reportZone(client.state))
@@ -157,8 +160,7 @@ export function createDigestPanel(client: DigestClient, { document, bridge }: Di
 
   function digestPanel(reported: string): Markup {
     const { storeId, store, day } = digestScope(reported)
-    const stores = client.state.stores.filter(({ id, active }) => active !== false || id === storeId)
-    const options = [{ id: ALL, name: t('reports.allStores') }, ...stores]
+    const options = choice().options(storeId)
     const form = html`<form class="report-dates" aria-label="${t('digest.previewTitle')}">
       ${field('digest-day', t('digest.day'), day, 'date')}${field('digest-store', t('reports.store'), storeId, 'select', { options })}
       ${ghost(t('digest.show'), 'digest-show')}

@@ -31,16 +31,16 @@ test.each([
   expect(sum([...rows(data)], (row) => Number(column?.value(row)))).toBe(breakdown.totals.net)
 })
 
-function openPage(more: Partial<Client> = {}) {
+function openPage(storeAllowed = (_id: string) => true) {
   const page = { ...createPageMemory(FIRST_DAY), view: 'reports' as const, activeStore: 'main' }
   const client = {
     ...{ state, page, envelope: { demo: true }, money: String, errorText: String, render: () => {} },
     now: () => '2026-03-04T04:00:00.000Z',
-    ...more,
   } as unknown as Client
   const older = { partial: () => false, windowFrom: () => '' }
   const { pages } = createReportsUI(client, {
     document: {} as Document,
+    storeAllowed,
     reports: createServedReports(client, older),
     reasonLabel: (id, text) => text ?? id ?? '',
     digest: { scopeText: () => 'day', panel: () => ({ text: 'digest' }) as never, actions: {} },
@@ -58,4 +58,11 @@ test('each kind of report has its words, and draws whatever two busy shops did',
     if (id !== 'digest') keys.push(`reports.file.${id}`)
     expect(keys.filter((key) => !hasKey(key))).toEqual([])
   }
+})
+
+test('who runs one of two shops reads its figures, and is offered no other', () => {
+  const { page, draw } = openPage((id) => id === 'annex')
+  page.activeStore = 'annex'
+  const [options] = /<select.*?<\/select>/s.exec(draw()) ?? []
+  expect(options?.match(/value="[^"]*"/g)).toEqual(['value="annex"'])
 })

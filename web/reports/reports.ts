@@ -19,6 +19,7 @@ import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
 import { periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
+import { reportStores } from './report-stores.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS, type ReportTab, type TabId } from './report-tabs.ts'
 import { noticesOf } from './served-notice.ts'
@@ -30,6 +31,7 @@ type ReportsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' 
 
 export interface ReportsDeps {
   document: Document
+  storeAllowed(storeId: string): boolean
   reports: Pick<ServedReports, 'report'>
   reasonLabel(id: string | null | undefined, text: string | undefined): string
   /** Of the shop that the other reports are about, until another is chosen. */
@@ -65,8 +67,11 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     return tab
   }
 
+  const stores = () => reportStores(client.state.stores, deps.storeAllowed, '')
+
   function served(): Served<SalesBreakdown> {
-    if (!findById(client.state.stores, filters.storeId)) filters.storeId = ''
+    const { reads } = stores()
+    if (!reads(filters.storeId)) filters.storeId = reads('') ? '' : client.page.activeStore
     const { from, to, storeId } = filters
     return deps.reports.report('breakdown', { storeId: storeId || null, from, to, timeZone: TIME_ZONE })
   }
@@ -100,8 +105,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   function filterForm(): Markup {
     const { storeId } = filters
-    const stores = client.state.stores.filter(({ id, active }) => active !== false || id === storeId)
-    const options = [{ id: '', name: t('reports.allStores') }, ...stores]
+    const options = stores().options(storeId)
     return periodForm({
       name: 'reports',
       period: filters,

@@ -15,7 +15,7 @@ import { serverReports } from './server-access.ts'
 
 export type ServedReportsClient = Pick<
   Client,
-  'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can'
+  'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can' | 'errorText'
 >
 
 interface Reports {
@@ -86,7 +86,7 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
         answer.value = value
       })
       .catch((error: Error) => {
-        answer.error = error.message || String(error)
+        answer.error = client.errorText(error)
       })
       .finally(client.render)
     return answer

@@ -61,6 +61,7 @@ async function office() {
     actor: () => 'owner',
     role: () => 'owner',
     can: () => true,
+    errorText: String,
     render() {},
     request(method: string, path: string) {
       asked.push(path)
