@@ -41,6 +41,8 @@ export function createTwoFactor(shop: Shop) {
 
   /** Turns it on with the first code of a new secret, and gives the recovery codes, this once. */
   function confirm(staffId: string, secret: string, typed: unknown): string[] {
+    // A setup begun before another one ended would put a stranger's phone in the place of the member's.
+    if (shop.twoFactors.has(staffId)) refuse(409, 'TWO_FACTOR_ACTIVE', 'Two-step verification is already on')
     const lastStep = guarded(staffId, () => stepOfCode(secret, textOf(typed), shop.now())) ?? wrong()
     const codes = newRecoveryCodes()
     keep(shop, { kind: 'twoFactor', staffId, twoFactor: { secret, recovery: codes.map(hashOf), lastStep } })

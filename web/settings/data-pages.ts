@@ -85,7 +85,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
         .reverse()
         .map(
           ({ at, type, actor, deviceId }) =>
-            html`<tr><td>${formatDate(at)}</td><td>${commandLabel(type)}</td><td>${who(actor)}</td><td>${deviceId || '—'}</td></tr>`,
+            html`<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}</td><td>${who(actor)}</td><td class="log-device" title="${deviceId}">${deviceId || '—'}</td></tr>`,
         )
       const columns = [
         'common.date',
