@@ -1,3 +1,4 @@
+import { staffStoreRoles } from '../../shared/access/roles.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
@@ -19,14 +20,22 @@ export interface TeamDeps {
 export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps: TeamDeps): SettingsPage {
   const isActive = ({ active }: Staff) => active !== false
 
+  /** A role of their own in one shop says nothing about the others. */
+  function rolesOf(member: Staff): string {
+    const main = roleName(client.state, member.role)
+    if (client.state.stores.length < 2) return main
+    const summary = deps.rolesSummary(member)
+    return staffStoreRoles(member).length ? `${main} · ${summary}` : summary
+  }
+
   function memberRow(member: Staff): Markup {
-    const { id, name, role, pinHash } = member
+    const { id, name, pinHash } = member
     // The demo has one PIN for all.
     const missing = !pinHash && !client.envelope?.demo && tag(t('settings.team.noPin'), 'orange')
     return listRow({
       avatar: name,
       title: name,
-      subtitle: client.state.stores.length > 1 ? deps.rolesSummary(member) : roleName(client.state, role),
+      subtitle: rolesOf(member),
       trailing: isActive(member) ? missing : tag(t('roles.inactive')),
       action: 'edit-entity',
       id,
