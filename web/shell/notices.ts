@@ -11,14 +11,16 @@ const PLAIN_TIME = 4_200
 
 /** Where the title stands, in what lies on top first. */
 const TITLES = ['#modal-root .modal-head h2', '.basket.expanded .basket-title', '.topbar-title']
-/** A title further down belongs to a sheet that leaves the head of the screen free. */
-const HEAD = 40
+/** A title further below the notices belongs to a sheet that leaves the head of the screen free. */
+const HEAD = 34
 /** Where a phone has less beside its title, the notice covers what else stands there: a tap still goes through. */
 const LEAST_WIDTH = 200
 
-function titlePlace(page: Document): DOMRect | undefined {
+/** A cut-out of the device, or the mark of a training session, stands above them. */
+function titlePlace(page: Document, host: HTMLElement): DOMRect | undefined {
+  const { top } = host.getBoundingClientRect()
   const places = TITLES.map((title) => page.querySelector(title)?.getBoundingClientRect())
-  return places.find((place) => place?.width && place.top < HEAD)
+  return places.find((place) => place?.width && place.top < top + HEAD)
 }
 
 export function createNotices(
@@ -30,7 +32,7 @@ export function createNotices(
   function place(): void {
     const host = page.getElementById('toasts')
     if (!host?.childElementCount) return
-    const free = titlePlace(page)
+    const free = titlePlace(page, host)
     host.style.left = free ? `${free.left}px` : ''
     host.style.width = free ? `${Math.max(free.width, LEAST_WIDTH)}px` : ''
   }
