@@ -48,6 +48,7 @@ test.each<[string, object]>([
   ['PRODUCTION_OUTPUT_IS_RECIPE', { inputs: [of('eggs', 1)], lines: [of('menu', 1)] }],
   ['STOCK_NOT_TRACKED', { inputs: [of('eggs', 1)], lines: [of('gift', 1)] }],
   ['PRODUCTION_CYCLE', { inputs: [of('eggs', 1)], lines: [of('eggs', 1)] }],
+  ['UNIT_PRECISION', { inputs: [of('eggs', 1)], lines: [{ ...of('bread', 2.5), unitFactor: 2 }] }],
   ['INSUFFICIENT_STOCK', { status: 'applied', inputs: [of('eggs', 101)], lines: [of('bread', 1)] }],
   ['INVALID_ENUM', { status: 'received', inputs: [of('eggs', 1)], lines: [of('bread', 1)] }],
 ])('refuses with %s', (code, data) => {

@@ -11,6 +11,7 @@ import type { ProductionInput, ProductionOrder, ProductionOutput } from './docum
 import { applyStockChanges, pooledAt } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 import { lineSerials, serialsIn, serialTexts } from './serials.ts'
+import { baseQuantity } from './units.ts'
 
 /** Stocked products made out of ingredients, which hand their cost on to what is made of them. */
 
@@ -44,6 +45,8 @@ function productionOutput(line: CheckedLine, inputs: readonly ProductionInput[])
   }
   if (item.trackStock === false) refuse('STOCK_NOT_TRACKED', 'does not track stock')
   if (inputs.some((input) => input.itemId === item.id)) refuse('PRODUCTION_CYCLE', 'cannot consume itself')
+  // Made goods are counted in stock units: another unit named on the line lets no half piece in.
+  baseQuantity(item, quantity, 1, `${path}.quantity`)
   const serials = data.serials != null && { serials: serialTexts(data.serials, `${path}.serials`) }
   return { itemId: item.id, variantId, quantity, ...(note && { note }), ...serials }
 }

@@ -32,7 +32,8 @@ export function stockRoom({ client, platform }: Core, { photos }: Till, panel: I
     fetchText: async (path) => {
       const answer = await fetch(platform.apiUrl() + path, { credentials: 'same-origin' })
       if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-      return answer.text()
+      // `text()` would drop the mark by which a spreadsheet knows its letters.
+      return new TextDecoder('utf-8', { ignoreBOM: true }).decode(await answer.arrayBuffer())
     },
   })
   const papers = { ...lines.actions, ...receipt.actions, ...reception.actions, ...transfer.actions, ...sheet.actions }

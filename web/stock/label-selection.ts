@@ -54,6 +54,8 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
 
   function start(): void {
     selecting = true
+    // The menu that this was chosen from makes room for the list.
+    page.querySelector<HTMLElement>('.more-open [data-action="page-more"]')?.click()
     client.render()
   }
 
