@@ -55,5 +55,16 @@ test('an owner on a phone sees yesterday and who gave discounts, tells a partner
   await tap('Export CSV')
   const lines = (await readFile(await (await file).path(), 'utf8')).split('\r\n')
   expect(lines.filter((line) => line.includes(number))).toEqual([expect.stringContaining('"54000"')])
+
+  // The bar closes after midnight, and the partner reads how the night went.
+  await goTo(page, 'Settings')
+  await tap(/^Stores/)
+  await page.locator('[data-action="edit-entity"]').first().click()
+  await page.getByLabel('Business day starts at').fill('04:00')
+  await page.getByLabel('E-mail the daily summary').check()
+  await page.getByLabel('Summary recipients').fill('dewi@warung.id, budi@warung.id')
+  await confirm(page, 'Save')
+  const summary = { dayStartsAt: '04:00', digestEnabled: true, digestRecipients: ['dewi@warung.id', 'budi@warung.id'] }
+  await expect.poll(async () => (await shop.state()).stores[0]).toMatchObject(summary)
   expect(errors).toEqual([])
 })

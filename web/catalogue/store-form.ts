@@ -1,3 +1,5 @@
+import { DIGEST_DEFAULTS } from '../../shared/core/business-day.ts'
+import type { Store } from '../../shared/schemas/stores.ts'
 import { MAX_TICKET_NAMES, parseTicketNames, ticketSeries } from '../../shared/tickets/ticket-names.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -26,6 +28,21 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
     start: false,
     options: { help: t(`store.${name}Help`) },
   })
+
+  /** When the shop's day begins, and who reads in the morning how the last one went. */
+  function daySummary(store: Partial<Store>): Markup {
+    const { dayStartsAt, digestTime, digestEnabled, digestRecipients = [] } = store
+    const time = (name: 'dayStartsAt' | 'digestTime', value: string, help?: string) =>
+      field(name, t(`store.${name}`), value, 'time', { required: true, help })
+    return fieldGroup(t('store.digestLegend'), [
+      time('dayStartsAt', dayStartsAt || DIGEST_DEFAULTS.dayStartsAt, t('store.dayStartsAtHelp')),
+      time('digestTime', digestTime || DIGEST_DEFAULTS.time),
+      field('digestEnabled', t('store.digestEnabled'), digestEnabled === true, 'checkbox'),
+      field('digestRecipients', t('store.digestRecipients'), digestRecipients.join('\n'), 'textarea', {
+        ...{ full: true, inputmode: 'email', help: t('store.digestRecipientsHelp') },
+      }),
+    ])
+  }
 
   const ticketNamesTool = (): Markup =>
     fieldGroup(t('store.ticketBulk'), [
@@ -84,18 +101,23 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
       number('maxCashDifference', amount),
       number('cashOutPhotoThreshold', amount),
     ],
-    more: ({ ticketNames = [] }) => [
-      field('ticketNames', t('store.ticketNames'), (ticketNames as string[]).join('\n'), 'textarea', {
+    more: (store: Partial<Store>) => [
+      field('ticketNames', t('store.ticketNames'), (store.ticketNames ?? []).join('\n'), 'textarea', {
         full: true,
         help: t('store.ticketNamesHelp'),
       }),
       ticketNamesTool(),
+      daySummary(store),
     ],
-    read: (record, form) => ({
-      ...record,
-      cashRounding: Number(record.cashRounding),
-      ticketNames: parseTicketNames(String(formValues(form).ticketNames)),
-    }),
+    read(record, form) {
+      const { ticketNames, dayStartsAt, digestTime, digestEnabled, digestRecipients } = formValues(form)
+      return {
+        ...record,
+        cashRounding: Number(record.cashRounding),
+        ticketNames: parseTicketNames(String(ticketNames)),
+        ...{ dayStartsAt, digestTime, digestEnabled, digestRecipients },
+      }
+    },
   })
 
   return { stores, actions: { 'generate-ticket-names': generateTicketNames } } satisfies Screen &
