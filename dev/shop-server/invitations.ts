@@ -92,7 +92,7 @@ export function invitationRoutes(shop: Shop): Routes {
     if (!member || !email || !shop.passwords.has(member.id)) return { ok: true }
     if (shop.now() - (lastReset.get(member.id) ?? 0) < QUIET_MS) return { ok: true }
     lastReset.set(member.id, shop.now())
-    sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'en')
+    sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'id')
     return { ok: true }
   }
 
@@ -128,5 +128,5 @@ export function confirmNewAddress(shop: Shop, call: Call, staffId: string): void
   const { email = '' } = member ?? {}
   const known = shop.addresses.get(staffId)
   if (!member || !email || !known || known.toLowerCase() === email.toLowerCase() || !call.home) return
-  sendLink(shop, call, { purpose: 'verify', staffId, email }, 24 * HOUR_MS, member.language ?? 'en')
+  sendLink(shop, call, { purpose: 'verify', staffId, email }, 24 * HOUR_MS, member.language ?? 'id')
 }

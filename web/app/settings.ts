@@ -111,7 +111,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
       ...restocking.actions,
       ...enrolling.actions,
     },
-    input: [...orderTypes.input, ...custom.input],
+    input: [...shop.input, ...orderTypes.input, ...custom.input],
     change: [
       ...roles.change,
       ...profiles.change,

@@ -1,5 +1,6 @@
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
 import type { Client } from '../app/client.ts'
+import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, isLanguage, LANGUAGE_NAMES, languageOptions, t, translator } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
@@ -17,6 +18,12 @@ export interface ShopDeps {
   /** Rules of the shop at work about bills and tips. */
   storeBillGroup(): Markup
   tipGroup(): Markup
+}
+
+/** A picture that was chosen and not saved yet stays in sight when the page is drawn again. */
+function showLogo(field: HTMLInputElement): void {
+  const picture = field.closest('.photo-field')?.querySelector('img')
+  if (picture) Object.assign(picture, { src: field.value, hidden: !field.value })
 }
 
 function clearLogo(button: HTMLElement): void {
@@ -208,5 +215,9 @@ export function createShopPages(client: Pick<Client, 'state'>, deps: ShopDeps) {
   }
 
   const pages: SettingsPages = { general, stock, receipt, cash, loyalty }
-  return { pages, actions: { 'receipt-logo': () => deps.pickPhoto(LOGO), 'receipt-logo-clear': clearLogo } }
+  return {
+    pages,
+    actions: { 'receipt-logo': () => deps.pickPhoto(LOGO), 'receipt-logo-clear': clearLogo },
+    input: [{ in: 'page:settings', on: `[name="${LOGO}"]`, run: showLogo }] satisfies readonly FieldListener[],
+  }
 }

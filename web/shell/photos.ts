@@ -19,7 +19,13 @@ async function asJpeg(page: Document, file: File): Promise<string> {
   })
   const canvas = page.createElement('canvas')
   Object.assign(canvas, photoSize(picture.width, picture.height))
-  canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height)
+  const paper = canvas.getContext('2d')
+  if (paper) {
+    // A logo is often see-through, which a JPEG would turn black.
+    paper.fillStyle = 'white'
+    paper.fillRect(0, 0, canvas.width, canvas.height)
+    paper.drawImage(picture, 0, 0, canvas.width, canvas.height)
+  }
   picture.close()
   return canvas.toDataURL('image/jpeg', QUALITY)
 }
