@@ -26,6 +26,8 @@ export function createDishBook() {
   const ordered: Dishes = new Map()
   /** The last change of each ticket that a station knows of: it holds the ticket as it stood then. */
   const told = new Map<string, string | undefined>()
+  /** The ticket that another one joined. */
+  const joined = new Map<string, string>()
   /** The shop when a ticket was paid: its stations then hold only what is still to be cancelled. */
   const paid = new Map<string, State | null>()
 
@@ -37,6 +39,9 @@ export function createDishBook() {
     const id = String(data.ticketId ?? data.id)
     const find = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
     if (type === 'kitchen.send') told.set(id, find(after)?.version)
+    if (type === 'ticket.merge') {
+      for (const one of data.ids as string[]) if (one !== data.targetId) joined.set(one, String(data.targetId))
+    }
     if (type === 'ticket.lines.add') add(ordered, data.lines as BasketLine[])
     if (type !== 'ticket.save' && type !== 'sale.complete') return
 
@@ -65,16 +70,20 @@ export function createDishBook() {
     expect(counted(dishesOf([...tickets, ...voids, ...sold]))).toEqual(counted(ordered))
   }
 
+  /** Where the dishes of a ticket are in the end. */
+  const lastOf = (id: string): string => (joined.has(id) ? lastOf(joined.get(id) ?? '') : id)
+
   /** What a station was told, slip after slip, adds up to what it holds: nothing that was eaten is cancelled. */
   function checkSlips(state: State): void {
     for (const { ticketId, stationId } of state.kitchenOrders) {
-      const then = paid.get(ticketId ?? '')
+      const last = lastOf(ticketId ?? '')
+      const then = paid.get(last)
       if (!ticketId || then === null) continue
       const slips = state.kitchenOrders
         .slice(then?.kitchenOrders.length ?? 0)
-        .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
-      const before = then ? stationPicture(then, ticketId, stationId).lines : []
-      const held = stationPicture(state, ticketId, stationId).lines
+        .filter((slip) => lastOf(slip.ticketId ?? '') === last && slip.stationId === stationId)
+      const before = then ? stationPicture(then, last, stationId).lines : []
+      const held = stationPicture(state, last, stationId).lines
       expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), held)))
     }
   }

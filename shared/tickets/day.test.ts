@@ -116,11 +116,17 @@ function checkParts({ ticketPayments = [], sales }: State): void {
 type DayTill = Till & { queue: Array<{ record: Command; seen: State }> }
 
 /** Each of these days has a paid table that opens again, dishes switched off, and sales that leave open what came since. */
-it.each([111, 408, 712])('a day of shared tables adds up (seed %i)', (seed) => {
+it.each([
+  [111, false],
+  [408, false],
+  [712, false],
+  [408, true],
+])('a day of shared tables adds up (seed %i, with stations: %s)', (seed, enabled) => {
   const draw = dice(seed)
   const staff = ['ana', 'ben', 'cici'].map((id) => ({ id, name: id, role: 'cashier', active: true }))
   const start = busyShop('average')
-  let state: State = { ...start, shifts: [], staff, settings: { ...start.settings, requireShift: false } }
+  const plugins = { production: { enabled } } as unknown as NonNullable<State['settings']['plugins']>
+  let state: State = { ...start, shifts: [], staff, settings: { ...start.settings, requireShift: false, plugins } }
   const dishes = createDishBook()
   const drawers: Drawer[] = []
   const purse = emptyDrawer(null)

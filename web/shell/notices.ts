@@ -13,8 +13,9 @@ const PLAIN_TIME = 4_200
 const TITLES = ['#modal-root .modal-head h2', '.basket.expanded .basket-title', '.topbar-title']
 /** A title further below the notices belongs to a sheet that leaves the head of the screen free. */
 const HEAD = 34
-/** Where a phone has less beside its title, the notice covers what else stands there: a tap still goes through. */
-const LEAST_WIDTH = 200
+/** Nobody reads a column of single words: then the notice covers what stands beside, and a tap still goes through. */
+const NARROW = 120
+const READABLE = 200
 
 /** A cut-out of the device, or the mark of a training session, stands above them. */
 function titlePlace(page: Document, host: HTMLElement): DOMRect | undefined {
@@ -34,7 +35,7 @@ export function createNotices(
     if (!host?.childElementCount) return
     const free = titlePlace(page, host)
     host.style.left = free ? `${free.left}px` : ''
-    host.style.width = free ? `${Math.max(free.width, LEAST_WIDTH)}px` : ''
+    host.style.width = free ? `${free.width < NARROW ? READABLE : free.width}px` : ''
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */

@@ -190,6 +190,10 @@ test('a printer that answers too late takes its mark away by itself', async () =
   void ui.printSlips(world.state.kitchenOrders.slice(0, 1))
   await vi.advanceTimersByTimeAsync(21_000)
   expect(ui.failedSlips('t1')).toHaveLength(1)
+  // Its guests join another table, and their dishes are still not on paper.
+  await client.command('ticket.save', { id: 't2', lines: [{ itemId: 'bread', quantity: 1 }] })
+  await client.command('ticket.merge', { ids: ['t2', 't1'], targetId: 't2' })
+  expect(ui.failedSlips('t2')).toHaveLength(1)
   answer(printed[0]?.id ?? '', { ok: true })
   await soon()
   expect(ui.failedSlips('t1')).toEqual([])

@@ -1,6 +1,7 @@
 import { productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { concerns } from '../../../shared/tickets/kitchen-data.ts'
 import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
 import { isTrainingState, trainingOutputAllowed } from '../../../shared/training/sandbox.ts'
 import type { Client } from '../../app/client.ts'
@@ -140,9 +141,12 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
 
   const isFailed = ({ printStatus }: KitchenOrder): boolean => printStatus === 'failed'
 
-  /** Of a ticket, or the one slip of that id: a sale at the counter and a message have no ticket. */
+  /**
+   * Of a ticket and of those that joined it, or the one slip of that id: a sale at the counter and a message have no
+   * ticket.
+   */
   const failedSlips = (id: string): KitchenOrder[] =>
-    client.state.kitchenOrders.filter((slip) => isFailed(slip) && (slip.ticketId === id || slip.id === id))
+    client.state.kitchenOrders.filter((slip) => isFailed(slip) && (concerns(slip, id) || slip.id === id))
 
   /** What this device still owes its stations. Two tills that print the same slip would have it cooked twice. */
   function slipsHere(): KitchenOrder[] {
