@@ -131,6 +131,25 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return true
   }
 
+  /** Its guests paid meanwhile: what they ordered since stays in the basket, as an order of its own for the next save. */
+  function leaveClosed(name: string): void {
+    const paid = new Set(page.ticketLines?.map((line) => line.id))
+    const since = page.basket.filter((line) => !paid.has(line.id))
+    if (!since.length) return
+    Object.assign(page, {
+      basket: since,
+      basketDiscount: 0,
+      redeemedPoints: 0,
+      basketVoidReason: null,
+      currentTicket: null,
+      ticketRevision: null,
+      ticketVersion: null,
+      ticketLines: null,
+      pendingTicketName: name,
+    })
+    client.render()
+  }
+
   function places(): Markup | false {
     const { activeStore, currentTicket } = page
     const names = placeNames(client.state, activeStore)
@@ -172,8 +191,9 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       try {
         await sendTicket(data)
       } catch (error) {
-        if (!settleConflict(error, data)) throw error
-        return
+        if (settleConflict(error, data)) return
+        if ((error as { code?: unknown }).code === 'TICKET_CLOSED') leaveClosed(data.name)
+        throw error
       }
       finish(t('ticket.held'))
     }

@@ -134,6 +134,18 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
 
+test('guests who paid while the waiter took another dish get it on an order of its own', async () => {
+  const { ui, tap, confirm, elsewhere, client } = till([table], true)
+  ui.loadTicket('t4')
+  tap('tea')
+  const payments = [{ methodId: 'cash', amount: 1_000_000 }]
+  elsewhere('sale.complete', { ticketId: 't4', lines: table.lines, payments })
+  ui.saveTicket()
+  await expect(confirm({ name: 'Table 4' })).rejects.toThrow('TICKET_CLOSED')
+  await confirm({ name: 'Table 4' })
+  expect(client.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ itemId: 'tea', quantity: 1 }] }])
+})
+
 test('a waiter whose network hangs saves all the same', async () => {
   vi.useFakeTimers()
   const { ui, tap, confirm, quantities, client } = till()
