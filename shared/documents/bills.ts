@@ -1,6 +1,6 @@
 import { rowsWith } from '../core/row-index.ts'
 import { findById, type PlainObject } from '../core/validate.ts'
-import type { Store } from '../schemas/stores.ts'
+import type { BILL_REPRINT_ROLES, Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { BillRelease, BillRow } from './rows.ts'
@@ -70,5 +70,9 @@ const storeOf = (state: Pick<State, 'stores'>, storeId: StoreId): Partial<Store>
 export const billRequiredInStore = (state: Pick<State, 'stores'>, storeId: StoreId): boolean =>
   storeOf(state, storeId).billRequiredInStore === true
 
-export const billReprintRole = (state: Pick<State, 'stores'>, storeId: StoreId): 'any' | 'manager' =>
+/** Whether what a guest returns goes back to the shelf unless somebody says no. */
+export const refundRestockDefault = (state: Pick<State, 'stores'>, storeId: StoreId): boolean =>
+  storeOf(state, storeId).refundRestockDefault !== false
+
+export const billReprintRole = (state: Pick<State, 'stores'>, storeId: StoreId): (typeof BILL_REPRINT_ROLES)[number] =>
   storeOf(state, storeId).billReprintRole ?? 'any'

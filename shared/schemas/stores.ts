@@ -20,6 +20,8 @@ export const LIMIT_POLICIES = ['warn', 'block'] as const
 export type LimitPolicy = (typeof LIMIT_POLICIES)[number]
 export const STORE_KINDS = ['shop', 'warehouse'] as const
 export const REPLENISH_METHODS = ['sales', 'max'] as const
+/** Who may print a bill again. */
+export const BILL_REPRINT_ROLES = ['any', 'manager'] as const
 export const PRICES_INCLUDE = ['none', 'all'] as const
 export const TIP_MODES = ['direct', 'pool'] as const
 export const INGREDIENT_POLICIES = ['allow', 'warn', 'block'] as const
@@ -212,7 +214,7 @@ export const STORE_FIELDS = {
   accountLimitPolicy: optional(oneOf(LIMIT_POLICIES)),
   accountTermsDays: optional(integerIn(0, 365)),
   businessTermsDays: optional(integerIn(0, 365)),
-  billReprintRole: optional(oneOf(['any', 'manager'])),
+  billReprintRole: optional(oneOf(BILL_REPRINT_ROLES)),
   billRequiredInStore: optional(assertBoolean),
   refundRestockDefault: optional(assertBoolean),
   pricesInclude: optional(oneOf(PRICES_INCLUDE)),

@@ -1,5 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
@@ -123,7 +124,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       inputmode: line.soldByWeight ? 'decimal' : 'numeric',
       'aria-label': t('receipt.refundQty', { name: line.name }),
     }
-    const restocks = findById(client.state.stores, sale.storeId)?.refundRestockDefault !== false
+    const restocks = refundRestockDefault(client.state, sale.storeId)
     return html`<div class="refund-line">
       <div class="refund-name"><b>${line.name}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span></small></div>
       <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', own })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>

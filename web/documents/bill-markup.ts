@@ -1,13 +1,13 @@
 import type { SaleDocument } from '../../shared/documents/document.ts'
 import { orderTypeLine } from '../../shared/documents/marks.ts'
 import { type DocumentFormat, splitText, totalLabel } from '../../shared/documents/text.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { documentFormat, type Paper } from './paper.ts'
 
 /** The bill as the guests hold it before they pay. It says that it is no receipt. */
 
-const row = (label: Content, amount: Content = ''): Markup =>
-  html`<div class="receipt-row"><span>${label}</span><span>${amount}</span></div>`
+const row = (label: Content, amount: Content = '', className = ''): Markup =>
+  html`<div class="${classes('receipt-row', className)}"><span>${label}</span><span>${amount}</span></div>`
 
 const centred = (text: Content) => text && html`<div>${text}</div>`
 
@@ -36,7 +36,7 @@ function line(
 ) {
   const notes = [variantName, ...options.map((option) => `+ ${option}`), note].filter(Boolean)
   const small = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
-  return row(html`${fmt.number(quantity)} × ${name}${small}`, fmt.money(amount))
+  return row(html`${fmt.number(quantity)} × ${name}${small}`, fmt.money(amount), 'receipt-line')
 }
 
 function total(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {

@@ -25,7 +25,11 @@ const note = (text: string) => text && row(text, '', 'receipt-line-note')
 
 function line({ quantity, name, variantName, options, amount }: OrderDocument['lines'][number], fmt: DocumentFormat) {
   const details = options.length ? ` (${options.join(', ')})` : ''
-  return row(`${fmt.number(quantity)} × ${[name, variantName].filter(Boolean).join(' ')}${details}`, fmt.money(amount))
+  return row(
+    `${fmt.number(quantity)} × ${[name, variantName].filter(Boolean).join(' ')}${details}`,
+    fmt.money(amount),
+    'receipt-line',
+  )
 }
 
 export function orderMarkup(model: OrderDocument, fmt: DocumentFormat): Markup {

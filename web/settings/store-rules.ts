@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
-import { billReprintRole, billRequiredInStore } from '../../shared/documents/bills.ts'
-import type { Store } from '../../shared/schemas/stores.ts'
+import { billReprintRole, billRequiredInStore, refundRestockDefault } from '../../shared/documents/bills.ts'
+import { BILL_REPRINT_ROLES, type Store } from '../../shared/schemas/stores.ts'
 import type { Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -43,10 +43,10 @@ export function createStoreRules(client: StoreRulesClient) {
 
   function storeBillGroup(): Markup {
     const store = storeAtWork(client)
-    const who = (['any', 'manager'] as const).map((id) => ({ id, name: t(`store.billReprintRole.${id}`) }))
+    const who = BILL_REPRINT_ROLES.map((id) => ({ id, name: t(`store.billReprintRole.${id}`) }))
     return fieldGroup(t('store.billGroup', { store: store.name || store.id }), [
       toggle('billRequiredInStore', billRequiredInStore(client.state, store.id)),
-      toggle('refundRestockDefault', store.refundRestockDefault !== false),
+      toggle('refundRestockDefault', refundRestockDefault(client.state, store.id)),
       toggle('receiptApprover', store.receiptApprover !== false),
       field('billReprintRole', t('store.billReprintRole'), billReprintRole(client.state, store.id), 'select', {
         options: who,
