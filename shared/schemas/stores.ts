@@ -97,13 +97,17 @@ function validateServices(value: unknown, path: string): Service[] {
   return services
 }
 
+/** The addresses in what somebody typed: one a line, or with commas between them. */
+export const typedMailboxes = (text: string): string[] => text.split(/[\s,;]+/).filter(Boolean)
+
+export const isMailbox = (entry: unknown): entry is string =>
+  typeof entry === 'string' && entry.length <= MAX_MAILBOX && DIGEST_MAILBOX.test(entry)
+
 function validateDigestRecipients(value: unknown, path: string): string[] {
-  const typed = typeof value === 'string' ? value.split(/[\s,;]+/).filter(Boolean) : value
+  const typed = typeof value === 'string' ? typedMailboxes(value) : value
   const mailboxes = assertArray(typed, path, { max: MAX_MAILBOXES }).map((entry, index) => {
     const at = `${path}[${index}]`
-    if (typeof entry !== 'string' || entry.length > MAX_MAILBOX || !DIGEST_MAILBOX.test(entry)) {
-      return fail('INVALID_EMAIL', `${at} is not a valid e-mail`)
-    }
+    if (!isMailbox(entry)) return fail('INVALID_EMAIL', `${at} is not a valid e-mail`)
     const domain = entry.lastIndexOf('@')
     return entry.slice(0, domain) + entry.slice(domain).toLowerCase()
   })

@@ -1,5 +1,5 @@
 import { DIGEST_DEFAULTS } from '../../shared/core/business-day.ts'
-import type { Store } from '../../shared/schemas/stores.ts'
+import { isMailbox, type Store, typedMailboxes } from '../../shared/schemas/stores.ts'
 import { MAX_TICKET_NAMES, parseTicketNames, ticketSeries } from '../../shared/tickets/ticket-names.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -110,7 +110,10 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
       daySummary(store),
     ],
     read(record, form) {
-      const { ticketNames, dayStartsAt, digestTime, digestEnabled, digestRecipients } = formValues(form)
+      const { ticketNames, dayStartsAt, digestTime, digestEnabled, ...typed } = formValues(form)
+      const digestRecipients = typedMailboxes(String(typed.digestRecipients))
+      const wrong = digestRecipients.find((address) => !isMailbox(address))
+      if (wrong) throw new Error(t('error.INVALID_EMAIL', { detail: wrong }))
       return {
         ...record,
         cashRounding: Number(record.cashRounding),
