@@ -4,7 +4,7 @@ import { t } from '../i18n.ts'
 import type { LabelTicks } from '../stock/label-selection.ts'
 import { type Content, classes, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost, listRow, primary, tabs } from '../ui/kit.ts'
+import { ghost, listRow, type Option, primary, tabs } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { pageSearch } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
@@ -87,6 +87,12 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     return tab === 'paymentMethods' ? methods.head() : []
   }
 
+  function tabOption(id: Tab): Option {
+    const label = words(id).plural
+    if (id !== 'paymentMethods' || !client.canView('settings')) return { id, label }
+    return { id, label: `${label} ↗`, attrs: { title: t('nav.inSettings') } }
+  }
+
   function renderCatalog(): Markup {
     const tab = tabNow()
     const buttons: Content = [
@@ -108,7 +114,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
         label: t('nav.catalog'),
         action: 'tab',
         value: tab,
-        options: TABS.map((id) => ({ id, label: words(id).plural })),
+        options: TABS.map(tabOption),
       }),
       pageSearch(t('catalog.search')),
       head(tab),

@@ -15,7 +15,8 @@ function shellOf(...pages: string[]) {
   }
   const still = () => undefined
   const motion = { pageIn: still, pushIn: still, tabIn: still, navIn: still, navOut: still }
-  return { page, renders: () => renders, ...createShellActions(client, { page: {} as Document, motion }) }
+  const document = { querySelector: () => null } as unknown as Document
+  return { page, renders: () => renders, ...createShellActions(client, { page: document, motion }) }
 }
 
 test('another page starts afresh: without the search, the tab and the length of the last one', () => {
@@ -30,6 +31,17 @@ test('a page that the role may not open changes nothing', () => {
   const { page, navigate, renders } = shellOf('pos')
   expect(() => navigate('settings')).toThrow('Your role does not allow this access.')
   expect([page.view, renders()]).toEqual(['pos', 0])
+})
+
+test('payment methods open in the settings, for whom may see them', () => {
+  const opened = (...pages: string[]) => {
+    const { page, actions } = shellOf(...pages)
+    page.view = 'catalog'
+    actions.tab?.({ dataset: { id: 'paymentMethods' }, closest: () => null } as unknown as HTMLElement)
+    return [page.view, page.tab]
+  }
+  expect(opened('settings')).toEqual(['settings', 'paymentMethods'])
+  expect(opened()).toEqual(['catalog', 'paymentMethods'])
 })
 
 test('a long list grows by a page at a time', () => {

@@ -70,6 +70,11 @@ export function createShellActions(client: ShellClient, { page, motion }: ShellD
 
   function chooseTab(button: HTMLElement): void {
     const tab = button.dataset.id ?? ''
+    // Whoever may open the settings finds them there.
+    if (memory.view === 'catalog' && tab === 'paymentMethods' && client.canView('settings')) {
+      navigate('settings', tab)
+      return
+    }
     const leave = () => {
       const moves = tab !== memory.tab && tabMotion(button)
       Object.assign(memory, { tab, search: '', listLimit: PAGE_SIZE })

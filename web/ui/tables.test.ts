@@ -20,11 +20,13 @@ test('the headers say what each column is on a card', () => {
 
 test('rows carry their columns, initials and the label of their button', () => {
   const edit = html`<td><button data-action="edit-entity">Edit</button></td>`
-  const rows = ['Ayu & Co', '7 Seas'].map((name) => html`<tr><td>${name}</td><td>3</td>${edit}</tr>`)
+  const rows = ['Ayu & Co', '7 Seas'].map(
+    (name) => html`<tr><td>${name}<small>2 items</small></td><td>3</td>${edit}</tr>`,
+  )
   const drawn = String(table(['Name', 'Points', ''], rows))
   expect(drawn).toContain('class="table-wrap as-cards"')
-  expect(drawn).toContain('<td data-cell="title" data-initial="A&amp;">Ayu &amp; Co</td>')
-  expect(drawn).toContain('<td data-cell="title">7 Seas</td>')
+  expect(drawn).toContain('<td data-cell="title" data-initial="A&amp;">Ayu &amp; Co<')
+  expect(drawn).toContain('<td data-cell="title">7 Seas<')
   expect(drawn).toContain('<td data-cell="meta" data-label="Points">3</td>')
   expect(drawn).toContain('<span class="row-action-label">Edit</span>')
 })

@@ -70,7 +70,7 @@ export function listCells(row: Markup): Markup {
   if (!/data-action="(edit-entity|customer-detail)"/.test(labelled)) return raw(labelled)
   return raw(
     labelled.replace(TITLE_CELL, (cell, given: string, inside: string) => {
-      const title = plainText(raw(inside))
+      const title = plainText(raw(inside.replace(/<small.*/s, '')))
       return /^\p{L}/u.test(title) ? `<td${given} data-initial="${esc(initialsOf(title))}">${inside}</td>` : cell
     }),
   )
