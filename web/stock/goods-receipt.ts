@@ -1,14 +1,13 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PurchaseReceipt, ReceiptLine } from '../../shared/stock/document-rows.ts'
-import { variantLabel } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, summaryRow } from '../ui/kit.ts'
 import { receivesGoods } from './stock-access.ts'
-import { paperName } from './stock-words.ts'
+import { lineName, paperName } from './stock-words.ts'
 
 /** What came in, what it cost, and what its way here added to that; for the folder, or the driver to sign. */
 
@@ -20,12 +19,8 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
     const { lines, charges = [] } = receipt
     const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>, id: string | null | undefined) =>
       findById(rows, id)?.name ?? (id || '—')
-    const itemName = ({ itemId, variantId }: ReceiptLine) => {
-      const item = findById(state.items, itemId)
-      return [item?.name ?? itemId, variantLabel(item, variantId ?? null)].filter(Boolean).join(' · ')
-    }
     const columns: Column<ReceiptLine>[] = [
-      { label: t('common.item'), type: 'text', value: itemName },
+      { label: t('common.item'), type: 'text', value: (line) => lineName(state, line) },
       { label: t('common.quantity'), type: 'number', value: (line) => line.quantity, main: true },
       { label: t('doc.unitCost'), type: 'money', value: (line) => line.cost },
       { label: t('stockcard.landed'), type: 'money', value: (line) => line.landedCost },

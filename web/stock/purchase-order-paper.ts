@@ -5,19 +5,9 @@ import type { State } from '../../shared/state/model.ts'
 import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
+import { lineName, paperName } from './stock-words.ts'
 
 /** An order as its supplier gets it: what and how much, and never a price. */
-
-const ID_END = 8
-
-export const orderReference = ({ reference, id }: Pick<PurchaseOrder, 'reference' | 'id'>): string =>
-  reference || id.slice(-ID_END)
-
-export function orderLineName({ items }: Pick<State, 'items'>, { itemId, variantId }: OrderLine): string {
-  const item = findById(items, itemId)
-  const variant = findById(item?.variants, variantId)
-  return [item?.name ?? itemId, variant?.name].filter(Boolean).join(' · ')
-}
 
 const quantityText = ({ quantity, unitName }: OrderLine) => [formatNumber(quantity), unitName].filter(Boolean).join(' ')
 
@@ -26,12 +16,12 @@ const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(ordere
 /** A message, with the marks that make a line bold in a chat. */
 export function purchaseOrderText(state: State, order: PurchaseOrder): string {
   const head = [
-    `*${t('rp.poTitle')}* ${orderReference(order)}`,
+    `*${t('rp.poTitle')}* ${paperName(order)}`,
     findById(state.stores, order.storeId)?.name,
     orderDate(order),
     findById(state.suppliers, order.supplierId)?.name,
   ]
-  const lines = order.lines.map((line) => `- ${orderLineName(state, line)}: ${quantityText(line)}`)
+  const lines = order.lines.map((line) => `- ${lineName(state, line)}: ${quantityText(line)}`)
   return [...head.filter(Boolean), '', ...lines].join('\n')
 }
 
@@ -45,10 +35,9 @@ export function purchaseOrderPaper(state: State, order: PurchaseOrder): PrintPay
   const supplier = findById(state.suppliers, order.supplierId)
   const store = findById(state.stores, order.storeId)?.name ?? order.storeId
   const rows = order.lines.map(
-    (line) =>
-      html`<div class="receipt-row"><span>${orderLineName(state, line)}</span><b>${quantityText(line)}</b></div>`,
+    (line) => html`<div class="receipt-row"><span>${lineName(state, line)}</span><b>${quantityText(line)}</b></div>`,
   )
-  const paper = html`<div class="receipt"><div class="receipt-center"><h2>${t('rp.poTitle')}</h2><div>${store}</div><div>${orderReference(order)} · ${orderDate(order)}</div><div>${supplier?.name}</div></div><hr>${rows}${
+  const paper = html`<div class="receipt"><div class="receipt-center"><h2>${t('rp.poTitle')}</h2><div>${store}</div><div>${paperName(order)} · ${orderDate(order)}</div><div>${supplier?.name}</div></div><hr>${rows}${
     supplier?.orderNote && html`<hr><div>${supplier.orderNote}</div>`
   }</div>`
   const text = [purchaseOrderText(state, order).replaceAll('*', ''), supplier?.orderNote].filter(Boolean).join('\n\n')

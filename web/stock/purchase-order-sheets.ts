@@ -7,8 +7,8 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { chargeRows, readCharges } from './charge-rows.ts'
-import { orderLineName } from './purchase-order-paper.ts'
 import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
+import { lineName } from './stock-words.ts'
 
 /** What becomes of an order: goods arrive, or the rest never will. */
 
@@ -45,7 +45,7 @@ export function createPurchaseOrderSheets(
     })
 
     const rows = awaited.map(({ line, progress: { remaining, ordered } }, at) => {
-      const title = orderLineName(client.state, line)
+      const title = lineName(client.state, line)
       const box = (name: 'received' | 'damaged', label: string, value: number) =>
         quantityBox({ id: `${name}-${at}`, name: `${name}-${at}`, label, of: `${title}: ${label}`, value })
       return restockLine({

@@ -13,6 +13,7 @@ import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
 import { CHARGE_ACTIONS, chargeRows, readCharges } from './charge-rows.ts'
 import type { DocumentLines } from './document-lines.ts'
 import { receivesGoods } from './stock-access.ts'
+import { lineName } from './stock-words.ts'
 
 /** Goods that come in with what their way here cost: their new average cost is shown before anything is written. */
 
@@ -71,7 +72,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
         after: money(unitCost(next, after, receipt.storeId, line.variantId)),
       }
       const trailing = html`<b class="amount">${money(line.unitCost ?? 0)}</b>`
-      return listRow({ title: before.name, subtitle: t('stockcard.costChange', change), trailing })
+      return listRow({ title: lineName(state, line), subtitle: t('stockcard.costChange', change), trailing })
     })
     const total = summaryRow(t('stockcard.totalPaid'), money(receipt.payable ?? 0), 'total')
     const place = form.querySelector('[data-cost-preview]')

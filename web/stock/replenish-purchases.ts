@@ -10,10 +10,11 @@ import { uiIcon } from '../ui/icons.ts'
 import { chips, ghost, listGroup, listRow, primary, statusLine, type Tone } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
-import { orderLineName, orderReference, purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts'
+import { purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts'
 import { createPurchaseOrderSheets, purchaseOrder } from './purchase-order-sheets.ts'
 import { linesCard } from './replenish-lines.ts'
 import { ORDER_FILTERS, type OrderFilter, type ReplenishView } from './replenish-view.ts'
+import { lineName, paperName } from './stock-words.ts'
 
 /** What a store ordered, how far it has come, and what can be done about it. */
 
@@ -41,7 +42,7 @@ export function createPurchasesTab(
   const sheets = createPurchaseOrderSheets(client, done)
 
   const supplierOf = ({ supplierId }: PurchaseOrder) => findById(client.state.suppliers, supplierId)
-  const nameOf = (order: PurchaseOrder) => `${orderReference(order)} · ${supplierOf(order)?.name ?? '—'}`
+  const nameOf = (order: PurchaseOrder) => `${paperName(order)} · ${supplierOf(order)?.name ?? '—'}`
 
   function listed(): PurchaseOrder[] {
     const isShown = SHOWN[view.orderFilter]
@@ -74,7 +75,7 @@ export function createPurchasesTab(
       const [all, came, broken, left] = [ordered, received, damaged, remaining].map((one) => formatNumber(one))
       const figures = { ordered: all, received: came, damaged: broken, remaining: left, unit: line.unitName ?? '' }
       return listRow({
-        title: orderLineName(client.state, line),
+        title: lineName(client.state, line),
         subtitle: t('rp.poLine', figures).trim(),
         trailing: left,
       })
@@ -99,7 +100,7 @@ export function createPurchasesTab(
     const rows = receipts.map((receipt) => {
       const came = receipt.lines.map((line) => {
         const broken = line.damaged > 0 ? ` (−${formatNumber(line.damaged)})` : ''
-        return `${orderLineName(client.state, line)} ${formatNumber(line.quantity)}${broken}`
+        return `${lineName(client.state, line)} ${formatNumber(line.quantity)}${broken}`
       })
       const date = formatDate(receipt.receivedAt ?? receipt.createdAt)
       return listRow({ title: t('rp.delivery', { date }), subtitle: came.join(', ') })
@@ -157,7 +158,7 @@ export function createPurchasesTab(
       const order = purchaseOrder(client, dataset.id)
       const width = WIDTHS[dataset.size as keyof typeof WIDTHS] ?? WIDTHS['80mm']
       const payload = order && purchaseOrderPaper(client.state, order)
-      return payload && print({ id: order.id, label: `${t('rp.poTitle')} ${orderReference(order)}`, payload }, width)
+      return payload && print({ id: order.id, label: `${t('rp.poTitle')} ${paperName(order)}`, payload }, width)
     },
   }
   return { content, actions }

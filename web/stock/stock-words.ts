@@ -1,4 +1,6 @@
-import type { StockStatus } from '../../shared/stock/thresholds.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import { type StockStatus, variantLabel } from '../../shared/stock/thresholds.ts'
 import { formatNumber, t, tIf } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { statusLine } from '../ui/kit.ts'
@@ -23,3 +25,12 @@ const SHORT_ID = 8
 /** What a paper is called by people: its reference, else the end of its id, which nobody reads whole. */
 export const paperName = ({ reference, id }: { reference?: string | null | undefined; id: string }): string =>
   reference || id.slice(-SHORT_ID)
+
+/** What a line of a paper is about; the catalogue may have forgotten it since. */
+export function lineName(
+  { items }: Pick<State, 'items'>,
+  { itemId, variantId = null }: { itemId: string; variantId?: string | null },
+): string {
+  const item = findById(items, itemId)
+  return [item?.name ?? itemId, variantLabel(item, variantId)].filter(Boolean).join(' · ')
+}
