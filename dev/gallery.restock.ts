@@ -3,6 +3,7 @@ import type { Client } from '../web/app/client.ts'
 /** The restocking page of a shop that knows who sells its goods, and how much of each it wants. */
 
 const page = ['[data-id="inventory"]', '.subnav [data-id="replenish"]']
+const settings = ['[data-id="settings"]', '[data-action="tab"][data-id="stores"]']
 const tab = (id: string) => `[data-action="rp-tab"][data-id="${id}"]`
 const SUPPLIER = [...page, tab('toorder'), '[data-action="rp-supplier"][data-id="sari"]']
 
@@ -17,8 +18,8 @@ export const RESTOCK_SCENES: Record<string, readonly string[]> = {
     '[data-action="rp-receive"]',
   ],
   'restock-dormant': [...page, tab('dormant')],
-  'restock-store': ['[data-id="settings"]', '[data-action="rp-store-edit"]'],
-  'restock-supplier': ['[data-id="settings"]', '[data-action="rp-supplier-edit"]'],
+  'restock-store': [...settings, '[data-action="rp-store-edit"]'],
+  'restock-supplier': [...settings, '[data-action="rp-supplier-edit"]'],
   'restock-elsewhere': ['[data-id="inventory"]', '.item-open', '[data-action="rp-ask-transfer"]'],
   labels: ['[data-id="catalog"]', '[data-label-item]', '[data-label-all]', '[data-action="labels-print"]'],
   'labels-generate': ['[data-id="catalog"]', '[data-action="labels-generate"]'],
