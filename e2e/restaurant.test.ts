@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import { stationPicture } from '../shared/tickets/kitchen-data.ts'
+import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { createOffice, PIN } from './shop.ts'
 import { confirm, enrol, goTo, tapItem, unlock } from './till.ts'
@@ -9,13 +10,15 @@ import { confirm, enrol, goTo, tapItem, unlock } from './till.ts'
 const open = useBrowser()
 let shop: ServedShop
 let office: ReturnType<typeof createOffice>
+let app: string
 
 beforeAll(async () => {
-  shop = await serveShop(inject('build'))
+  ;[shop, app] = await Promise.all([serveShop(inject('build')), androidApp()])
   office = createOffice(shop)
   const { order, upsert, hire } = office
   await order('settings.update', { onboarding: 'skipped', requireShift: false })
-  await upsert('stations', { id: 'kitchen', name: 'Kitchen' })
+  const printer = { type: 'tcp', host: '10.0.0.5', port: 9100 }
+  await upsert('stations', { id: 'kitchen', name: 'Kitchen', printer, target: 'printer' })
   const bar = { production: { stationIds: ['bar'] } }
   await upsert('items', { id: 'soup', name: 'Soto ayam', price: 45_000, trackStock: false })
   await upsert('items', { id: 'rice', name: 'Nasi goreng', price: 55_000, trackStock: false })
@@ -32,8 +35,9 @@ beforeAll(async () => {
 })
 afterAll(() => shop.close())
 
-async function device(name: string, width: number, height: number) {
+async function device(name: string, width: number, height: number, script = '') {
   const opened = await open({ viewport: { width, height }, hasTouch: true })
+  await opened.context.addInitScript({ content: script })
   await opened.page.goto(shop.url)
   await enrol(opened.page, office.setupCode)
   await unlock(opened.page, name)
@@ -60,7 +64,7 @@ async function dishes() {
 
 test('a waiter and the kitchen work through an evening together', async () => {
   const [{ page: phone, context, errors }, { page: kitchen }] = await Promise.all([
-    device('Wayan', 390, 844),
+    device('Wayan', 390, 844, app),
     device('Ketut', 1024, 768),
   ])
   const sheet = phone.getByRole('dialog')
@@ -87,12 +91,25 @@ test('a waiter and the kitchen work through an evening together', async () => {
   await atTable('Table 2', /^3$/)
   await tapItem(phone, 'Soto ayam')
   await tapItem(phone, 'Iced tea')
+  await atPrinter(phone, ({ stations }) => {
+    stations.off = true
+  })
   await save('Save & send')
   await table(phone, 'Table 2').getByText('3/4 covers').waitFor()
   await slip('Table 2', 'Soto ayam')
   // A wet hand taps twice: the soup isn't ready for that.
   await kitchen.getByRole('button', { name: 'Start' }).first().dblclick()
   await slip('Table 2', 'Preparing')
+
+  // The kitchen's printer was off: the cook reads the screen meanwhile, and the slip comes out later.
+  await atPrinter(phone, ({ stations }) => {
+    stations.off = false
+  })
+  await atTable('Table 2', /^Send to kitchen/)
+  await sheet.getByText('Slips not printed').waitFor()
+  await confirm(phone, 'Retry')
+  await expect.poll(() => atPrinter(phone, ({ stations }) => stations.papers.length)).toBe(1)
+  await phone.getByText('Printed: Kitchen').waitFor()
   await atTable('Table 2', /^Open the ticket/)
   await tapItem(phone, 'Nasi goreng')
   await tapItem(phone, 'Iced tea')
