@@ -216,6 +216,7 @@ export function createTill(core: Core, hands: TillHands) {
     ...createTicketShares(client, reasons.askReason),
     openDrawerFor: printers.openDrawerFor,
     openSplit: split.openSplit,
+    takePhoto: photos.takePhoto,
     basket,
     preferences,
     resetBasket,

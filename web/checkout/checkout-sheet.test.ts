@@ -24,6 +24,7 @@ const method = (id: string, type: PaymentMethod['type'], surchargePercent = 0): 
   active: true,
   surchargePercent,
 })
+const PHOTO = `data:image/jpeg;base64,${'A'.repeat(200)}`
 const METHODS = [method('cash', 'cash'), method('qris', 'qris'), method('edc', 'card'), method('wallet', 'ewallet', 2)]
 
 /** A till with the real engine behind it, and what its screen would show. */
@@ -100,6 +101,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
     resetBasket: () => resetBasket(page),
     openSplit: (session) => splitEvenly(session, 3),
+    takePhoto: async () => PHOTO,
     ...createTicketShares(client as unknown as Client, () => {}),
     needVoidReason: () => false,
     settleConflict: () => false,
@@ -161,6 +163,20 @@ describe('a sale', () => {
     expect(note.sent[0]?.data).toMatchObject({ id: 'sale-1', number: 'A1-1', pricedAt: NOON })
     expect(note.sent[0]?.data.payments).toEqual([{ methodId: 'cash', amount: 100_000 }])
     expect([note.sale().change, note.log.at(-1), note.page.basket]).toEqual([25_000, 'receipt sale-1 25000', []])
+  })
+
+  test('waits for the photo that its method asks for', async () => {
+    const asking = state.paymentMethods.map((row) => (row.id === 'edc' ? { ...row, proofPhoto: 'required' } : row))
+    const stores = state.stores.map((store) => ({ ...store, proofTags: ['BCA', 'BRI'] }))
+    const { tap, see, confirm, sale } = till({ ...state, stores, paymentMethods: asking as PaymentMethod[] })
+    tap('checkout')
+    expect(see('#pay-proof-1')).toBe('')
+    tap('pay-method', { id: 'edc' })
+    await expect(confirm()).rejects.toThrow('A proof photo is required for edc.')
+    await tap('pay-proof-photo', { id: '1' })
+    tap('pay-proof-tag', { id: '1', proofTag: 'BRI' })
+    await confirm()
+    expect(sale().payments[0]?.proof).toEqual({ photos: [PHOTO], label: null, tags: ['BRI'] })
   })
 
   test('is shared between a card and cash', async () => {

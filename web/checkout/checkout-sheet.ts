@@ -30,6 +30,7 @@ import {
 import { createPayView, type PayView } from './pay-view.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from './payment-rules.ts'
 import { qrisScreen } from './qris-screen.ts'
+import { proofGap, toggleTag } from './row-proof.ts'
 import { saleData } from './sale-data.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
@@ -74,6 +75,8 @@ export interface CheckoutDeps extends DrawerDeps {
   printSale?(id: string): unknown
   /** The customer display. */
   display: { paid(sale: { paid: number; change: number }): void; update(): void } | null
+  /** With the camera, or from a file; nothing when somebody changes their mind. */
+  takePhoto(): Promise<string | null>
   /** Takes a row's money through its provider and confirms the sheet again once it has come. */
   payAttempt: ((row: PayRow, session: PaySession) => unknown) | null
   /** Divides the bill into payments; `changed` draws them. */
@@ -251,6 +254,28 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return undefined
   }
 
+  // ---------- what proves a payment ----------
+
+  async function addPhoto(row: PayRow | undefined): Promise<void> {
+    const photo = row && (await deps.takePhoto())
+    // The sheet may have closed while the camera was open.
+    if (!photo || !session?.rows.includes(row)) return
+    if (!row.photos.includes(photo)) row.photos = [...row.photos, photo]
+    updatePaymentTotals()
+  }
+
+  function removePhoto(row: PayRow | undefined, at: number): void {
+    if (!row) return
+    row.photos = row.photos.filter((_, index) => index !== at)
+    updatePaymentTotals()
+  }
+
+  function tagProof(row: PayRow | undefined, name = ''): void {
+    if (!row) return
+    row.tags = toggleTag(row, name)
+    updatePaymentTotals()
+  }
+
   // ---------- completing ----------
 
   /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
@@ -280,6 +305,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       throw new Error(t('checkout.positive'))
     }
     if (awaitsMoney(open)) return
+    const unproven = proofGap(open)
+    if (unproven) {
+      setPayRow(unproven.id)
+      throw new Error(t('proof.requiredBlock', { method: rowMethod(open, unproven)?.name ?? unproven.methodId }))
+    }
     const data = saleData(open, {
       t,
       networkDown: client.networkDown,
@@ -356,10 +386,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   // ---------- what the page reports ----------
 
-  const rowOf = (element: HTMLElement): PayRow | undefined => {
-    const id = Number(element.closest<HTMLElement>('[data-row]')?.dataset.row)
-    return session?.rows.find((row) => row.id === id)
-  }
+  const rowNamed = (id: string | undefined) => session?.rows.find((row) => String(row.id) === id)
+  const rowOf = (element: HTMLElement) => rowNamed(element.closest<HTMLElement>('[data-row]')?.dataset.row)
 
   const actions: ActionTable = {
     checkout,
@@ -392,6 +420,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.refundPart(dataset.id ?? '')
     },
     'qris-confirm': confirmQris,
+    'pay-proof-photo': ({ dataset }) => addPhoto(rowNamed(dataset.id)),
+    'pay-proof-remove': ({ dataset }) => removePhoto(rowNamed(dataset.id), Number(dataset.at)),
+    'pay-proof-tag': ({ dataset }) => tagProof(rowNamed(dataset.id), dataset.proofTag),
   }
 
   const input: readonly FieldListener[] = [

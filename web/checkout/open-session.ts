@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { storeProofTags } from '../../shared/payments/proofs.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
@@ -58,6 +59,7 @@ export function openSession(
     activeId: 0,
     externalRef: '',
     printReceipt: prints && state.settings.autoPrint === true,
+    proofTags: storeProofTags(state, page.activeStore),
   }
   const row = addRow(session, first.id)
   row.amount = rowDue(session, row)

@@ -30,6 +30,9 @@ export interface PayRow {
   verifiedAmount: number | null
   /** The payment that a provider confirmed. */
   attempt: { id: string; amount: number } | null
+  /** What proves it, where its method asks for a photo. */
+  photos: string[]
+  tags: string[]
   /** Whose share of the bill it is. */
   part: SplitPart | null
   /** The same in words. */
@@ -53,6 +56,8 @@ export interface PaySession {
   activeId: number
   externalRef: string
   printReceipt: boolean
+  /** The shop's own tags for a proof. */
+  readonly proofTags: readonly string[]
 }
 
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held)
@@ -67,6 +72,8 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
     edcReference: '',
     verifiedAmount: null,
     attempt: null,
+    photos: [],
+    tags: [],
     part: null,
     partText: '',
   }

@@ -15,6 +15,7 @@ import {
   rowShares,
 } from './pay-session.ts'
 import { paymentTotals } from './payment-rules.ts'
+import { rowProof } from './row-proof.ts'
 
 const MAX_REFERENCE = 120
 /** Amounts typed with decimals must not miss their total by a rounding error. */
@@ -35,6 +36,7 @@ export const rowReference = ({ edcReference, reference }: PayRow): string =>
 function paymentInput(session: PaySession, row: PayRow): PaymentInput {
   const attemptId = rowAttempt(row)
   const reference = rowReference(row)
+  const proof = rowProof(session, row)
   return {
     methodId: row.methodId,
     amount: row.amount,
@@ -42,6 +44,7 @@ function paymentInput(session: PaySession, row: PayRow): PaymentInput {
     ...(reference && { reference }),
     ...(isManualQris(rowMethod(session, row)) && isVerified(row) && { verified: true }),
     ...(row.part && { part: row.part }),
+    ...(proof && { proof }),
   }
 }
 

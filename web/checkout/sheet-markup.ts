@@ -23,6 +23,7 @@ import {
 } from './pay-session.ts'
 import { externalRefField } from './payment-markup.ts'
 import { cashNotes, dueLine } from './payment-rules.ts'
+import { rowProofPart } from './row-proof.ts'
 
 type Texts = Pick<Client, 't' | 'money'>
 
@@ -35,7 +36,8 @@ export function paymentRow({ id, amount }: PayRow, { t }: Texts): Markup {
     <div class="field tf tf-input tf-money tf-live"><div class="tf-box">${numberInput({ value: amount, money: true, own })}</div><label for="${fieldId}">${t('payment.received')}</label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
     ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
     <div class="full" id="pay-edc-${id}"></div>
-    <div class="payment-note" id="pay-note-${id}"></div></div>`
+    <div class="payment-note" id="pay-note-${id}"></div>
+    <div class="full" id="pay-proof-${id}"></div></div>`
 }
 
 const methodButton = (method: PayMethod): Markup => {
@@ -142,6 +144,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
       })
     }`
     parts[`#pay-note-${row.id}`] = html`${fee && note(row, method, fee, texts)}`
+    parts[`#pay-proof-${row.id}`] = rowProofPart(session, row, texts)
   }
   return parts
 }

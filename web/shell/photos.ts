@@ -39,8 +39,15 @@ export interface PhotoDeps {
 
 export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   let target = ''
+  /** Whoever waits for a photo that belongs to no field. */
+  let taken: ((photo: string | null) => void) | null = null
 
   function setPhoto(dataUrl: string): void {
+    if (taken) {
+      taken(dataUrl)
+      taken = null
+      return
+    }
     const wanted = (form: string) => page.querySelector<HTMLInputElement>(`${form} [name="${target}"]`)
     const field = target && (wanted('#modal-form') ?? wanted('#settings-form'))
     if (!field) return
@@ -50,16 +57,33 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
     toast(t('photo.added'))
   }
 
-  async function pickPhoto(name: string): Promise<void> {
-    target = name
+  async function choose(): Promise<void> {
     if (bridge.offers('pickImage')) {
       bridge.bridgeCall('pickImage')
       return
     }
     const file = await pickFile(page, 'image/*')
-    if (!file) return
+    if (!file) {
+      taken?.(null)
+      taken = null
+      return
+    }
     if (file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
     setPhoto(await asJpeg(page, file))
+  }
+
+  function pickPhoto(name: string): Promise<void> {
+    target = name
+    taken = null
+    return choose()
+  }
+
+  /** The photo itself; nothing when none was chosen. */
+  function takePhoto(): Promise<string | null> {
+    return new Promise((resolve, reject) => {
+      taken = resolve
+      choose().catch(reject)
+    })
   }
 
   /** The Android app answers later, by an event of the window. */
@@ -69,5 +93,5 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
     else if (error) showError(new Error(error))
   })
 
-  return { pickPhoto }
+  return { pickPhoto, takePhoto }
 }
