@@ -25,6 +25,7 @@ import { createErrorText } from './error-text.ts'
 import { createIdentity } from './identity.ts'
 import { createPageMemory, dayOf, enterWorkspace, resetBasket } from './page-memory.ts'
 import { createCartSaver } from './saved-basket.ts'
+import { createSlotRegistry } from './slots.ts'
 
 /** What the client runs on: a browser window, the Android app, or a test. */
 export interface Platform {
@@ -235,6 +236,7 @@ export function createCore(platform: Platform, late: LateParts) {
     platform,
     identity,
     motion,
+    slots: createSlotRegistry(() => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,
     cart,

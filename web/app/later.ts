@@ -6,7 +6,6 @@
 const drafts = { saveDrafts: null }
 
 export const LATER = {
-  till: { panels: null },
   checkout: {
     display: null,
     payAttempt: null,

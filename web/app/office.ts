@@ -1,8 +1,9 @@
+import type { Item } from '../../shared/schemas/items.ts'
 import type { Core } from './core.ts'
 import type { LazyScreen, Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
-async function reports({ client, identity, platform }: Core, till: Till): Promise<Screen> {
+async function reports({ client, identity, platform, slots }: Core, till: Till): Promise<Screen> {
   const [served, reports, digest, overview] = await Promise.all([
     import('../reports/served-reports.ts'),
     import('../reports/reports.ts'),
@@ -15,6 +16,7 @@ async function reports({ client, identity, platform }: Core, till: Till): Promis
   const figures = reports.createReportsUI(client, {
     ...deps,
     storeAllowed,
+    more: () => slots.render('report.tab'),
     reasonLabel: till.reasons.reasonLabel,
     digest: digest.createDigestPanel(client, { document: page, bridge, storeAllowed }),
   })
@@ -22,7 +24,7 @@ async function reports({ client, identity, platform }: Core, till: Till): Promis
   return { pages: { ...home.pages, ...figures.pages }, actions: { ...home.actions, ...figures.actions } }
 }
 
-async function catalogue({ client, identity, platform }: Core, till: Till): Promise<Screen> {
+async function catalogue({ client, identity, platform, slots }: Core, till: Till): Promise<Screen> {
   const [{ createCatalogue }, { createItemStations }, { createLabelsUI }, staff] = await Promise.all([
     import('../catalogue/catalogue.ts'),
     import('../plugins/production/item-stations.ts'),
@@ -36,7 +38,10 @@ async function catalogue({ client, identity, platform }: Core, till: Till): Prom
   const deps = {
     ...till.pos,
     ...till.photos,
-    itemParts: [createItemStations(client)],
+    itemParts: [
+      createItemStations(client),
+      { itemSection: (item?: Item) => slots.render('item.editorSection', { item }), applyItem: () => undefined },
+    ],
     accessRows,
     boundStore,
     cameraScan,

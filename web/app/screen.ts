@@ -1,6 +1,7 @@
 import type { PageKey } from '../shell/page-list.ts'
 import type { Markup } from '../ui/html.ts'
 import type { ActionTable, SubmitHandler } from './client.ts'
+import type { Slots } from './slots.ts'
 
 /** What a screen brings to the client: the wiring folds the list of them, and no screen is named there twice. */
 
@@ -36,8 +37,10 @@ export interface Screen extends FieldEvents {
   actions?: ActionTable
   /** Forms that stand on a page, by their id. A sheet brings its handler with `showModal`. */
   forms?: Readonly<Record<string, SubmitHandler>>
-  /** Its pages and actions answer only while this plugin is on in the shop at work. */
+  /** Its pages, actions and slots answer only while this plugin is on in the shop at work. */
   plugin?: string
+  /** What a plugin adds to screens of the core. */
+  slots?: Slots
 }
 
 /** Pages whose code is loaded when one of them is first opened. */

@@ -15,7 +15,11 @@ function screensOf(plugins: Record<string, PluginSettings> = {}) {
     showError: vi.fn(),
   }
   const registry = createActionRegistry(() => ({ state: client.state, storeId: 'main' }))
-  return { client, registry, screens: createScreens(client as unknown as Client, registry) }
+  return {
+    client,
+    registry,
+    screens: createScreens(client as unknown as Client, registry, { register: () => undefined }),
+  }
 }
 
 test('a page of the office brings its code when it is opened, or when another page shows one of its buttons', async () => {

@@ -7,6 +7,7 @@ import { ghost } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
 import type { ActionTable, Client, SubmitHandler } from './client.ts'
 import type { EnterListener, FieldListener, LazyScreen, Screen } from './screen.ts'
+import type { SlotRegistry } from './slots.ts'
 
 /** The list of screens, folded: whoever draws a page or hears an event asks here and knows no screen by name. */
 
@@ -22,6 +23,7 @@ const around = (content: Markup): Markup => html`<main class="main"><section cla
 export function createScreens(
   client: Pick<Client, 'state' | 'page' | 'render' | 'showError'>,
   registry: ActionRegistry,
+  slots: Pick<SlotRegistry, 'register'>,
 ) {
   const pages = new Map<string, Page>()
   const forms = new Map<string, SubmitHandler>()
@@ -45,6 +47,7 @@ export function createScreens(
     }
     for (const type of ['input', 'change', 'focus'] as const) fields[type].push(...(screen[type] ?? []))
     enter.push(...(screen.enter ?? []))
+    if (screen.plugin && screen.slots) slots.register(screen.plugin, screen.slots)
   }
 
   function add(...screens: readonly Screen[]): void {

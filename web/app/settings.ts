@@ -36,7 +36,7 @@ import type { Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
 /** The owner's settings, put together: their pages, and what other screens bring to the list of them. */
-export function createSettingsScreen({ client, platform }: Core, till: Till): Screen {
+export function createSettingsScreen({ client, platform, slots }: Core, till: Till): Screen {
   const { inviteRow, ...invitations } = createAccountInvites(client)
   const { securityRow, ...account } = createAccountSecurity(client)
   const access = createStaffAccess(client)
@@ -82,6 +82,7 @@ export function createSettingsScreen({ client, platform }: Core, till: Till): Sc
   const settings = createSettings(client, {
     ...createSettingsForm(client),
     pages,
+    more: () => slots.render('settings.section'),
     deviceRows: [fleet.enrollRow],
     accountRows: [
       till.training.navRow,

@@ -164,7 +164,7 @@ export function createTill(core: Core, hands: TillHands) {
   })
   const sets = createMenuSuggestUI(client, { basket, scheduleCart })
   const pos = createPosUI(client, {
-    ...LATER.till,
+    panels: () => core.slots.render('till.panel'),
     menuChip: sets.chip,
     availability,
     tilesIn: core.motion.tilesIn,
@@ -212,6 +212,7 @@ export function createTill(core: Core, hands: TillHands) {
   const split = createSplitBill(client, { document: page, basket })
   const checkout = createCheckoutUI(client, {
     ...LATER.checkout,
+    more: () => core.slots.render('checkout.method'),
     requireBill: bills.requireBill,
     ...createTicketShares(client, reasons.askReason),
     openDrawerFor: printers.openDrawerFor,
@@ -226,7 +227,12 @@ export function createTill(core: Core, hands: TillHands) {
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,
   })
-  const options = createBasketOptions(client, { orderTypes, basket, checkout: checkout.checkout })
+  const options = createBasketOptions(client, {
+    orderTypes,
+    basket,
+    checkout: checkout.checkout,
+    more: () => core.slots.render('basket.options', { basket: client.page.basket }),
+  })
   const customers = createCustomerPicker(client, {
     editCustomer: (prefill, saved) => newPerson(client, 'customers', prefill, saved),
     document: page,

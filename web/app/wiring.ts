@@ -60,7 +60,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
   })
 
-  const screens = createScreens(client, registry)
+  const screens = createScreens(client, registry, core.slots)
   screens.add(language, shell, access, syncSheet, backup, ...till.screens)
   for (const screen of officeScreens(core, till)) screens.addLazy(screen)
   const firstRun = createFirstRunGate(client, {

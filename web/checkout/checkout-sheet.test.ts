@@ -100,6 +100,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     },
     preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
     resetBasket: () => resetBasket(page),
+    more: () => '',
     openSplit: (session) => splitEvenly(session, 3),
     takePhoto: async () => PHOTO,
     ...createTicketShares(client as unknown as Client, () => {}),

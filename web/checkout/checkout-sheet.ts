@@ -8,7 +8,7 @@ import type { FieldListener } from '../app/screen.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
 import type { BasketController } from '../till/basket-contract.ts'
-import { attributes, html } from '../ui/html.ts'
+import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { createDrawer, type DrawerDeps } from './drawer.ts'
@@ -63,6 +63,8 @@ export interface CheckoutDeps extends DrawerDeps {
   basket: Pick<BasketController, 'salePayload' | 'catalogState'>
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
   resetBasket(): void
+  /** What plugins add to the ways to pay. */
+  more(): Content
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
   openShift(toCheckout: boolean): unknown
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
@@ -110,6 +112,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       keepsOpen: Boolean(page.currentTicket),
       fastPay: preferences.fastCheckout(),
       canPrint: Boolean(deps.printSale),
+      more: deps.more(),
     }
     const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
     client.showModal(t('checkout.title'), body, complete, {

@@ -58,6 +58,8 @@ export interface SheetParts {
   keepsOpen: boolean
   fastPay: boolean
   canPrint: boolean
+  /** Ways to pay that plugins bring. */
+  more: Content
 }
 
 export function checkoutBody(session: PaySession, parts: SheetParts, texts: Texts): Markup {
@@ -68,7 +70,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
-      <div class="quick-amounts"></div>
+      ${parts.more}<div class="quick-amounts"></div>
       <div id="payment-rows">${session.rows.map((row) => paymentRow(row, texts))}</div>
       ${externalRefField(session.orderType, texts)}${parts.parts}
     </div>

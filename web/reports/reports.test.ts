@@ -41,6 +41,7 @@ function openPage(storeAllowed = (_id: string) => true) {
   const { pages } = createReportsUI(client, {
     document: {} as Document,
     storeAllowed,
+    more: () => [],
     reports: createServedReports(client, older),
     reasonLabel: (id, text) => text ?? id ?? '',
     digest: { scopeText: () => 'day', panel: () => ({ text: 'digest' }) as never, actions: {} },

@@ -36,6 +36,8 @@ export interface ReportsDeps {
   reasonLabel(id: string | null | undefined, text: string | undefined): string
   /** Of the shop that the other reports are about, until another is chosen. */
   digest: { scopeText(storeId: string): string; panel(storeId: string): Markup; actions: ActionTable }
+  /** What plugins report, one element each. */
+  more(): readonly Markup[]
 }
 
 type Tab = ReportTab & { id: TabId }
@@ -235,7 +237,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const file = ghost(t('reports.export'), 'reports-export', { id: tab.id, icon: 'download', small: true })
     const tools = tab.id !== 'digest' && html`<div class="page-heading">${file}</div>`
     const own = { class: classes('main reports', client.page.tab && 'has-detail', tab.id === 'digest' && 'one-day') }
-    return live('main', own, back, tools, pieces(tab))
+    return live('main', own, back, tools, pieces(tab), deps.more())
   }
 
   // ---------- what can be done ----------

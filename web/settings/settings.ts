@@ -21,6 +21,8 @@ export interface SettingsDeps extends SettingsForm {
   /** Rows of other screens about this device, and about accounts and the shop's features; each decides whether it shows. */
   deviceRows: readonly (() => Content)[]
   accountRows: readonly (() => Content)[]
+  /** What plugins add below a page. */
+  more(): Content
 }
 
 /** What a wide screen shows before anything is chosen. */
@@ -93,7 +95,7 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page'>, deps: 
       page.form ? 'form' : 'section',
       { ...own, ...form },
       bar,
-      html`<div class="settings-body">${page.body()}</div>`,
+      html`<div class="settings-body">${page.body()}${deps.more()}</div>`,
     )
   }
 

@@ -4,7 +4,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import type { BasketController } from './basket-contract.ts'
 
@@ -15,6 +15,8 @@ export interface OptionsDeps {
   checkout(): void
   /** The order types of the shop, where it set them up; nothing where this store offers none. */
   orderTypes: { optionsFields(): Markup | null; saveOptions(values: FormValues): void }
+  /** What plugins ask about the basket. */
+  more(): Content
 }
 
 const DINING = [
@@ -44,7 +46,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
 
   function basketOptions(): void {
     const types = deps.orderTypes.optionsFields()
-    const body = html`${types ?? dining()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}`
+    const body = html`${types ?? dining()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}${deps.more()}`
     const save = (form: HTMLFormElement) => {
       const values = formValues(form)
       if (types) deps.orderTypes.saveOptions(values)

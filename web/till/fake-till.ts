@@ -1,7 +1,6 @@
 import type { State } from '../../shared/state/model.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
-import { LATER } from '../app/later.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createBasketController } from './basket.ts'
@@ -44,7 +43,7 @@ export function fakeTill(more: Partial<State> = {}) {
     resetBasket: reset,
   })
   const screen = createPosUI(client, {
-    ...LATER.till,
+    panels: () => [],
     menuChip: () => null,
     availability: null,
     tilesIn: () => undefined,

@@ -48,7 +48,7 @@ export interface PosDeps extends Pick<PaneDeps, 'offers' | 'orderTypeControl' | 
   /** Shows that the tiles are others now. */
   tilesIn(): void
   /** What plugins show under the tiles, one element each. */
-  panels: (() => readonly Markup[]) | null
+  panels(): readonly Markup[]
 }
 
 export type PosClient = TileClient & PaneClient & Pick<Client, 'render'>
@@ -111,7 +111,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
       availability?.editBanner(),
       elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
       content,
-      deps.panels?.(),
+      deps.panels(),
       showMore(ordered.length, page.listLimit),
       !ordered.length && nothingFound(),
     ]

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { shop } from '../../shared/testing/shop.ts'
+import { html } from '../ui/html.ts'
+import { createSlotRegistry } from './slots.ts'
+
+test('a plugin shows its part only where it is on, and all or nothing of it is taken', () => {
+  const on = { restaurant: { enabled: true }, production: { enabled: true } }
+  const context = { state: shop({}), storeId: 'main' }
+  const slots = createSlotRegistry(() => context)
+  slots.register('restaurant', { 'till.panel': ({ storeId, item }) => html`<p>${storeId} ${String(item)}</p>` })
+  slots.register('production', { 'till.panel': () => null })
+  const seen = () => slots.render('till.panel', { item: 'Kopi' }).map(({ text }) => text)
+  expect(seen()).toEqual([])
+  context.state = shop({ settings: { ...context.state.settings, plugins: on } } as never)
+  expect(seen()).toEqual(['<p>main Kopi</p>'])
+
+  const nothing = () => html`<i></i>`
+  expect(() => slots.register('restaurant', { 'report.tab': nothing, 'till.panel': nothing })).toThrow('Slot collision')
+  expect(slots.render('report.tab')).toEqual([])
+})
