@@ -32,12 +32,14 @@ export interface PurchasesDeps {
   /** The width counts where the paper goes through the browser. */
   print(order: { id: string; label: string; payload: PrintPayload }, widthMm: number): unknown
   done(): void
+  /** Brings the order that was chosen into sight: on a phone it stands under the whole list. */
+  reveal(): void
 }
 
 export function createPurchasesTab(
   client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'render' | 'showModal' | 'closeModal'>,
   view: ReplenishView,
-  { print, done }: PurchasesDeps,
+  { print, done, reveal }: PurchasesDeps,
 ) {
   const sheets = createPurchaseOrderSheets(client, done)
 
@@ -151,6 +153,7 @@ export function createPurchasesTab(
     'rp-po': ({ dataset }) => {
       view.orderId = dataset.id ?? ''
       client.render()
+      reveal()
     },
     'rp-receive': ({ dataset }) => sheets.receive(dataset.id),
     'rp-close-po': ({ dataset }) => sheets.close(dataset.id),

@@ -66,9 +66,11 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     done()
   }
 
+  const reveal = () => document.querySelector('.restock-order')?.scrollIntoView({ block: 'nearest' })
+
   const refill = createRefillTab(client, view, { reports, forgetTyped, done })
   const suggestions = createSuggestionsTab(client, view, { reports, ordered })
-  const purchases = createPurchasesTab(client, view, { print, done })
+  const purchases = createPurchasesTab(client, view, { print, done, reveal })
   const dormant = createDormantTab(client, view, { document, reports })
   const rules = createRulesTab(client, view, done)
   const tabs: Readonly<Record<ReplenishTab, Tab>> = {
@@ -146,6 +148,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
       showStore(order.storeId)
       Object.assign(view, { tab: 'orders', orderFilter: 'all', orderId: order.id })
       client.navigate('replenish')
+      reveal()
     },
     'rp-supplier': ({ dataset }) => {
       view.supplierId = dataset.id ?? ''
