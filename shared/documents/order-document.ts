@@ -1,5 +1,6 @@
 import { optionLabels } from '../catalogue/modifiers.ts'
 import { sum } from '../core/money.ts'
+import { isPlainObject } from '../core/validate.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Settings } from '../schemas/settings.ts'
@@ -56,6 +57,7 @@ export interface OrderOptions {
 }
 
 export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
+  if (!isPlainObject(order)) throw new Error('Document order needs its engagement')
   const { variant = 'voucher', settings = state.settings } = options
   const deposits = rowsOf<DepositRow>(state, 'valueReceipts').filter(
     (row) => row.type === 'DEPOSIT' && row.engagementId === order.id,

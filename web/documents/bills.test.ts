@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import type { Command } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { t } from '../i18n.ts'
+import { type BillsClient, type BillsDeps, createBills } from './bills.ts'
+import type { ChatMessage } from './whatsapp.ts'
+
+const lines = [{ itemId: 'coffee', quantity: 2 }]
+const table = run(shop(), command('ticket.save', { id: 't1', name: 'Table 7', lines }))
+
+function till(state: State, more: Partial<BillsDeps> = {}) {
+  const log: string[] = []
+  const messages: ChatMessage[] = []
+  const client = {
+    state,
+    page: { activeStore: 'main' },
+    now: () => NOON,
+    render: () => log.push('drawn'),
+    toast: (text: string) => log.push(text),
+    command: async (type: string, data: Command['data']) => {
+      client.state = run(client.state, command(type, data))
+    },
+  }
+  const bills = createBills(client as unknown as BillsClient, {
+    dispatch: async () => log.push('printed'),
+    chatSheet: (message) => messages.push(message),
+    onBill: () => log.push('displayed'),
+    ...more,
+  })
+  const tap = async (action: string) => bills.actions[action]?.({ dataset: { id: 't1' } } as unknown as HTMLElement)
+  return { client, log, messages, tap }
+}
+
+test('a bill whose printer fails is noted, shown as given, and never told to the guests’ display', async () => {
+  const dispatch = async () => Promise.reject(new Error('No paper'))
+  const { client, log, tap } = till(table, { dispatch })
+  await expect(tap('print-bill')).rejects.toThrow('No paper')
+  expect(client.state.bills).toHaveLength(1)
+  expect(log).toEqual(['drawn'])
+})
+
+test('guests are never sent a bill that has changed since it was written', async () => {
+  const { client, messages, tap } = till(table)
+  await tap('whatsapp-bill')
+  const written = client.state
+  client.state = run(written, command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 20_000 }))
+  await expect(messages[0]?.record('6281234567890')).rejects.toThrow(t('documents.billChanged'))
+  expect(client.state.bills).toBeUndefined()
+
+  client.state = written
+  await messages[0]?.record('6281234567890')
+  expect(client.state.bills).toMatchObject([{ version: 1, total: 50_000 }])
+})
+
+test('a table that has no price any more gets no bill of 0', async () => {
+  const off = { ...table, tickets: table.tickets.map((row) => ({ ...row, discount: { id: 'gone' } })) } as State
+  const { client, log, tap } = till(off)
+  await expect(tap('print-bill')).rejects.toThrow('UNKNOWN_DISCOUNT')
+  expect([client.state.bills, log]).toEqual([undefined, ['drawn']])
+})
