@@ -4,6 +4,7 @@ import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, iconButton, primary, textButton } from '../ui/kit.ts'
+import { live, longList } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
 import { slipLine } from './slip-print.ts'
 import {
@@ -33,6 +34,8 @@ const MINUTE = 60_000
 /** From here on an order stands out, and from here on it is late. */
 const SOON = 10
 const LATE = 20
+/** No screen has room for more; the orders of past days follow a moment later. */
+const SLIPS_IN_SIGHT = 16
 
 const NEXT: Readonly<Partial<Record<SlipStatus, readonly (readonly [label: TextKey, status: SlipStatus])[]>>> = {
   new: [
@@ -107,7 +110,13 @@ export function renderKitchen(state: State, { storeId, station = 'all', history 
     icon: 'clock',
     attrs: { 'aria-pressed': String(history) },
   })
-  return html`<main class="main kitchen">${chips({ label: t('kitchenSend.station'), action: 'kitchen-filter', value: station, options })}
-    <div class="slip-counts">${counter('kitchen.toStart', 'new')}${counter('kitchen.status.preparing', 'preparing')}${counter('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>
-    ${shown.length ? html`<div class="slips">${shown.map((slip) => card(slip, now))}</div>` : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`}</main>`
+  return live(
+    'main',
+    { class: 'main kitchen' },
+    chips({ label: t('kitchenSend.station'), action: 'kitchen-filter', value: station, options }),
+    html`<div class="slip-counts">${counter('kitchen.toStart', 'new')}${counter('kitchen.status.preparing', 'preparing')}${counter('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
+    shown.length
+      ? longList('div', { class: 'slips' }, shown, (slip) => card(slip, now), SLIPS_IN_SIGHT)
+      : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,
+  )
 }
