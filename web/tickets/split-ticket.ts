@@ -19,7 +19,7 @@ export interface SplitDeps {
 }
 
 export function createSplitTicket(
-  client: Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'>,
+  client: Pick<Client, 'state' | 'command' | 'sync' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'>,
   deps: SplitDeps,
 ) {
   let ticket: Ticket | null = null
@@ -54,12 +54,16 @@ export function createSplitTicket(
 
   /** Whole lines keep their ids; of others a part goes. */
   function selection({ lines }: Ticket): object {
+    const picked = [...moved.values()].filter((quantity) => quantity > 0)
     const chosen = lines
       .map((line, index) => ({ line, lineId: ticketLineKey(line, index) }))
       .flatMap(({ line, lineId }) => {
         const quantity = moved.get(lineId) ?? 0
-        return quantity > 0 ? { lineId, quantity, whole: quantity === line.quantity } : []
+        if (quantity <= 0 || quantity > line.quantity) return []
+        return { lineId, quantity, whole: quantity === line.quantity }
       })
+    // Somebody took them off while the sheet was open.
+    if (chosen.length !== picked.length) throw new Error(t('error.TICKET_REVISION_REQUIRED'))
     const whole = chosen.every((row) => row.whole)
     if (!chosen.length || (whole && chosen.length === lines.length)) throw new Error(t('ticket.splitSelect'))
     if (whole) return { lineIds: chosen.map((row) => row.lineId) }
@@ -76,10 +80,13 @@ export function createSplitTicket(
     moved.clear()
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const { revision = 0, version } = found as Ticket
+      // What a colleague added meanwhile stays where it is.
+      const current = findById(client.state.tickets, id)
+      if (!current) throw new Error(t('error.UNKNOWN_TICKET'))
+      const { revision = 0, version } = current
       const name = String(formValues(form).name).trim()
       const built = { expectedRevision: revision, ...(version && { expectedVersion: version }) }
-      const data = { id, newId: client.uid(), name, ...built, ...selection(found as Ticket) }
+      const data = { id, newId: client.uid(), name, ...built, ...selection(current) }
       await client.command('ticket.split', data)
       deps.followTicket()
       client.closeModal()
@@ -98,6 +105,7 @@ export function createSplitTicket(
       submit: t('tickets.split'),
       name: 'ticket-split',
     })
+    void client.sync(false)
   }
 
   const actions: ActionTable = {

@@ -175,7 +175,7 @@ test('what the kitchen already got leaves a ticket with a reason only', async ()
 })
 
 test('guests who pay apart take some of the dishes along', async () => {
-  const { ui, confirm, client, page, quantities } = till([
+  const { ui, confirm, client, page, elsewhere, quantities } = till([
     { ...table, lines: [line('a', 'coffee', 3), line('b', 'tea')] },
   ])
   const document = { querySelector: () => null }
@@ -188,12 +188,14 @@ test('guests who pay apart take some of the dishes along', async () => {
   await expect(confirm({ name: 'Table 4 · 2' })).rejects.toThrow('Select some')
   for (const by of [1, 1, 1, 1, -1]) step('a', by)
   ui.loadTicket('t4')
+  elsewhere('ticket.lines.add', { id: 't4', lines: [line('c', 'coffee')] })
   await confirm({ name: 'Table 4 · 2' })
   const [, other] = client.state.tickets as [Ticket, Ticket]
   expect([quantities('t4'), quantities(other.id)]).toEqual([
     [
       ['coffee', 1],
       ['tea', 1],
+      ['coffee', 1],
     ],
     [['coffee', 2]],
   ])
