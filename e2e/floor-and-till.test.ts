@@ -57,9 +57,11 @@ test('table 7, from the waiter on the floor to the cashier at the till', async (
     await sheet.waitFor({ state: 'hidden' })
   }
   const ticket = (name: string) => page.getByRole('article').filter({ hasText: name })
-  const scan = async (code: string) => {
-    await page.keyboard.type(code)
-    await page.keyboard.press('Enter')
+  // All keys at once: a busy machine would type them one by one as slowly as a hand.
+  const scanner = await till.context.newCDPSession(page)
+  const scan = (code: string) => {
+    const keys = [...[...code].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
+    return Promise.all(keys.map((key) => scanner.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })))
   }
   await openShift(page, 100_000)
 
