@@ -163,6 +163,8 @@ describe('approvals', () => {
     })
     const { approvals } = salesBreakdown(state)
     expect(approvals.totals).toEqual({ count: 2, offline: 2, self: 1 })
+    const on = (day: string) => salesBreakdown(state, { from: day, to: day }).approvals.totals.count
+    expect([on('2026-03-01'), on('2026-03-02')]).toEqual([0, 2])
     expect(approvals.rows.map((row) => [row.reason, row.requesterName, row.self]).sort()).toEqual([
       ['Cold', 'Owner', true],
       ['Regular', 'Ana', false],
