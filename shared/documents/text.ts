@@ -56,14 +56,14 @@ export interface DocumentFormat {
     DepositWords['t']
   money: (amount: number) => string
   date: (instant: string | null) => string
-  /** Quantities: 1.233 kg would read as over a thousand where the full stop groups digits. */
+  /** Quantities and rates: 1.233 kg would read as over a thousand where the full stop groups digits. */
   number: (value: number) => string
   staffName: MarkWords['staffName']
 }
 
 type Rows = Array<string | false | null | undefined>
 
-export function totalLabel(row: TotalRow, { t }: Pick<DocumentFormat, 't'>): string {
+export function totalLabel(row: TotalRow, { t, number }: Pick<DocumentFormat, 't' | 'number'>): string {
   const { key, rate } = row
   if (key === 'subtotal') return t('common.subtotal')
   if (key === 'discounts') return t('receipt.discounts')
@@ -72,8 +72,8 @@ export function totalLabel(row: TotalRow, { t }: Pick<DocumentFormat, 't'>): str
   if (key === 'taxes') return t('documents.taxes')
   const unnamed = key === 'fee' ? t('orderType.fee') : key === 'service' ? t('charges.service') : ''
   const name = row.label || row.name || unnamed
-  if (row.included) return t('charges.includedRate', { name, rate: rate ?? 0 })
-  return `${name || key}${rate ? ` (${rate}%)` : ''}`
+  if (row.included) return t('charges.includedRate', { name, rate: number(rate ?? 0) })
+  return `${name || key}${rate ? ` (${number(rate)}%)` : ''}`
 }
 
 export function splitText({ split }: Pick<SaleDocument, 'split'>, { t, money }: Pick<DocumentFormat, 't' | 'money'>) {

@@ -86,6 +86,8 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
   function mainFields(item: Partial<Item>, isNew: boolean): Content {
     const amount = { min: 0, step: 0.01 }
     const alertAt = item.lowStockThreshold ?? ALERT_AT
+    // A stored item that says nothing has its stock counted, whatever the others do.
+    const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
     const count = (value: number, className?: string) => ({
       min: 0,
       step: countStep(item.soldByWeight || !Number.isInteger(value)),
@@ -104,7 +106,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       field('cost', t('item.cost'), item.cost ?? 0, 'number', amount),
       field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
       barcodeField(item),
-      field('trackStock', t('item.trackStock'), item.trackStock ?? countsStock(client.state), 'checkbox'),
+      field('trackStock', t('item.trackStock'), tracked, 'checkbox'),
       field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count(alertAt)),
       isNew && field('initialStock', t('item.initialStock'), 0, 'number', count(0, 'opening-stock')),
     ]

@@ -59,3 +59,10 @@ test('a table that has no price any more gets no bill of 0', async () => {
   await expect(tap('print-bill')).rejects.toThrow('UNKNOWN_DISCOUNT')
   expect([client.state.bills, log]).toEqual([undefined, ['drawn']])
 })
+
+test('a bill writes its rates and quantities as the language of the paper does', async () => {
+  const store = { id: 'main', name: 'Kafe', serviceChargeRate: 7.5 }
+  const { messages, tap } = till({ ...table, stores: [store], settings: { ...table.settings, receiptLanguage: 'id' } })
+  await tap('whatsapp-bill')
+  expect(messages[0]?.text).toContain('(7,5%)')
+})

@@ -4,7 +4,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
-import { stockReport } from '../../shared/reports/stock-report.ts'
+import { type StockReport, stockReport } from '../../shared/reports/stock-report.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
@@ -21,7 +21,7 @@ import { empty, notice } from '../ui/states.ts'
 import { periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
 import { reportStores } from './report-stores.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
-import { REPORT_TABS, type ReportTab, type TabId } from './report-tabs.ts'
+import { REPORT_TABS, type ReportTab, type TabData, type TabId } from './report-tabs.ts'
 import { noticesOf } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
@@ -78,7 +78,17 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     return deps.reports.report('breakdown', { storeId: storeId || null, from, to, timeZone: TIME_ZONE })
   }
 
-  const stockNow = () => stockReport(client.state, filters.storeId || null)
+  /** All stock, orders and invoices are read only for a report that shows them. */
+  function dataOf(breakdown: SalesBreakdown): TabData {
+    let stock: StockReport | undefined
+    return {
+      ...{ breakdown, money },
+      get stock() {
+        stock ??= stockReport(client.state, filters.storeId || null)
+        return stock
+      },
+    }
+  }
 
   function labelsOf({ totals, categories }: SalesBreakdown): Labels {
     const { staff, sales } = client.state
@@ -177,12 +187,12 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function reportBody(tab: Tab, breakdown: SalesBreakdown): Content {
-    const stock = stockNow()
+    const data = dataOf(breakdown)
     const labels = labelsOf(breakdown)
-    const rows = tab.figures?.({ breakdown, stock, money }) ?? []
+    const rows = tab.figures?.(data) ?? []
     const titled = (name: TableName) => tab.tables.length > 1 && name !== tab.id
     const tables = tab.tables.flatMap((name) => {
-      const table = tableOf(name, { breakdown, stock }, labels)
+      const table = tableOf(name, data, labels)
       return table ? [html`${titled(name) && html`<h3>${label(name)}</h3>`}${table}`] : []
     })
     return html`${rows.length > 0 && figures(rows)}${tab.hint && html`<p class="muted">${t(tab.hint)}</p>`}${
@@ -248,7 +258,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     if (pending && tab.id !== 'stock') throw new Error(words)
     const table = reportTable((tab.file ?? tab.tables[0]) as TableName)
     const columns = table.columns(labelsOf(value))
-    const rows = table.rows({ breakdown: value, stock: stockNow() })
+    const rows = table.rows(dataOf(value))
     const text = toCSV([
       columns.map((column) => column.label),
       ...rows.map((row) => columns.map((column) => column.value(row))),
