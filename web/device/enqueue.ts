@@ -1,5 +1,6 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -17,7 +18,7 @@ export interface EnqueueOptions {
   /** The server alone applies the command. */
   serverApplied?: boolean
   clearCart?: boolean
-  /** The basket that the command ends. */
+  /** What is at the till; it ends where the command holds lines of it. */
   basket?: OpenBasket
   /** A staff draft that the command completes. */
   draftKey?: string | null
@@ -34,6 +35,12 @@ export interface EngineRules {
 
 export function changesCatalog({ entity, type }: ClientCommand): boolean {
   return CATALOG_ENTITIES.includes(entity as string) || type.startsWith('settings.')
+}
+
+/** Whether the command takes the basket at hand: the floor also saves orders of tables that are not at the till. */
+function takesBasket({ type, data }: ClientCommand, { basket }: OpenBasket): boolean {
+  const lines = (data.lines ?? []) as readonly BasketLine[]
+  return type === 'sale.complete' || basket.some(({ id }) => lines.some((line) => line.id === id))
 }
 
 /** A version of this device's own, until the server names the catalogue that holds the change. */
@@ -58,7 +65,8 @@ export function queued(
   options: EnqueueOptions,
   { apply, buildSnapshot }: EngineRules,
 ): Envelope {
-  const { snapshot, serverApplied = false, clearCart = false, basket, draftKey, receiptPrefix } = options
+  const { snapshot, serverApplied = false, clearCart = false, draftKey, receiptPrefix } = options
+  const basket = options.basket && takesBasket(command, options.basket) ? options.basket : null
   if (basket && endedIn(envelope, basket).length) throw new Error(t('sync.basketEnded'))
   // The caller shows and prints the number, so it gets it on its own record.
   if (receiptPrefix && command.type === 'sale.complete') {
@@ -75,7 +83,7 @@ export function queued(
   }
   next.catalogSnapshots = catalogSnapshots
   if (serverApplied) next.serverApplied = [...(envelope.serverApplied ?? []), command.id]
-  if (clearCart) next.cart = null
+  if (clearCart && basket) next.cart = null
   if (basket) next.endedLines = withEnded(envelope, basket)
   if (draftKey && envelope.staffDrafts && draftKey in envelope.staffDrafts) {
     const { [draftKey]: _sent, ...staffDrafts } = envelope.staffDrafts

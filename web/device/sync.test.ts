@@ -4,7 +4,7 @@ import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, shop } from '../../shared/testing/shop.ts'
-import type { Envelope } from './envelope.ts'
+import type { CartSnapshot, Envelope } from './envelope.ts'
 import { createMemoryStorage } from './memory-storage.ts'
 import { nextReceiptNumber } from './numbering.ts'
 import { markExported, settled } from './quarantine.ts'
@@ -66,6 +66,18 @@ test('two windows keep each other’s sales, and never draw the same number', as
   expect(await one.refresh()).toBe(true)
   expect(numbers(one.screen.envelope?.state)).toEqual(['A-1', 'A-2'])
   expect(one.screen.envelope?.outbox).toHaveLength(2)
+})
+
+test('an order changed on the floor leaves the basket at the till to be sold', async () => {
+  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
+  const storage = createMemoryStorage(workspace({ cart: { basket: lines } as unknown as CartSnapshot }))
+  const till = await openWindow(storage)
+  const options = { clearCart: true, basket: { basket: lines } }
+  await till.enqueue(command('ticket.save', { id: 't1', lines: [{ id: 'l2', itemId: 'tea', quantity: 1 }] }), options)
+  expect(till.screen.envelope?.cart?.basket).toEqual(lines)
+  await till.enqueue(coffee('s1', { lines }), options)
+  expect(till.screen.envelope).toMatchObject({ cart: null, endedLines: ['l1'] })
+  await expect(till.enqueue(coffee('s2', { lines }), options)).rejects.toThrow('sold or saved in another window')
 })
 
 test('a workspace that was signed out or replaced in one window is not brought back by another', async () => {
