@@ -121,6 +121,10 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
       ui.input[0]?.run(field as unknown as HTMLInputElement, {} as Event)
     },
     confirm: async () => submit({} as HTMLFormElement),
+    /** On another till, heard of by a sync. */
+    elsewhere: (type: string, data: ClientCommand['data']) => {
+      state = run(state, command(type, data))
+    },
     ticksQris: (verified: boolean, reference = '') => {
       tick = { verified, reference }
     },
@@ -245,6 +249,24 @@ describe('a sale', () => {
     tap('pay-amount', { amount: '50000' })
     await confirm()
     expect([sale().paid, log.at(-1)]).toEqual([75_000, 'receipt sale-1 20000'])
+  })
+
+  test('goes on with what is left when a colleague takes a share meanwhile', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const { tap, page, see, confirm, sale, sent, elsewhere } = till(run(state, command('ticket.save', ticket)), {
+      basket: ticket.lines,
+    })
+    page.currentTicket = 't1'
+    tap('checkout')
+    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 45_000 })
+    await confirm()
+    expect([sent, see('#pay-due'), see('.quick-amounts')]).toEqual([
+      [],
+      'Change due0',
+      expect.stringContaining('Exact amount 30000'),
+    ])
+    await confirm()
+    expect(sale()).toMatchObject({ paid: 75_000, change: 0 })
   })
 
   test('leaves its ticket open where guests pay their shares, none of them twice', async () => {

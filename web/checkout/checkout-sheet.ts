@@ -1,5 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
@@ -26,6 +27,7 @@ import {
   rowAttempt,
   rowDue,
   rowMethod,
+  setHeld,
 } from './pay-session.ts'
 import { createPayView, type PayView } from './pay-view.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from './payment-rules.ts'
@@ -302,8 +304,19 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return awaitsQris(open)
   }
 
+  /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
+  function followShares(open: PaySession): boolean {
+    const held = ticketPaid(client.state, page.currentTicket)
+    if (held === open.held) return false
+    setHeld(open, held)
+    showSheet(open)
+    client.toast(t('ticketPay.summary', { paid: client.money(held), due: client.money(payDue(open)) }))
+    return true
+  }
+
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
+    if (followShares(open)) return
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
@@ -327,12 +340,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** Two quick taps on an amount confirm once. */
   async function complete(): Promise<void> {
     if (!session || completing) return
+    const open = session
     completing = true
     try {
-      await completeSheet(session)
+      await completeSheet(open)
     } catch (error) {
       // Money that a provider took belongs to this sheet.
-      if (session.rows.some(rowAttempt) || !deps.settleConflict(error)) throw error
+      if (open.rows.some(rowAttempt) || !deps.settleConflict(error)) throw error
     } finally {
       completing = false
     }

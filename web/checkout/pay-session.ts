@@ -104,6 +104,14 @@ export function rowDue(session: PaySession, row: PayRow): number {
   return rowDueAmount({ total: payDue(session), rows: rowShares(session), index: session.rows.indexOf(row), rounding })
 }
 
+/** More of the ticket was paid meanwhile: an amount that was exact stays exact, unless its money has come already. */
+export function setHeld(session: PaySession, held: number): void {
+  const isOpen = (row: PayRow) => row.amount === rowDue(session, row) && !isVerified(row) && !rowAttempt(row)
+  const exact = session.rows.findLast(isOpen)
+  session.held = held
+  if (exact) exact.amount = rowDue(session, exact)
+}
+
 /** The row takes another method; an amount that was exact stays exact, and only cash is handed over above its due. */
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
   const wasExact = row.amount === rowDue(session, row)
