@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
@@ -133,8 +133,16 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   /** Its guests paid meanwhile: what they ordered since stays in the basket, as an order of its own for the next save. */
   function leaveClosed(name: string): void {
-    const paid = new Set(page.ticketLines?.map((line) => line.id))
-    const since = page.basket.filter((line) => !paid.has(line.id))
+    const { ticketLines } = page
+    if (!ticketLines) return
+    const since = page.basket.flatMap((line) => {
+      const paid = ticketLines.find(({ id }) => id === line.id)
+      if (!paid) return line
+      const quantity = roundQuantity(line.quantity - paid.quantity)
+      // What the kitchen knows of the line, and its discount, went with what was paid.
+      const { ext: _sent, discount: _given, ...dish } = line
+      return quantity > 0 ? { ...dish, id: client.uid(), quantity } : []
+    })
     if (!since.length) return
     Object.assign(page, {
       basket: since,

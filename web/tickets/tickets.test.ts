@@ -135,15 +135,23 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
 })
 
 test('guests who paid while the waiter took another dish get it on an order of its own', async () => {
-  const { ui, tap, confirm, elsewhere, client } = till([table], true)
+  const { ui, tap, page, confirm, elsewhere, client, quantities } = till([table], true)
   ui.loadTicket('t4')
   tap('tea')
+  ;(page.basket[0] as { quantity: number }).quantity = 3
   const payments = [{ methodId: 'cash', amount: 1_000_000 }]
   elsewhere('sale.complete', { ticketId: 't4', lines: table.lines, payments })
   ui.saveTicket()
   await expect(confirm({ name: 'Table 4' })).rejects.toThrow('TICKET_CLOSED')
   await confirm({ name: 'Table 4' })
-  expect(client.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ itemId: 'tea', quantity: 1 }] }])
+  const [own] = client.state.tickets as [Ticket]
+  expect([own.name, quantities(own.id)]).toEqual([
+    'Table 4',
+    [
+      ['coffee', 1],
+      ['tea', 1],
+    ],
+  ])
 })
 
 test('a waiter whose network hangs saves all the same', async () => {
