@@ -277,11 +277,13 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     price.required = !values.variablePrice && !freeValue
   }
 
-  /** Goods that are no service don't carry the tax that a new dish starts with. */
+  /** Goods that are no service don't carry the tax that a new dish starts with; what was switched by hand stays. */
   function syncTaxes({ form, value: categoryId }: HTMLInputElement): void {
     if (!form) return
-    const exempt = serviceExempt(client.state, { categoryId })
-    for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) box.checked = !exempt
+    const taxed = !serviceExempt(client.state, { categoryId })
+    for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
+      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: taxed, checked: taxed })
+    }
     tellFacets(form)
   }
 

@@ -16,10 +16,16 @@ export const stock = {
 
   // Kinds of stock movement; a kind without a row here shows its code
   'movement.sale': { en: 'Sale', id: 'Penjualan', fr: 'Vente' },
+  'movement.sale_component': { en: 'Ingredient sold', id: 'Bahan terjual', fr: 'Ingrédient vendu' },
   'movement.refund': { en: 'Refund', id: 'Refund', fr: 'Remboursement' },
+  'movement.refund_component': { en: 'Ingredient returned', id: 'Bahan dikembalikan', fr: 'Ingrédient rendu' },
   'movement.adjustment': { en: 'Adjustment', id: 'Penyesuaian', fr: 'Ajustement' },
   'movement.delivery': { en: 'Delivery', id: 'Pengiriman', fr: 'Livraison' },
   'movement.reception': { en: 'Receiving', id: 'Penerimaan barang', fr: 'Réception' },
+  'movement.purchase_receipt': { en: 'Goods receipt', id: 'Penerimaan pembelian', fr: 'Réception d’achat' },
+  'movement.production_consumed': { en: 'Used in production', id: 'Dipakai produksi', fr: 'Utilisé en production' },
+  'movement.production_output': { en: 'Produced', id: 'Hasil produksi', fr: 'Produit' },
+  'movement.cost_correction': { en: 'Cost correction', id: 'Koreksi HPP', fr: 'Correction du coût' },
   'movement.inventory_count': { en: 'Stock count', id: 'Stok opname', fr: 'Inventaire' },
   'movement.stock_op': { en: 'Stock operation', id: 'Operasi stok', fr: 'Opération de stock' },
   'movement.transfer_in': { en: 'Transfer in', id: 'Transfer masuk', fr: 'Transfert entrant' },

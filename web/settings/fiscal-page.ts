@@ -83,6 +83,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
         min: 0,
         max: 100,
         step: 0.01,
+        required: true,
         full: true,
         help: t('charges.storeRateHelp'),
         attrs: { 'data-store-fiscal': 'serviceChargeRate' },

@@ -30,6 +30,7 @@ export function createPrepaidPage(client: Pick<Client, 'state' | 'command' | 're
       field(name, t(`prepaid.settings.${key}`), value, 'number', {
         min: 0,
         step: 1,
+        required: true,
         help: t(`prepaid.settings.${key}Help`),
         attrs: { 'data-prepaid-setting': `giftcards.${key}` },
         ...more,

@@ -1,3 +1,4 @@
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
@@ -11,14 +12,16 @@ import { movementKind, paperName, quantityText } from './stock-words.ts'
 
 /** The paper that somebody can look up; an id has too many characters to be read. */
 function referenceOf({ sales, documents }: State, { refId }: StockMovement): string {
-  const receipt = findById(sales, refId)
-  const number = receipt && 'number' in receipt ? receipt.number : findById(documents, refId)?.reference
+  const receipt = rowById(sales, refId)
+  const number = receipt && 'number' in receipt ? receipt.number : rowById(documents, refId)?.reference
   return paperName({ reference: number, id: refId })
 }
 
-/** The rules write the whole id of a paper into a reason that nobody gave. */
-export const reasonOf = (state: State, row: StockMovement): string =>
-  row.reason.endsWith(row.refId) ? row.reason.replace(row.refId, referenceOf(state, row)) : row.reason
+/** Where nobody gave a reason, the rules write a code and whole ids: it reads as what happened, and on which paper. */
+export function reasonOf(state: State, row: StockMovement): string {
+  const { reason, refId, type } = row
+  return refId && reason.includes(refId) ? `${movementKind(type)} ${referenceOf(state, row)}` : reason
+}
 
 /** The newest movements that a test keeps, read from the end: a till may hold a hundred thousand of them. */
 export function latestMovements(

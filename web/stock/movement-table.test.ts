@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import type { State } from '../../shared/state/model.ts'
+import type { StockMovement } from '../../shared/stock/rows.ts'
+import { setLanguage } from '../i18n.ts'
+import { reasonOf } from './movement-table.ts'
+
+const refId = '0c1f7a52-93be-4d0e-8a11-5f2e9b7c1234'
+const state = { sales: [{ id: refId, number: 'A-0012' }], documents: [] } as unknown as State
+
+test.each([
+  ['sale', `sale ${refId}`, 'Penjualan A-0012'],
+  ['sale_component', `sale ${refId}`, 'Bahan terjual A-0012'],
+  ['refund', `refund ${refId} of sale 7d3e`, 'Refund A-0012'],
+  ['adjustment', 'Tumpah', 'Tumpah'],
+  ['adjustment', '', ''],
+])('the reason of a %s, written as %j, reads in the language of the page', (type, reason, read) => {
+  setLanguage('id')
+  expect(reasonOf(state, { type, reason, refId } as StockMovement)).toBe(read)
+})
