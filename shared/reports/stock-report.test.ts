@@ -42,3 +42,19 @@ test('what is still to come and to pay, in one shop or in all', () => {
   expect(totals).toMatchObject({ payable: 50_000, openOrders: 1, slots: 1 })
   expect(stockReport(state).totals.openOrders).toBe(2)
 })
+
+test('what was made is told as the reader writes numbers', () => {
+  const items = [...start.items, item('paste', 0, { name: 'Sambal', trackStock: true, soldByWeight: true })]
+  const settings = { ...start.settings, allowNegativeStock: true }
+  const made = {
+    status: 'applied',
+    inputs: [{ itemId: 'rice', quantity: 1 }],
+    lines: [{ itemId: 'paste', quantity: 1.25 }],
+  }
+  const state = run(
+    { ...start, items, settings },
+    command('document.save', { id: 'm', type: 'production_order', ...made }),
+  )
+  const { production } = stockReport(state, null, (value) => value.toLocaleString('id'))
+  expect(production).toMatchObject([{ id: 'm', output: '1,25 × Sambal' }])
+})

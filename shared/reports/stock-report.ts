@@ -61,7 +61,12 @@ export interface StockReport {
 
 const OPEN_ORDERS: ReadonlyArray<PurchaseOrder['status']> = ['quote', 'draft', 'ordered', 'partial']
 
-export function stockReport(state: State, storeId: string | null = null): StockReport {
+/** `number` writes quantities as the reader's language does: 1.233 kg would read as over a thousand in Indonesia. */
+export function stockReport(
+  state: State,
+  storeId: string | null = null,
+  number: (value: number) => string = String,
+): StockReport {
   const documents = state.documents.filter((row) => storeId === null || row.storeId === storeId)
   const supplier = (id: string | null | undefined) => findById(state.suppliers, id)?.name || id || ''
   const named = ({ itemId, variantId }: { itemId: string; variantId: string | null }): Named => {
@@ -95,7 +100,7 @@ export function stockReport(state: State, storeId: string | null = null): StockR
     id: order.id,
     at: order.appliedAt ?? '',
     storeId: order.storeId,
-    output: order.lines.map((line) => `${line.quantity} × ${named(line).name}`).join(', '),
+    output: order.lines.map((line) => `${number(line.quantity)} × ${named(line).name}`).join(', '),
     consumedValue: order.consumedValue ?? 0,
     outputUnitCost: order.outputUnitCost ?? 0,
     costComplete: order.costComplete === true,

@@ -9,7 +9,7 @@ import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
-import { type TextKey, TIME_ZONE, t } from '../i18n.ts'
+import { formatNumber, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { columnTable, type Figure, figures } from '../ui/column-table.ts'
 import { field } from '../ui/fields.ts'
@@ -84,7 +84,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     return {
       ...{ breakdown, money },
       get stock() {
-        stock ??= stockReport(client.state, filters.storeId || null)
+        stock ??= stockReport(client.state, filters.storeId || null, formatNumber)
         return stock
       },
     }
