@@ -339,6 +339,8 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', syncPrice),
       on('[name="valueType"], [name="valueFree"]', value.syncValue),
       on('[name="categoryId"]', syncTaxes),
+      // A tax that somebody chose no longer follows the category.
+      on('[data-usual]', ({ dataset }) => delete dataset.usual),
       on('[name="soldByWeight"]', syncCounts),
       on('[data-station-follow]', syncStations),
       on('[data-col="kind"]', groups.syncRule),
