@@ -57,7 +57,13 @@ export function movementTable(
   const columns: Column<StockMovement>[] = [
     { label: t('common.date'), type: 'text', value: (row) => formatDate(row.at) },
     ...(items ? [item] : []),
-    { label: t('common.type'), type: 'text', value: (row) => movementKind(row.type) },
+    {
+      label: t('common.type'),
+      type: 'text',
+      value: (row) => movementKind(row.type),
+      // The filter over the table asks for codes.
+      shown: (row) => html`<span title="${row.type}">${movementKind(row.type)}</span>`,
+    },
     {
       label: t('doc.reference'),
       type: 'text',
