@@ -258,7 +258,9 @@ describe('a sale', () => {
     })
     page.currentTicket = 't1'
     tap('checkout')
-    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 45_000 })
+    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
+    await tap('pay-part')
+    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 40_000 })
     await confirm()
     expect([sent, see('#pay-due'), see('.quick-amounts')]).toEqual([
       [],

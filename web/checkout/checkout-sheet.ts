@@ -366,6 +366,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   async function payPart(): Promise<void> {
     if (!session || completing) return
     const open = session
+    sharing = false
+    if (followShares(open)) return
     sharing = awaitsQris(open)
     if (sharing) return
     completing = true

@@ -18,6 +18,7 @@ const linesOf = (ticket: Ticket) => ({
   ticketLines: clone(ticket.lines),
   ticketRevision: ticket.revision ?? 0,
   ticketVersion: ticket.version ?? null,
+  basketCatalog: null,
 })
 
 export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render' | 'toast'>, deps: LoadDeps) {
@@ -42,7 +43,6 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
       basketExt: clone(ticket.ext ?? null),
       basketVoidReason: null,
       currentTicket: id,
-      basketCatalog: null,
       view: 'pos',
     })
     deps.freezeCatalog()
@@ -57,8 +57,12 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
     const { currentTicket, basket, ticketLines } = page
     if (!currentTicket || JSON.stringify(basket) !== JSON.stringify(ticketLines)) return
     const ticket = findById(client.state.tickets, currentTicket)
-    if (ticket) Object.assign(page, { ...linesOf(ticket), touchedLine: null })
-    else deps.resetBasket()
+    if (!ticket) {
+      deps.resetBasket()
+      return
+    }
+    Object.assign(page, { ...linesOf(ticket), touchedLine: null })
+    deps.freezeCatalog()
   }
 
   /** A free table of the floor: the order is its own once it is saved. */
