@@ -173,10 +173,12 @@ describe('a sale', () => {
   test('waits for the photo that its method asks for', async () => {
     const asking = state.paymentMethods.map((row) => (row.id === 'edc' ? { ...row, proofPhoto: 'required' } : row))
     const stores = state.stores.map((store) => ({ ...store, proofTags: ['BCA', 'BRI'] }))
-    const { tap, see, confirm, sale } = till({ ...state, stores, paymentMethods: asking as PaymentMethod[] })
+    const shop = { ...state, stores, paymentMethods: asking as PaymentMethod[] }
+    const { tap, see, confirm, sale, log } = till(shop, { fast: true })
     tap('checkout')
     expect(see('#pay-proof-1')).toBe('')
     tap('pay-method', { id: 'edc' })
+    expect(log).toEqual(['open'])
     await expect(confirm()).rejects.toThrow('A proof photo is required for edc.')
     await tap('pay-proof-photo', { id: '1' })
     tap('pay-proof-tag', { id: '1', proofTag: 'BRI' })

@@ -164,7 +164,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   /** Takes the money at once where the device is set to and nothing is left to choose. */
   function completeOnTap(trigger: PayTrigger, row: PayRow): void {
-    if (!session) return
+    if (!session || proofGap(session)) return
     const type = rowMethod(session, row)?.type
     const enabled = preferences.fastCheckout()
     const hasCustomer = Boolean(page.customerId)
