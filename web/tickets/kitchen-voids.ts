@@ -18,9 +18,11 @@ export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'v
 export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'closeModal'>, askReason: AskReason) {
   const { page } = client
 
+  /** What somebody took off here: a dish that a colleague added since was never in this basket. */
   function pendingVoids(): VoidLine[] {
     const ticket = findById(client.state.tickets, page.currentTicket)
-    return ticket ? kitchenVoids(client.state, ticket, page.basket) : []
+    if (!ticket) return []
+    return kitchenVoids(client.state, { ...ticket, lines: page.ticketLines ?? ticket.lines }, page.basket)
   }
 
   /** Asks once; `then` runs again with the answer. True when it asked. */

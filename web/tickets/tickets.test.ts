@@ -86,12 +86,14 @@ test('an order is put aside, taken back with all that was agreed, and changed', 
 })
 
 test('two tills add to one table: both keep their lines', async () => {
-  const { ui, tap, confirm, elsewhere, quantities, sent } = till([table], true)
+  const { ui, tap, confirm, elsewhere, quantities, sent, asked } = till([table], true)
   ui.loadTicket('t4')
   elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
+  elsewhere('kitchen.send', { ticketId: 't4', stationId: 'kitchen' })
   tap('coffee')
   ui.saveTicket()
   await confirm({ name: 'Table 4' })
+  expect(asked).toEqual([])
   expect(sent).toEqual(['ticket.lines.add'])
   expect(quantities('t4')).toEqual([
     ['coffee', 2],
