@@ -8,6 +8,7 @@ import { refundPreview } from '../sale/refunds.ts'
 import type { BasketLine, DiscountDetail, PricedBasket } from '../sale/rows.ts'
 import type { ApprovedNeed } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { isVersion } from '../tickets/ticket-guards.ts'
 import { kitchenVoids } from '../tickets/voids.ts'
 import { ceilingState, discountLimit, type RoleCaps, roleLimits } from './ceilings.ts'
 import { commandPermissions } from './command-permissions.ts'
@@ -73,9 +74,10 @@ function discountNeeds(state: State, request: NeedsRequest, data: PlainObject, b
   return needs
 }
 
-function voidNeeds(state: State, ticketId: unknown, lines: unknown): ApprovedNeed[] {
+/** An older copy takes nothing off: what a colleague added since stays on the ticket. */
+function voidNeeds(state: State, ticketId: unknown, { lines, expectedVersion }: PlainObject): ApprovedNeed[] {
   const ticket = findById(state.tickets, ticketId)
-  if (!ticket || !Array.isArray(lines)) return []
+  if (!ticket || !Array.isArray(lines) || !isVersion(ticket, expectedVersion)) return []
   const lost = measured(() => kitchenVoids(state, ticket, lines as BasketLine[]))
   return lost?.length ? [{ action: 'void', amount: sum(lost, (line) => line.amount) }] : []
 }
@@ -117,10 +119,10 @@ function ceilingNeeds(state: State, request: NeedsRequest, data: PlainObject, ba
   switch (request.type) {
     case 'sale.complete': {
       const priced = pricingState(state, request.catalog)
-      return [...discountNeeds(priced, request, data, base), ...voidNeeds(priced, data.ticketId, data.lines)]
+      return [...discountNeeds(priced, request, data, base), ...voidNeeds(priced, data.ticketId, data)]
     }
     case 'ticket.save':
-      return voidNeeds(state, data.id, data.lines)
+      return voidNeeds(state, data.id, data)
     case 'ticket.delete': {
       const lines = findById(state.tickets, data.id)?.lines.length
       return lines ? [{ action: 'ticket.delete', lines }] : []

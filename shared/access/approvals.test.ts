@@ -105,6 +105,16 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     [{ action: 'void', amount: 20_000 }],
   ],
   [
+    'dishes that a colleague added since, paid from an older copy',
+    needs(
+      'cashier',
+      'sale.complete',
+      { ...sale(line('coffee')), ticketId: 'T', expectedVersion: 'v1' },
+      { tickets: [{ ...TICKET, version: 'v2' }] },
+    ),
+    [],
+  ],
+  [
     'dishes never sent',
     needs('waiter', 'ticket.save', { id: 'T', lines: [line('coffee')] }, { kitchenOrders: [] }),
     [],
