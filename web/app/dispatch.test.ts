@@ -69,6 +69,12 @@ test('a refusal writes nothing, and the basket can be saved again', async () => 
   expect([seen.frozen, page.busy]).toEqual([false, false])
 })
 
+test('an order saved for another table leaves the basket at the till to be stored', async () => {
+  const { command, seen } = till()
+  await command('ticket.save', { id: 't7', name: 'Table 7', lines: [{ id: 'other', itemId: 'tea', quantity: 1 }] })
+  expect(seen.frozen).toBe(false)
+})
+
 test('what the till notes by itself never keeps a sale waiting', async () => {
   const { command, page, queued } = till()
   const note = command('receipt.issue', { saleId: 's0' }, { background: true })

@@ -3,6 +3,7 @@ import { decide, storeView } from '../../shared/access/decision.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
+import { takesBasket } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -129,7 +130,8 @@ export function createDispatcher(deps: DispatchDeps) {
     if (options.background) return send(type, data, options)
     if (page.busy) refuse('app.busy')
     page.busy = true
-    const endsBasket = BASKET_ENDS.includes(type)
+    // An order of another table leaves the basket here, to be stored as before.
+    const endsBasket = BASKET_ENDS.includes(type) && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {
       return await send(type, data, options)

@@ -38,8 +38,8 @@ export function changesCatalog({ entity, type }: ClientCommand): boolean {
 }
 
 /** Whether the command takes the basket at hand: the floor also saves orders of tables that are not at the till. */
-function takesBasket({ type, data }: ClientCommand, { basket }: OpenBasket): boolean {
-  const lines = (data.lines ?? []) as readonly BasketLine[]
+export function takesBasket(type: string, data: object, { basket }: Pick<OpenBasket, 'basket'>): boolean {
+  const { lines = [] } = data as { lines?: readonly BasketLine[] }
   return type === 'sale.complete' || basket.some(({ id }) => lines.some((line) => line.id === id))
 }
 
@@ -66,7 +66,7 @@ export function queued(
   { apply, buildSnapshot }: EngineRules,
 ): Envelope {
   const { snapshot, serverApplied = false, clearCart = false, draftKey, receiptPrefix } = options
-  const basket = options.basket && takesBasket(command, options.basket) ? options.basket : null
+  const basket = options.basket && takesBasket(command.type, command.data, options.basket) ? options.basket : null
   if (basket && endedIn(envelope, basket).length) throw new Error(t('sync.basketEnded'))
   // The caller shows and prints the number, so it gets it on its own record.
   if (receiptPrefix && command.type === 'sale.complete') {

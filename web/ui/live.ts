@@ -49,12 +49,18 @@ function flat(pieces: readonly Piece[]): Markup[] {
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
   new LiveMarkup(tag, attrs, flat(children))
 
+/** What is left of a screen, and how many rows fill a whole one. */
+interface Room {
+  left: number
+  readonly rows: number
+}
+
 /** A list that may be longer than the screen: what is out of sight is drawn once the page stands. */
 class LongList extends LiveMarkup {
   /** The list as far as the screen has room, which all lists on it share. */
-  readonly first: (room: { left: number }) => LiveMarkup
+  readonly first: (room: Room) => LiveMarkup
 
-  constructor(tag: string, attrs: Attributes, count: number, draw: (at: number) => Markup, fills: number) {
+  constructor(tag: string, attrs: Attributes, count: number, draw: (at: number) => Markup, fills?: number) {
     const drawn: Markup[] = []
     const row = (at: number) => {
       drawn[at] ??= draw(at)
@@ -64,7 +70,7 @@ class LongList extends LiveMarkup {
     this.first = (room) => {
       const rows: Markup[] = []
       for (let at = 0; at < count && room.left > 0; at++) {
-        room.left -= 1 / fills
+        room.left -= 1 / (fills ?? room.rows)
         rows.push(atFirst(row(at), room))
       }
       const whole = rows.length === count && rows.every((one, at) => one === drawn[at])
@@ -73,17 +79,25 @@ class LongList extends LiveMarkup {
   }
 }
 
-/** `fills` is the number of rows that no screen is larger than. */
+/** `fills` is the number of cards that no screen is larger than; a list of rows fills it by their height. */
 export const longList = <Row>(
   tag: string,
   attrs: Attributes,
   rows: readonly Row[],
   draw: (row: Row) => Markup,
-  fills = 32,
+  fills?: number,
 ): LiveMarkup => new LongList(tag, attrs, rows.length, (at) => draw(rows[at] as Row), fills)
 
+const LOWEST_ROW = 40
+const MOST_ROWS = 32
+
+function roomOn({ ownerDocument: { defaultView } }: Element): Room {
+  const rows = Math.ceil((defaultView?.innerHeight ?? Infinity) / LOWEST_ROW)
+  return { left: 1, rows: Math.min(rows, MOST_ROWS) }
+}
+
 /** A page as far as one sees it when it opens. */
-function atFirst(markup: Markup, room = { left: 1 }): Markup {
+function atFirst(markup: Markup, room: Room): Markup {
   if (markup instanceof LongList) return markup.first(room)
   if (!(markup instanceof LiveMarkup)) return markup
   const children = markup.children.map((child) => atFirst(child, room))
@@ -246,7 +260,7 @@ export function createPageDrawer(root: () => Element) {
     const refocus = keepFocus(root())
     const opens = last?.key !== key
     const retype = opens ? () => {} : keepTyped(root())
-    const first = opens || searched ? atFirst(markup) : markup
+    const first = opens || searched ? atFirst(markup, roomOn(root())) : markup
     change(first)
     const drawn = { key, markup: first, element: root().firstElementChild as Element }
     last = drawn
