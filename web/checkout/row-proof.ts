@@ -1,4 +1,4 @@
-import { proofRequiredOf } from '../../shared/payments/proofs.ts'
+import { PROOF_TAGS_MAX, proofRequiredOf } from '../../shared/payments/proofs.ts'
 import type { PaymentProof } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -43,6 +43,7 @@ export function rowProof(session: PaySession, row: PayRow): PaymentProof | null 
   return asksProof(session, row) && (photos.length || tags.length) ? { photos, label: null, tags } : null
 }
 
+/** A payment with more tags would be refused as a whole. */
 export function toggleTag({ tags }: PayRow, name: string): string[] {
-  return tags.includes(name) ? tags.filter((tag) => tag !== name) : [...tags, name]
+  return tags.includes(name) ? tags.filter((tag) => tag !== name) : [...tags, name].slice(0, PROOF_TAGS_MAX)
 }
