@@ -135,7 +135,7 @@ export function createRender(core: Core, parts: RenderParts) {
     draw(`${view}/${tab}`, parts.chrome(content(), crossLink()), search !== words)
     words = search
     restore()
-    revealChosen()
+    if (view !== 'pos') revealChosen()
     parts.drawn()
   }
 }
