@@ -76,15 +76,13 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
       if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
       const { name, version, revision = 0 } = ticket
-      const data = {
+      await client.command('ticket.save', {
         ...pricedTicket(ticket),
         ...(name !== undefined && { name }),
         ext: { ...ticket.ext, restaurant },
         expectedRevision: revision,
         ...(version && { expectedVersion: version }),
-      }
-      // A note beside the sale: a save of its own would stop the till from storing the basket at hand.
-      await client.command('ticket.save', data, { background: true })
+      })
       client.closeModal()
       client.render()
       client.toast(t('plugin.restaurant.coversSaved', { covers }))
