@@ -11,7 +11,8 @@ const pb1 = (amount: number, included = false): TaxDetail => ({
   kind: 'pb1',
   amount,
 })
-const vat = (amount: number): TaxDetail => ({ taxId: 'vat', name: 'PPN', rate: 11, included: true, amount })
+const vat = (amount: number, included = true): TaxDetail => ({ taxId: 'vat', name: 'PPN', rate: 11, included, amount })
+const luxury: TaxDetail = { taxId: 'luxury', name: 'PPnBM', rate: 20, included: false, amount: 700 }
 const state = shop({ taxes: [{ id: 'vat', name: 'PPN', rate: 11, receiptLabel: 'VAT of the shop' }] })
 
 const t = (key: string, params?: { name: string; rate: string }) =>
@@ -24,12 +25,17 @@ test.each<[string, TaxedReceipt, string[]]>([
   [
     'charges added to the prices end with one sum of the other taxes',
     {
-      lines: [{ taxDetails: [pb1(1_000), vat(300)] }, { taxDetails: [pb1(500)] }],
-      tax: 1_800,
+      lines: [{ taxDetails: [pb1(1_000), vat(300, false)] }, { taxDetails: [pb1(500), luxury] }],
+      tax: 2_500,
       serviceCharge: 750,
       serviceChargeRate: 5,
     },
-    ['charges.service 5% = 750', 'PB1 10% = 1500', 'common.taxes = 300'],
+    ['charges.service 5% = 750', 'PB1 10% = 1500', 'common.taxes = 1000'],
+  ],
+  [
+    'a tax that the prices hold is no part of what is added to them',
+    { lines: [{ taxDetails: [vat(300), luxury] }, { taxDetails: [vat(200)] }, { taxDetails: [vat(0)] }], tax: 1_200 },
+    ['common.taxes = 700', 'Includes VAT of the shop 11% = 500'],
   ],
   [
     'charges inside the prices say so, each tax with its rate and the words of the shop',

@@ -1,3 +1,4 @@
+import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
 import type { TaxDetail } from '../sale/rows.ts'
@@ -8,7 +9,7 @@ export type ChargeKind = 'service' | 'fee' | 'pb1' | 'tax'
 /** One charge under the subtotal of a receipt. Amounts and rates are those frozen on the sale. */
 export interface TaxRow {
   kind: ChargeKind
-  /** Null for service and fee, and for the one row that sums up taxes without their rates. */
+  /** Null for service and fee, and for the one row that sums up added taxes without their rates. */
   taxId: string | null
   name: string
   /** What the shop chose to print instead of the tax's name; printed as written. */
@@ -53,6 +54,8 @@ export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt):
       if (included) includedOrderTaxes.add(taxId)
       continue
     }
+    // What the prices hold already stands apart: summed up with the added taxes, it would seem to be paid twice.
+    if (!inside && !(included && amount)) continue
     const row = lineTaxes.get(taxId)
     if (row) row.amount += amount
     else lineTaxes.set(taxId, { kind: 'tax', taxId, name, label: labelOf(taxId), rate, amount, included })
@@ -72,9 +75,12 @@ export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt):
     const included = includedOrderTaxes.has(taxId)
     rows.push({ kind: 'pb1', taxId, name, label: labelOf(taxId), rate, amount, included })
   }
-  if (inside) rows.push(...lineTaxes.values())
-  else rows.push({ kind: 'tax', taxId: null, name: '', label: '', rate: null, amount: otherTax, included: false })
-  return rows
+  const named = [...lineTaxes.values()]
+  if (!inside) {
+    const added = otherTax - sum(named, (row) => row.amount)
+    rows.push({ kind: 'tax', taxId: null, name: '', label: '', rate: null, amount: added, included: false })
+  }
+  return [...rows, ...named]
 }
 
 interface TaxLabelWords {

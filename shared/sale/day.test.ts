@@ -78,8 +78,7 @@ function checkReceipt(state: State, receipt: ReceiptRow): void {
     expect(handed([row])).toBeGreaterThanOrEqual(0)
   }
   const printed = documentModel('receipt', receipt, { state }).totals.filter((row) => row.key !== 'total')
-  const inside = receipt.pricesInclude ? sum(printed, (row) => (row.included ? row.amount : 0)) : receipt.taxInclusive
-  expect(sum(printed, (row) => row.amount) - inside).toBe(total)
+  expect(sum(printed, (row) => (row.included ? 0 : row.amount))).toBe(total)
 }
 
 /** A sale costs what its goods were worth on the shelf, and the boxes around them. */

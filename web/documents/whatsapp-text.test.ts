@@ -38,6 +38,22 @@ test('a message names every tax, and says which the prices hold already', () => 
   ])
 })
 
+test('a tax on top is never called included, not even where the prices hold service and the restaurant tax', () => {
+  const taxes = [tax('Luxury', 20), tax('PB1', 10, { kind: 'pb1' })]
+  const items = [item('ring', 100_000, { taxIds: ['Luxury'] }), item('coffee', 11_000, { taxIds: ['PB1'] })]
+  const stores = [{ id: 'main', name: 'Main', pricesInclude: 'all' as const }]
+  const lines = ['ring', 'coffee'].map((itemId) => ({ itemId, quantity: 1 }))
+  const payments = [{ methodId: 'cash', amount: 131_000 }]
+  const sold = run(shop({ taxes, items, stores }), command('sale.complete', { id: 's1', lines, payments }))
+  expect(amounts({ ...sold, settings: { ...sold.settings, receiptLanguage: 'id' } }, 's1')).toEqual([
+    'Subtotal: Rp 111.000',
+    'Luxury 20%: Rp 20.000',
+    'Termasuk PB1 10%: Rp 1.000',
+    '*TOTAL: Rp 131.000*',
+    'Cash: Rp 131.000',
+  ])
+})
+
 test('money received against an account has a total, and nothing that adds up to it', () => {
   const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 100_000 }]
   const row = { id: 'p1', type: 'SETTLEMENT', amount: 100_000, balanceAfter: 0, payments }

@@ -87,9 +87,10 @@ function taxRows({ state, words: { t, money, number } }: Paper, sale: ReceiptRec
   return taxes.map((tax) => {
     const name = findById(state.taxes, tax.taxId)?.receiptLabel || tax.name
     const rate = number(tax.rate)
-    const label = pricesIncluded(sale)
-      ? t('charges.includedRate', { name, rate })
-      : `${name} ${rate}%${tax.included ? ` (${t('whatsapp.taxIncluded')})` : ''}`
+    const label =
+      pricesIncluded(sale) && tax.included
+        ? t('charges.includedRate', { name, rate })
+        : `${name} ${rate}%${tax.included ? ` (${t('whatsapp.taxIncluded')})` : ''}`
     return `${label}: ${money(tax.amount)}`
   })
 }
