@@ -32,12 +32,9 @@ export const EXIT_TYPES: readonly string[] = [
   'staff_transfer_shipped',
 ]
 export const PURCHASE_TYPES: readonly string[] = ['purchase_receipt', 'purchase', 'reception']
-export const RECEIPT_TYPES: readonly string[] = [
-  ...PURCHASE_TYPES,
-  'transfer_in',
-  'transfer_received',
-  'staff_transfer_received',
-]
+/** How goods come in from another shop. */
+export const ARRIVAL_TYPES: readonly string[] = ['transfer_in', 'transfer_received', 'staff_transfer_received']
+export const RECEIPT_TYPES: readonly string[] = [...PURCHASE_TYPES, ...ARRIVAL_TYPES]
 
 export function isWarehouse(store: Pick<Store, 'kind'>): boolean {
   return store.kind === 'warehouse'

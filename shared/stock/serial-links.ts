@@ -1,6 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { editRow, rowById } from '../core/row-index.ts'
+import { editRow, rowById, rowsWith } from '../core/row-index.ts'
+import { instantAt } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow, RefundLine } from '../sale/receipt-rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
@@ -8,6 +9,7 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { SerialEvent, SerialLink, SerialLinkLine, SerialUnit, StockDocument } from './document-rows.ts'
+import { ARRIVAL_TYPES } from './replenish.ts'
 import { findSerial, serialTexts, serialTracked } from './serials.ts'
 
 /** Says which numbered units a receipt took out, or which a refund brought back; the receipt itself never changes. */
@@ -63,11 +65,22 @@ function moveUnit(
   Object.assign(row, change)
 }
 
+/** Transfers name no numbers: a unit last seen in another shop may have come along with what arrived here since. */
+function mayHaveArrived(state: State, unit: SerialUnit, storeId: string): boolean {
+  const seen = Math.max(...unit.events.map(({ at }) => instantAt(at)))
+  return rowsWith(state.stockMovements, 'itemId', unit.itemId).some(
+    (move) => move.storeId === storeId && ARRIVAL_TYPES.includes(move.type) && instantAt(move.at) >= seen,
+  )
+}
+
 function sellUnit(state: State, serial: string, line: LinkedLine, link: Link, tracked: boolean): void {
   const { id: saleId, storeId } = link.receipt
   const lineId = line.held[0]?.id ?? null
   const unit = findSerial(state, line.itemId, serial)
-  if (unit ? unit.status !== 'in_stock' || unit.storeId !== storeId : tracked) {
+  const isHere = unit
+    ? unit.status === 'in_stock' && (unit.storeId === storeId || mayHaveArrived(state, unit, storeId))
+    : !tracked
+  if (!isHere) {
     fail('SERIAL_NOT_AVAILABLE', `"${serial}" is not in stock at this store`)
   }
   if (unit) {

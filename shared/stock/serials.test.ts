@@ -4,6 +4,7 @@ import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { findSerial, serialSummary } from './serials.ts'
 
+const LATER = '2026-03-02T05:00:00.000Z'
 const variants = ['black', 'white'].map((id) => ({ id, name: id, price: 1000 }))
 
 interface Sold {
@@ -43,6 +44,11 @@ const receive = (quantity: number, serials?: string[]) =>
   })
 const link = (saleId: string, serials: string[], variantId: string | null = null) =>
   command('document.save', { type: 'serial_link', saleId, lines: [{ itemId: 'phone', variantId, serials }] })
+const shipment = (status: string) =>
+  command('document.save', {
+    ...{ type: 'transfer_shipment', status, storeId: 'main', toStoreId: 'annex' },
+    lines: [{ itemId: 'phone', quantity: 1 }],
+  })
 const unit = (state: State, serial: string) => findSerial(state, 'phone', serial)
 
 test('a unit goes from hand to hand and is never in two', () => {
@@ -74,6 +80,18 @@ test('one phone sold takes one number, whichever variant it was received as; a p
   expect(run(stocked, link('pack', ['a1', 'a2'])).serials?.filter((row) => row.status === 'sold')).toHaveLength(2)
 })
 
+test.each([
+  command('stock.transfer', { fromStoreId: 'main', toStoreId: 'annex', lines: [{ itemId: 'phone', quantity: 1 }] }),
+  shipment('received'),
+])('a unit that came from another shop is sold under its number', (transfer) => {
+  const sold = run(start, receive(2, ['a1', 'a2']), transfer, link('far', ['a1']))
+  expect(unit(sold, 'a1')).toMatchObject({ status: 'sold', storeId: 'annex', saleId: 'far' })
+  expect(serialSummary(sold).map((row) => [row.storeId, row.sold, row.serials])).toEqual([
+    ['annex', 1, []],
+    ['main', 0, ['a2']],
+  ])
+})
+
 test('an item that never had numbers may get them at its sale', () => {
   const sold = run(start, link('pack', ['n1', 'n2']))
   expect(unit(sold, 'n2')).toMatchObject({ status: 'sold', receivedBy: null })
@@ -86,6 +104,11 @@ test.each<[string, object[]]>([
   ['SERIAL_DUPLICATE', [receive(1, ['a']), link('s2', ['a']), receive(1, ['a'])]],
   ['SERIAL_NOT_AVAILABLE', [receive(1, ['a']), link('far', ['a'])]],
   ['SERIAL_NOT_AVAILABLE', [receive(1, ['a']), link('s2', ['b'])]],
+  ['SERIAL_NOT_AVAILABLE', [receive(1, ['a']), shipment('sent'), link('far', ['a'])]],
+  [
+    'SERIAL_NOT_AVAILABLE',
+    [receive(1, ['a']), shipment('received'), { ...receive(1, ['b']), at: LATER }, link('far', ['b'])],
+  ],
   ['SERIAL_NOT_ON_RECEIPT', [link('s2', ['a'], 'white')]],
   ['SERIAL_NOT_SOLD_HERE', [receive(1, ['a']), link('back', ['a'])]],
   ['UNKNOWN_SALE', [link('nowhere', ['a'])]],
