@@ -66,17 +66,15 @@ describe('an exported file', () => {
     expect(itemsCSV(imported(empty, file).items)).toBe(file)
   })
 
-  test('sends what was edited in it, and never the stock', () => {
+  test('sends what was edited in it, and leaves the stock as sales have made it since', () => {
     const file = itemsCSV(catalogue.items).replace(
       '"Café latte","COFFEE","","35000"',
       '"Café latte","COFFEE","","37000"',
     )
-    const sold = run(
-      catalogue,
-      command('stock.adjust', { itemId: 'juice', storeId: 'main', quantity: -1, reason: 'sold' }),
-    )
-    expect(read(file).rows).toEqual([{ id: 'coffee', price: 37_000 }])
-    expect(problems(file, sold)).toEqual([expect.stringMatching(/^4 STOCK_READONLY/)])
+    const sell = (goods: object) => command('stock.adjust', { ...goods, storeId: 'main', quantity: -1, reason: 'sold' })
+    const sold = run(catalogue, sell({ itemId: 'juice' }), sell({ itemId: 'rice', variantId: 'red' }))
+    expect(read(file)).toMatchObject({ rows: [{ id: 'coffee', price: 37_000 }], stockKept: 0 })
+    expect(read(file, sold)).toMatchObject({ rows: [{ id: 'coffee', price: 37_000 }], errors: [], stockKept: 2 })
   })
 })
 

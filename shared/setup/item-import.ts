@@ -72,6 +72,8 @@ export interface ItemImport {
   /** The rows read, refused ones too. */
   count: number
   categories: Array<{ id: string; name: string }>
+  /** Items that keep the stock they have, though the file says another. */
+  stockKept: number
 }
 
 export interface ImportOptions {
@@ -150,7 +152,7 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
   const [header = [], ...records] = parseCSV(text)
   if (!records.length) refuse('csv.needRows')
   const columns = readHeader(header)
-  const result: ItemImport = { rows: [], items: [], errors: [], count: records.length, categories: [] }
+  const result: ItemImport = { rows: [], items: [], errors: [], count: records.length, categories: [], stockKept: 0 }
 
   const holders = new Map<string, string>()
   for (const item of state.items) {
@@ -208,7 +210,9 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
     const price = (row.price as number | undefined) ?? stored?.price ?? 0
     if (isTouched('variants')) row.variants = readVariants(cells.variants ?? '', price, stored, uid)
     if (isTouched('stockByStore') && cells.stockByStore) {
-      row.stockByStore = readStock(cells.stockByStore, state, (row.variants ?? stored?.variants ?? []) as Variant[])
+      // The shop went on selling while the file was edited: what an item has is adjusted, never imported.
+      if (stored) result.stockKept += 1
+      else row.stockByStore = readStock(cells.stockByStore, state, (row.variants ?? []) as Variant[])
     }
     if (!stored && !saysStock) row.trackStock = false
     if (!stored && taxIds.length && !serviceExempt(preview, row as Partial<Item>)) row.taxIds = taxIds
@@ -235,8 +239,6 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
     if (usedAt !== undefined) refuse('csv.idUsed', { id: row.id, line: usedAt })
     const codes = assertCodesFree({ ...stored, ...row } as Item, stored)
     const item = normalizeEntityUpsert(preview, 'items', row, { at }, rowById) as unknown as Item
-    // It is the stock that the item has, or the engine would have refused it: a sale may move it at any moment.
-    if (stored) delete row.stockByStore
     usedIds.set(row.id, line)
     for (const { code } of codes) usedCodes.set(code, line)
     const changes = changedFields(ITEM_FIELDS, stored, row)

@@ -61,6 +61,11 @@ export function createItemsCSV(client: CsvClient) {
     return count > 0 && notice(t('import.uncounted', { count }))
   }
 
+  /** Whoever typed a count into the file must not take it for done. */
+  function keptStock({ stockKept }: ItemImport): Markup | false {
+    return stockKept > 0 && notice(t('import.stockKept', { count: stockKept }))
+  }
+
   function errorList({ errors }: ItemImport): Content {
     if (!errors.length) return null
     const lines = errors
@@ -85,11 +90,11 @@ export function createItemsCSV(client: CsvClient) {
   }
 
   /** What the file changes comes first: the rest of it is as it was. */
-  function preview({ rows, items, categories }: ItemImport): Content {
+  function preview({ rows, items, categories, stockKept }: ItemImport): Content {
     if (!items.length) return null
     const changed = new Set(rows.map(({ id }) => id))
     const shown = items.filter(({ id }) => changed.has(id))
-    if (!shown.length) return html`<p>${t('import.unchanged')}</p>`
+    if (!shown.length) return stockKept ? null : html`<p>${t('import.unchanged')}</p>`
     const headers = [t('common.item'), t('common.category'), 'SKU', t('import.price'), t('import.action')]
     return [
       table(
@@ -120,7 +125,7 @@ export function createItemsCSV(client: CsvClient) {
       client.toast(t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summary(result)}${uncounted(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summary(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
     const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
     if (submit) submit.disabled = !ready

@@ -582,6 +582,19 @@ export const catalogue = {
         '{count} nouveaux articles comptent leur stock à partir de zéro : la caisse les affiche épuisés jusqu’au comptage. Pour ce qui ne se compte pas, écrivez false sous trackStock.',
     },
   },
+  'import.stockKept': {
+    en: {
+      one: '{count} item keeps the stock it has now, not the one in the file. To correct it, use a stock adjustment.',
+      other:
+        '{count} items keep the stock they have now, not the one in the file. To correct it, use a stock adjustment.',
+    },
+    id: '{count} produk tetap memakai stok saat ini, bukan stok di file. Untuk mengoreksinya, gunakan penyesuaian stok.',
+    fr: {
+      one: '{count} article garde son stock actuel, et non celui du fichier. Pour le corriger, faites un ajustement de stock.',
+      other:
+        '{count} articles gardent leur stock actuel, et non celui du fichier. Pour le corriger, faites un ajustement de stock.',
+    },
+  },
   'import.columnsHelp': {
     en: 'Accepted columns: id, name, sku, barcode, price, cost, categoryId or category (name, created if missing), variablePrice, trackStock, active, variants (JSON array), stockByStore. Export the catalog to get a template. Prices are whole IDR amounts.',
     id: 'Kolom yang diterima: id, name, sku, barcode, price, cost, categoryId atau category (nama, dibuat jika belum ada), variablePrice, trackStock, active, variants (array JSON), stockByStore. Ekspor katalog untuk mendapatkan contoh. Harga dalam IDR tanpa desimal.',
