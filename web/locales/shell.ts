@@ -520,6 +520,11 @@ export const shell = {
 
   // Exports; the file words go into file names
   'export.done': { en: 'CSV export downloaded.', id: 'Ekspor CSV diunduh.', fr: 'Export CSV téléchargé.' },
+  'export.calendarDays': {
+    en: 'Sales after midnight are on their own date.',
+    id: 'Penjualan lewat tengah malam memakai tanggalnya sendiri.',
+    fr: 'Les ventes après minuit sont à leur propre date.',
+  },
   'export.file.sales': { en: 'sales', id: 'penjualan', fr: 'ventes' },
   'export.file.stock': { en: 'stock', id: 'stok', fr: 'stock' },
   'export.file.catalog': { en: 'catalog', id: 'katalog', fr: 'catalogue' },

@@ -1,4 +1,4 @@
-import { businessDay, shiftDay } from '../../shared/core/business-day.ts'
+import { businessDay, clockMinutes, shiftDay } from '../../shared/core/business-day.ts'
 import { csv } from '../../shared/core/csv.ts'
 import { DEFAULT_TIME_ZONE } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -241,8 +241,10 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const rows = await reports.salesRows({ ...filters, storeId })
     const name = `tobrena-${t('export.file.sales')}-${today()}.csv`
     download(document, name, csv(rows), 'text/csv;charset=utf-8')
-    // The list of receipts exports too, and shows no period.
-    client.toast(`${t('export.done')} ${periodText(filters)}`)
+    // The list of receipts exports too, and shows no period. The accountant's file counts calendar days, as the tax
+    // office does, where the figures of a bar keep the night with its evening.
+    const nights = clockMinutes(activeStore()?.dayStartsAt) > 0
+    client.toast(`${t('export.done')} ${periodText(filters)}${nights ? `. ${t('export.calendarDays')}` : ''}`)
   }
 
   function setPeriod(period: { from: string; to: string }): void {
