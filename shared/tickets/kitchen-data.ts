@@ -4,11 +4,9 @@ import { isPlainObject, type PlainObject, roundQuantity } from '../core/validate
 import type { BasketLine } from '../sale/rows.ts'
 import { ALLERGENS, MAX_ALLERGY_NOTE } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
-import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { ticketStore } from '../state/shops.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
-import { latestSlip, paidDishes } from './slips.ts'
+import { dishCounts, dishOfKey, latestSlip } from './slips.ts'
 import { ticketLineKey } from './ticket-record.ts'
 
 /** What the kitchen keeps on a ticket and on its lines: the guests' allergies, and what each line already sent. */
@@ -137,7 +135,8 @@ export function stationPicture(state: State, ticketId: string, stationId: string
     const same = byKey.get(line.key)
     byKey.set(line.key, same ? { ...same, quantity: roundQuantity(same.quantity + line.quantity) } : line)
   }
-  return { lines: [...byKey.values()], from: arrived[0]?.from ?? null }
+  // What was split off and came back never left, for its station.
+  return { lines: [...byKey.values()], from: arrived.find(({ from }) => from !== ticketId)?.from ?? null }
 }
 
 /** Whether any station has to do with a ticket. */
@@ -176,48 +175,52 @@ function handOver(
   })
 }
 
-/** As many of each dish as `dishes` says, wherever the station has them from. */
-function upTo(dishes: (stationId: string) => ReadonlyMap<string, number>) {
-  const open = new Map<string, Map<string, number>>()
+/** As many of each dish as `asked` says, wherever the station has them from. */
+function upTo(asked: (key: string, stationId: string) => number) {
+  const taken = new Map<string, number>()
   return (stationId: string, key: string, most: number): number => {
-    const left = open.get(stationId) ?? new Map(dishes(stationId))
-    open.set(stationId, left)
-    const wanted = left.get(key) ?? 0
-    const taken = Math.min(most, wanted)
-    left.set(key, roundQuantity(wanted - taken))
-    return taken
+    const row = `${stationId} ${key}`
+    const before = taken.get(row) ?? 0
+    const now = Math.min(most, roundQuantity(asked(key, stationId) - before))
+    taken.set(row, roundQuantity(before + now))
+    return now
   }
 }
 
-/** Some guests pay for themselves: what was sent of their lines goes along. */
-export function takeFromStations(state: State, ticketId: string, newId: string, moved: readonly BasketLine[]): void {
+/** All that stations have of these lines, with the options that another one prepares. */
+function allOf(state: State, lines: readonly BasketLine[]) {
+  const dishes = dishCounts(state, lines)
+  return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
+}
+
+/**
+ * Some guests pay for themselves: what was sent of their lines goes along, and what the others have no use for. Where
+ * lines don't remember what they sent, those who leave were served first.
+ */
+export function takeFromStations(
+  state: State,
+  source: Ticket,
+  newId: string,
+  { moved, kept }: Readonly<Record<'moved' | 'kept', readonly BasketLine[]>>,
+): void {
+  const [going, staying] = [allOf(state, moved), allOf(state, kept)]
   const sent = moved.flatMap((line) => lineSent(line)?.parts ?? [])
-  if (!sent.length) return
-  const ofStation = (stationId: string) => {
-    const dishes = new Map<string, number>()
-    for (const { key, quantity, stationIds } of sent) {
-      if (stationIds.includes(stationId)) dishes.set(key, roundQuantity((dishes.get(key) ?? 0) + quantity))
-    }
-    return dishes
+  const remembered = (key: string, stationId: string): number => {
+    const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
+    const had = stationPicture(state, source.id, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
+    return Math.min(going(key), Math.max(own, had - staying(key)))
   }
-  handOver(state, ticketId, newId, upTo(ofStation))
+  handOver(state, source.id, newId, upTo(source.lines.some(lineSent) ? remembered : going))
 }
 
 /** What was paid is eaten: no station has to cancel it. */
 export function forgetPaid(state: State, ticketId: string, paid: readonly BasketLine[]): void {
-  const dishes = paidDishes(state, paid)
-  handOver(
-    state,
-    ticketId,
-    null,
-    upTo(() => dishes),
-  )
+  handOver(state, ticketId, null, upTo(allOf(state, paid)))
 }
 
-/** Tables become one: where stations keep an account of each ticket, they made it all for the one that stays. */
-export function joinAtStations(state: State, target: Ticket, tickets: readonly Ticket[]): void {
-  if (!pluginActive(state, 'production', ticketStore(target))) return
-  for (const { id } of tickets) if (id !== target.id) handOver(state, id, target.id, (_station, _key, most) => most)
+/** Tables become one: the stations made it all for the one that stays. */
+export function joinAtStations(state: State, targetId: string, tickets: readonly Ticket[]): void {
+  for (const { id } of tickets) if (id !== targetId) handOver(state, id, targetId, (_station, _key, most) => most)
 }
 
 /** The slips just written say whose dishes they are now. */

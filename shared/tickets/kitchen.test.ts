@@ -25,6 +25,20 @@ test('a slip asks only for what changed since the station’s last one', () => {
   expect(moved.kitchenOrders.at(-1)).toMatchObject({ metadataOnly: true, lines: [], ticketName: 'Table 8' })
 })
 
+test('guests who pay apart, or join a table, change nothing of what is made', () => {
+  const other = command('ticket.save', { id: 't2', name: 'Table 8', lines: [{ ...tea, quantity: 2 }] })
+  const sendOther = command('kitchen.send', { ticketId: 't2' })
+  const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
+  const joined = run(shop(), save([coffee(3)]), other, send(), sendOther, join)
+  expect(refusal(() => run(joined, send()))).toContain('KITCHEN_NO_CHANGES')
+
+  const apart = command('ticket.split', { id: 't1', newId: 't3', lines: [{ lineId: 't1:line1', quantity: 1 }] })
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const paid = run(joined, apart, command('sale.complete', { ticketId: 't3', lines: [coffee(1)], payments }))
+  expect(refusal(() => run(paid, send()))).toContain('KITCHEN_NO_CHANGES')
+  expect(run(paid, save([coffee(2)])).voids).toMatchObject([{ lines: [{ name: 'tea', quantity: 2 }] }])
+})
+
 test('a cancelled slip still counts as held', () => {
   const sent = run(shop(), save([coffee(1)]), send())
   const cancelled = run(sent, command('kitchen.status', { id: sent.kitchenOrders[0]?.id, status: 'cancelled' }))

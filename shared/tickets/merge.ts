@@ -51,7 +51,7 @@ export function mergeTickets(state: State, command: Command): void {
   }
   whole.lines = lines
   joinAllergies(whole, tickets)
-  joinAtStations(state, target, tickets)
+  joinAtStations(state, targetId, tickets)
   stampTicket(whole, command, tickets)
   state.tickets = state.tickets.filter((ticket) => !tickets.includes(ticket))
 }

@@ -92,10 +92,13 @@ export function freezeTicketLines(
   return [...held.values()].sort((one, other) => collation.compare(one.key, other.key))
 }
 
-/** How many of each dish, by its key on the slips, a sale paid. */
-export function paidDishes(state: State, paid: readonly BasketLine[]): Map<string, number> {
+/** The dish that a line of a slip belongs to: options prepared elsewhere have its key and one of their own behind it. */
+export const dishOfKey = (key: string): string => key.slice(0, key.lastIndexOf(']') + 1)
+
+/** How many of each dish, by its key on the slips. */
+export function dishCounts(state: State, lines: readonly BasketLine[]): Map<string, number> {
   const dishes = new Map<string, number>()
-  for (const { itemId, variantId = null, modifierIds = [], note = '', quantity } of expandMenuLines(state, paid)) {
+  for (const { itemId, variantId = null, modifierIds = [], note = '', quantity } of expandMenuLines(state, lines)) {
     const key = lineKey(itemId, variantId, [...(modifierIds ?? [])].sort(byCodeUnit), note ?? '')
     dishes.set(key, roundQuantity((dishes.get(key) ?? 0) + quantity))
   }

@@ -151,7 +151,7 @@ export function splitTicket(state: State, command: Command): void {
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }
-  takeFromStations(state, source.id, newId, moved)
+  takeFromStations(state, source, newId, { moved, kept })
   const left = editRow(state.tickets, source)
   if (source.lineAuthors) {
     const prefix = `${newId}:`

@@ -7,7 +7,8 @@ import type { State } from '../../state/model.ts'
 import { type Dice, dice } from '../../testing/random-day.ts'
 import { command, deepFreeze, item, NOON, shop } from '../../testing/shop.ts'
 import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
-import { lineIdOf } from './line-data.ts'
+import { lineHeld, lineIdOf } from './line-data.ts'
+import { planSend } from './plan.ts'
 import { linesParts } from './routing.ts'
 
 /** An evening of several waiters who share the tables: the stations must end with what the tables hold. */
@@ -25,6 +26,7 @@ const restaurant = (sentCounters: boolean): State =>
       item('tea', 15_000, { ext: to('bar') }),
       item('grill', 90_000, { ext: to('kitchen', 'bar') }),
       item('bread', 5_000, { ext: to() }),
+      item('steak', 120_000, { modifierGroupIds: ['wine'] }),
       item('set', 50_000, {
         menu: {
           allocation: 'equal',
@@ -41,6 +43,16 @@ const restaurant = (sentCounters: boolean): State =>
         },
       } as never),
     ],
+    modifierGroups: [
+      {
+        id: 'wine',
+        name: 'Wine',
+        min: 0,
+        max: 1,
+        stationIds: ['bar'],
+        options: [{ id: 'red', name: 'Red', price: 0 }],
+      },
+    ],
     restaurantZones: [{ id: 'room', storeId: 'main', name: 'Room', sortOrder: 0, active: true }],
     restaurantTables: TABLES.map((id) => {
       return { id, storeId: 'main', zoneId: 'room', name: id, capacity: 4, sortOrder: 0, active: true }
@@ -49,16 +61,15 @@ const restaurant = (sentCounters: boolean): State =>
 
 type Step = (ticket: Ticket, draw: Dice, state: State) => [type: string, data: object] | null
 
-const WARES = ['soup', 'tea', 'grill', 'bread', 'set']
+const WARES = ['soup', 'tea', 'grill', 'bread', 'set', 'steak']
 let ids = 0
 const order = (draw: Dice): BasketLine[] =>
-  Array.from({ length: 1 + draw.below(2) }, () => ({
-    id: `l${++ids}`,
-    itemId: draw.pick(WARES),
-    quantity: 1 + draw.below(3),
-    modifierIds: [],
-    ...(draw.chance(0.2) && { note: 'Hot' }),
-  }))
+  Array.from({ length: 1 + draw.below(2) }, () => {
+    const itemId = draw.pick(WARES)
+    const modifierIds = itemId === 'steak' ? ['red'] : []
+    const quantity = 1 + draw.below(3)
+    return { id: `l${++ids}`, itemId, quantity, modifierIds, ...(draw.chance(0.2) && { note: 'Hot' }) }
+  })
 const voidReason = { reason: 'Changed their mind' }
 
 const STEPS: Record<string, Step> = {
@@ -113,6 +124,27 @@ function wanted(state: State): Record<string, number> {
   return made(slips)
 }
 
+/** What the stations would be told to make, and what to stop making, if these tables were sent now. */
+function due(state: State, tickets: readonly Ticket[]) {
+  const slips = tickets.flatMap(({ id }) => planSend(state, id).slips)
+  const told = (sign: number) =>
+    made(
+      slips.map(({ station, lines }) => {
+        return { stationId: station.id, lines: lines.filter(({ quantity }) => quantity * sign > 0) } as KitchenOrder
+      }),
+    )
+  return [told(1), told(-1)]
+}
+
+/** Guests who pay apart or sit down together change nothing of what is cooked. */
+function checkRegrouped(before: State, after: State): void {
+  const changed = (one: State, other: State) => one.tickets.filter((ticket) => !other.tickets.includes(ticket))
+  const [then, now] = [changed(before, after), changed(after, before)]
+  // Of equal dishes, slips can't tell which ones wait.
+  if (then.some(({ lines }) => lines.some(lineHeld))) return
+  expect(due(after, now)).toEqual(due(before, then))
+}
+
 /** Plays the evening, minute by minute; each draws for itself, so that an evening can be cut short. */
 function evening(seed: number, minutes: readonly number[], sentCounters: boolean): State {
   let state = restaurant(sentCounters)
@@ -120,7 +152,9 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
   const play = (type: string, data: object, minute: number) => {
     const at = new Date(Date.parse(NOON) + minute * 60_000).toISOString()
     try {
-      state = applyCommand(deepFreeze(state), command(type, { ...data }, { at }))
+      const next = applyCommand(deepFreeze(state), command(type, { ...data }, { at }))
+      if (type === 'ticket.split' || type === 'restaurant.table.merge') checkRegrouped(state, next)
+      state = next
     } catch (error) {
       if (!(error instanceof EngineError)) throw error
     }

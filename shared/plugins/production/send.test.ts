@@ -78,9 +78,9 @@ test('a dish that is taken off the bill is cancelled, and what was paid is not',
   expect(told(run(paid, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
 })
 
-test('with counters, a dish that changed tickets is announced, neither cooked again nor cancelled', () => {
+test.each([true, false])('a dish that changed tickets is neither made again nor cancelled (counters: %s)', (on) => {
   const split = command('ticket.split', { id: 't1', newId: 't2', name: 'T2', lines: [{ lineId: 'soup', quantity: 1 }] })
-  const state = run(kitchen({ sentCounters: true }), save(['soup', 4]), send(), split)
+  const state = run(kitchen({ sentCounters: on }), save(['soup', 4]), send(), split)
   expect(refusal(() => run(state, again()))).toContain('KITCHEN_NO_CHANGES')
   const moved = run(state, again({ ticketId: 't2' }))
   expect(told(moved, 2)).toEqual(['kitchen move'])
