@@ -116,6 +116,12 @@ export function splitLines(state: State, ticket: Ticket, data: PlainObject): Spl
     : wholeLines(ticket, data.lineIds)
 }
 
+/** The new bill is for the same table, whose guests stay counted on the first one. */
+function countNoGuests({ ext }: Ticket): void {
+  const seat = (ext as PlainObject | null | undefined)?.restaurant
+  if (isPlainObject(seat) && seat.covers) seat.covers = 0
+}
+
 /** `ticket.split`: moves some lines of an open ticket to a new one. */
 export function splitTicket(state: State, command: Command): void {
   const data = allowKeys(command.data, SPLIT_KEYS, 'data')
@@ -151,6 +157,7 @@ export function splitTicket(state: State, command: Command): void {
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }
+  countNoGuests(ticket)
   takeFromStations(state, source, newId, { moved, kept })
   const left = editRow(state.tickets, source)
   if (source.lineAuthors) {

@@ -67,3 +67,12 @@ test('tables that join share one bill, and what each of their guests must not ea
   const typed = run(state, guests('c', 'T10', 1, { orderTypeId: 'takeaway' }))
   expect(tablePreview(typed, { id: 'c', targetId: 'b', ...ask }).refusal).toBe('TICKET_MISMATCH')
 })
+
+test('guests who ask for two bills are counted once', () => {
+  const lines = [{ lineId: 'a', quantity: 1 }]
+  const split = command('ticket.split', { id: 'a', newId: 'b', lines })
+  const state = run(floor(), guests('a', 'T1', 2, { lines: [{ id: 'a', itemId: 'coffee', quantity: 2 }] }), split)
+  expect(floorPlan(state)[0]?.tables[0]).toMatchObject({ covers: 2, tickets: [{ id: 'a' }, { id: 'b' }] })
+  const [joined] = run(state, command('restaurant.table.merge', { id: 'a', targetId: 'b' })).tickets
+  expect(joined?.ext).toEqual({ restaurant: { tableId: 'T1', covers: 2 } })
+})
