@@ -96,6 +96,23 @@ test('an invited manager creates a password with the newest link, once', async (
   expect(await owner('GET /api/accounts/invites')).toEqual([200, { invites: [] }])
 })
 
+test('an invited person whose link ran out asks for another one, unless the owner took the invitation back', async () => {
+  const { owner, browser, mails, clock } = await office()
+  await owner('POST /api/accounts/invites', { name: 'Komang', email: 'komang@shop.example', role: 'manager' })
+  const ask = () => browser()('POST /api/accounts/reset', { account: 'Komang@shop.example' })
+  const check = () => browser()('POST /api/accounts/link', { kind: 'invite', token: tokenIn(mails.at(-1)?.text) })
+  clock.now += 8 * 86_400_000
+  expect((await check())[0]).toBe(410)
+  await ask()
+  expect((await check())[0]).toBe(200)
+
+  const [, { invites }] = await owner('GET /api/accounts/invites')
+  await owner('POST /api/accounts/invites/revoke', (invites as [object])[0])
+  clock.now += 86_400_000
+  await ask()
+  expect([mails.length, (await check())[0]]).toEqual([2, 410])
+})
+
 test('an account sets up the second step when the shop requires it, and no code serves twice', async () => {
   const { owner, browser, clock } = await office()
   await owner('POST /api/accounts/2fa/policy', { required: 'dashboard' })

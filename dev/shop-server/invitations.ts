@@ -15,7 +15,7 @@ const QUIET_MS = 60_000
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 export function invitationRoutes(shop: Shop): Routes {
-  const lastReset = new Map<string, number>()
+  const lastMail = new Map<string, number>()
 
   function statusOf({ revoked, expiresAt }: Invitation): string {
     if (revoked) return 'revoked'
@@ -84,15 +84,30 @@ export function invitationRoutes(shop: Shop): Routes {
     return { account: email }
   }
 
+  const invitationTo = (address: string) =>
+    [...shop.invitations].find(
+      ([staffId, { email, revoked }]) =>
+        !revoked && email.toLowerCase() === address.toLowerCase() && findById(shop.state.staff, staffId),
+    )
+
+  function isQuiet(staffId: string): boolean {
+    if (shop.now() - (lastMail.get(staffId) ?? 0) < QUIET_MS) return true
+    lastMail.set(staffId, shop.now())
+    return false
+  }
+
   /** The answer never tells whether there is such an account. */
   function forgot(call: Call) {
-    const member = accountOf(shop, textOf(call.body.account))
-    const email = member && addressOf(shop, member)
+    const name = textOf(call.body.account)
     if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
-    if (!member || !email || !shop.passwords.has(member.id)) return { ok: true }
-    if (shop.now() - (lastReset.get(member.id) ?? 0) < QUIET_MS) return { ok: true }
-    lastReset.set(member.id, shop.now())
-    sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'id')
+    const member = accountOf(shop, name)
+    const email = member && addressOf(shop, member)
+    if (member && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
+      sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'id')
+    }
+    // A dead link sends its reader here, also one whose invitation ran out.
+    const [invited = '', invitation] = invitationTo(name) ?? []
+    if (invitation && !isQuiet(invited)) send(call, invited, invitation.email, invitation.language)
     return { ok: true }
   }
 
