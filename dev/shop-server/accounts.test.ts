@@ -116,6 +116,9 @@ test('an invited person whose link ran out asks for another one, unless the owne
 test('an account sets up the second step when the shop requires it, and no code serves twice', async () => {
   const { owner, browser, clock } = await office()
   await owner('POST /api/accounts/2fa/policy', { required: 'dashboard' })
+  await owner('POST /api/accounts/password', { staffId: 'ana', password: PASSWORD })
+  const cashier = { email: 'ana', password: PASSWORD }
+  expect(await browser()('POST /api/app/signin', cashier)).toMatchObject([403, { code: 'ACCOUNT_ROLE_DENIED' }])
   const mia = browser()
   const password = () => mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'd' })
   const second = (challenge: unknown, code: unknown) => mia('POST /api/session/account/2fa', { challenge, code })

@@ -17,8 +17,10 @@ const hashOf = (code: string) => createHash('sha256').update(code).digest('hex')
 const off = (): never => refuse(409, 'TWO_FACTOR_OFF', 'Two-step verification is off for this account')
 const LOCKED = { code: 'TWO_FACTOR_LOCKED', message: 'Too many wrong codes for this account' }
 
+/** A cashier's account opens no office: it is refused, not sent to set up a second step first. */
 export function isRequired({ state, policy }: Shop, member: Staff): boolean {
-  return policy === 'dashboard' || (policy === 'owner' && roleBase(state, member.role) === 'owner')
+  if (policy === 'dashboard') return dashboardMember(state, member)
+  return policy === 'owner' && roleBase(state, member.role) === 'owner'
 }
 
 export interface Setup {
