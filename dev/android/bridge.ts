@@ -19,9 +19,9 @@ const FIRST_LOCK_MS = 30_000
 const LONGEST_LOCK_MS = 600_000
 
 /** What the app keeps on the device. */
-export const newMemory = (apiUrl = 'http://shop') => ({
+export const newMemory = (apiUrl = 'http://shop', portalUrl = '') => ({
   workspace: 'null',
-  settings: { apiUrl, deviceId: 'android-1', token: '' },
+  settings: { apiUrl, portalUrl, deviceId: 'android-1', token: '' },
   profiles: [
     {
       id: 'default',
@@ -80,7 +80,7 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
       memory.workspace = text
       return { ok: true }
     },
-    config: () => ({ apiUrl: settings.apiUrl, deviceId: settings.deviceId }),
+    config: () => ({ apiUrl: settings.apiUrl, portalUrl: settings.portalUrl, deviceId: settings.deviceId }),
     configure({ printer, ...next }: PlainObject) {
       Object.assign(settings, next)
       if (printer) Object.assign(profiles[0]?.config ?? {}, printer)

@@ -12,7 +12,7 @@ const kept = sessionStorage.getItem(KEPT)
 const android = createAndroid({
   events: globalThis,
   fetch: (...request) => fetch(...request),
-  memory: kept ? JSON.parse(kept) : newMemory(location.origin),
+  memory: kept ? JSON.parse(kept) : newMemory(location.origin, location.origin),
 })
 addEventListener('pagehide', () => sessionStorage.setItem(KEPT, JSON.stringify(android.memory)))
 setInterval(android.work, PRINTS_EVERY)
