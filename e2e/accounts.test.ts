@@ -38,7 +38,10 @@ test('an invited manager creates a password from the mail, and keeps the account
   await office.page.getByText('Invitation sent to komang@shop.example.').waitFor()
 
   const { page, errors } = await open()
+  // The token is gone from the address by then: a page that has to be loaded again would call the link dead.
+  await page.route('**/api/accounts/link', (route) => route.abort(), { times: 1 })
   await page.goto(lastLink())
+  await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByLabel('New password').fill(PASSWORD)
   await page.getByLabel('Confirm the password').fill(PASSWORD)
   expect(page.url()).not.toContain('t=')

@@ -128,20 +128,31 @@ export function createAccountPage({ root, token, post, home }: AccountPageDeps) 
     }
   }
 
-  async function open(): Promise<void> {
-    root.addEventListener('submit', (event) => {
-      event.preventDefault()
-      void submit(event.target as HTMLFormElement)
-    })
-    if (kind !== 'forgot' && !token) return deadCard()
+  /** Loading the page again would not do: the token is in its memory only, and the link would seem dead. */
+  function waitingCard(error: unknown): void {
+    const again = html`<button type="button" class="ghost">${t('boot.retry')}</button>`
+    card(text('title'), html`${errorLine(failText(error))}${again}${toSignIn()}`)
+    root.querySelector('button')?.addEventListener('click', () => void begin(), { once: true })
+  }
+
+  async function begin(): Promise<void> {
     try {
       // Whoever has a dead link learns it before typing a password. A mail scanner that opens a page uses nothing up.
       if (kind === 'invite' || kind === 'reset') await post('accounts/link', { kind, token })
       formCard()
     } catch (error) {
       if (isDead(error)) deadCard()
-      else card(text('title'), html`${errorLine(failText(error))}${toSignIn()}`)
+      else waitingCard(error)
     }
+  }
+
+  async function open(): Promise<void> {
+    root.addEventListener('submit', (event) => {
+      event.preventDefault()
+      void submit(event.target as HTMLFormElement)
+    })
+    if (kind !== 'forgot' && !token) deadCard()
+    else await begin()
   }
 
   return { open }
