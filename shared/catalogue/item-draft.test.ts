@@ -141,6 +141,11 @@ describe('rows', () => {
     const options = ['a', 'b', 'c'].slice(0, size).map((id) => ({ id, name: id, price: '0', cost: '' }))
     expect(errors({ groups: [{ ...card, id: 'milk', options }] })).toEqual(key ? [`milk ${key}`] : [])
   })
+
+  test('a group left blank is one place to mend', () => {
+    const blank = { id: 'milk', name: '', selection: 'multiple', min: '0', max: '0', options: [] }
+    expect(plan({ groups: [blank] })).toMatchObject({ count: 1, groups: [{ faults: [{}, {}] }] })
+  })
 })
 
 describe('a recipe', () => {

@@ -96,7 +96,9 @@ export function planItem(state: State, entry: ItemEntry, options: DraftOptions):
   })
   const modifiers = readOptions(filledRows(entry.modifiers, stored?.modifiers), stored?.modifiers)
   const groups = readGroups(entry.groups, state.modifierGroups ?? [])
-  const wrong = [variants.errors, modifiers.errors, ...groups.errors.flatMap(({ rows, faults }) => [rows, faults])]
+  // A card is one place to mend, whatever is wrong with it.
+  const cards = groups.errors.flatMap(({ rows, faults }) => [rows, faults.slice(0, 1)])
+  const wrong = [variants.errors, modifiers.errors, ...cards]
   const count = wrong.reduce((total, errors) => total + errors.length, 0)
   if (count) return { variants: variants.errors, modifiers: modifiers.errors, groups: groups.errors, count }
 

@@ -1,4 +1,5 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
@@ -44,7 +45,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const texts = [
       findById(item?.variants, line.variantId)?.name,
       ...(line.modifierIds ?? []).map((id) => basket.optionName(item, id)),
-      ...(priced?.menu?.parts ?? []).map((part) => part.name),
+      // As on the receipt: the size of a drink is part of what the guest asked for.
+      ...(priced?.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
       priced?.negotiated && t('price.nego'),
       quantity,
       priced && priced.discount > (priced.promotion ?? 0) && t('pos.lineDiscount'),

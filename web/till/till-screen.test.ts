@@ -64,3 +64,13 @@ test('an empty basket offers nothing to pay; a full one never shows a charge of 
   expect(disabled('checkout')).toBe(false)
   expect(piece(till, /<div class="basket-summary.*?basket-bar/s)).not.toMatch(/Subtotal|Taxes|Discount/)
 })
+
+test('a set menu in the basket tells each pick with its size, as its receipt will', () => {
+  const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 1 }))
+  const choices = variants.map(({ id }) => ({ itemId: 'juice', variantId: id, supplement: 0 }))
+  const menu = { allocation: 'list' as const, steps: [{ id: 'drink', name: 'Drink', min: 1, max: 2, choices }] }
+  const till = fakeTill({ items: [item('juice', 1, { name: 'Juice', variants }), item('set', 9, { menu })] })
+  const picks = variants.map(({ id }) => ({ stepId: 'drink', itemId: 'juice', variantId: id }))
+  till.page.basket = [{ id: 'line', itemId: 'set', quantity: 1, choices: picks }]
+  expect(plainText(till.screen.pages.pos())).toContain('Juice small · Juice large')
+})
