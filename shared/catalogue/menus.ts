@@ -15,7 +15,7 @@ import type { Item, Variant } from '../schemas/items.ts'
 import { MAX_CHOICES, type MenuStep, type SetMenu } from '../schemas/menus.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
-import { modifierProblems, resolveModifiers } from './modifiers.ts'
+import { brokenRule, resolveModifiers } from './modifiers.ts'
 import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
 
 const MAX_PICK_OPTIONS = 20
@@ -57,6 +57,8 @@ interface ResolveOptions {
   /** How many menus the line holds. */
   quantity: number
   storeId?: string
+  /** Guests ordered the line before: they keep what they picked, also once the menu offers something else. */
+  ordered?: boolean
   /** What a pick weighs when the menu's amount is spread by price. */
   pickPrice?: PickPrice
 }
@@ -73,22 +75,31 @@ interface ResolvedPick {
 }
 
 /** The step of a pick, the item it names, and what that choice adds to the price; the choice must still be on sale. */
-function pickedChoice(state: State, menu: Item & { menu: SetMenu }, pick: MenuPick, path: string, storeId: string) {
+function pickedChoice(
+  state: State,
+  menu: Item & { menu: SetMenu },
+  pick: MenuPick,
+  path: string,
+  { storeId = 'main', ordered = false }: ResolveOptions,
+) {
   const step = findById(menu.menu.steps, pick.stepId)
-  if (!step) return fail('UNKNOWN_MENU_STEP', `${path}.stepId is not a step of "${menu.name}"`)
+  if (!step && !ordered) return fail('UNKNOWN_MENU_STEP', `${path}.stepId is not a step of "${menu.name}"`)
   const variantId = pick.variantId ?? null
-  const choice = step.choices.find((other) => other.itemId === pick.itemId && (other.variantId ?? null) === variantId)
-  if (!choice) return fail('MENU_CHOICE_NOT_ALLOWED', `${path}: this choice is not offered in "${step.name}"`)
+  const choice = step?.choices.find((other) => other.itemId === pick.itemId && (other.variantId ?? null) === variantId)
+  if (!choice && !ordered) {
+    return fail('MENU_CHOICE_NOT_ALLOWED', `${path}: this choice is not offered in "${step?.name}"`)
+  }
 
-  const item = findById(state.items, choice.itemId)
-  const variant = findById(item?.variants, choice.variantId) ?? null
-  const gone = !item || item.active === false || (choice.variantId && (!variant || variant.active === false))
-  if (gone) return fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item?.name ?? choice.itemId}" is unavailable`)
+  const item = findById(state.items, pick.itemId)
+  const variant = findById(item?.variants, variantId) ?? null
+  const gone = !item || item.active === false || (variantId && (!variant || variant.active === false))
+  if (gone) return fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item?.name ?? pick.itemId}" is unavailable`)
   if (isMenu(item)) fail('MENU_NESTED', `${path}: a set menu cannot hold a set menu`)
   if (!itemAvailability(item, { storeId }).available) {
     fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item.name}" is not sold in this store`)
   }
-  return { step, choice, item, variant }
+  // What a choice cost more is gone from the menu with it.
+  return { stepName: step?.name ?? '', supplement: choice?.supplement ?? 0, item, variant }
 }
 
 function times(component: Component, count: number): Component {
@@ -101,18 +112,17 @@ function resolvePick(
   menu: Item & { menu: SetMenu },
   pick: MenuPick,
   path: string,
-  { quantity, storeId = 'main', pickPrice = cataloguePrice }: ResolveOptions,
+  terms: ResolveOptions,
 ): ResolvedPick {
+  const { quantity, ordered = false, pickPrice = cataloguePrice } = terms
   allowKeys(pick, ['stepId', 'itemId', 'variantId', 'modifierIds', 'quantity'], path)
-  const { step, choice, item, variant } = pickedChoice(state, menu, pick, path, storeId)
+  const { stepName, supplement, item, variant } = pickedChoice(state, menu, pick, path, terms)
   const count = pick.quantity == null ? 1 : assertInteger(pick.quantity, `${path}.quantity`, { min: 1, max: 10 })
   const modifierIds = assertArray(pick.modifierIds ?? [], `${path}.modifierIds`, { max: MAX_PICK_OPTIONS }).map(
     (id, index) => assertId(id, `${path}.modifierIds[${index}]`),
   )
   assertUnique(modifierIds, `${path}.modifierIds`, 'modifier')
-  const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`)
-
-  const { supplement } = choice
+  const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`, { ordered })
   const optionPrice = sum(options, (option) => option.price)
   const worth = pickPrice(item, variant) + supplement + optionPrice
   const self: Component = { itemId: item.id, quantity: 1, ...(variant && { variantId: variant.id }) }
@@ -123,8 +133,8 @@ function resolvePick(
     goods: (item.components?.length ? item.components : [self]).map((component) => times(component, count)),
     ingredients: options.flatMap(({ ingredient }) => (ingredient ? times(ingredient, count) : [])),
     part: {
-      stepId: step.id,
-      stepName: step.name,
+      stepId: pick.stepId,
+      stepName,
       itemId: item.id,
       name: item.name,
       variantId: variant?.id ?? null,
@@ -205,7 +215,9 @@ export function assertMenuRules(state: State, lines: readonly BasketLine[], path
     if (!isMenu(menu)) continue
     const at = `${path}[${index}]`
     const picks = lineChoices(menu, line)
-    const wrong = menuStepCounts(menu, picks).find(({ missing, over }) => missing || over)
+    // Who ordered from a step that was taken away chooses in no new one.
+    const gone = picks.some(({ stepId }) => !findById(menu.menu.steps, stepId))
+    const wrong = menuStepCounts(menu, picks).find(({ missing, over }) => over || (missing && !gone))
     if (wrong) {
       const { step, count, missing } = wrong
       const rule = missing ? `needs ${step.min}` : `allows ${step.max}`
@@ -216,7 +228,7 @@ export function assertMenuRules(state: State, lines: readonly BasketLine[], path
     }
     for (const [position, pick] of picks.entries()) {
       const item = findById(state.items, pick.itemId)
-      const problem = item && modifierProblems(state, item, pick.modifierIds ?? [])[0]
+      const problem = item && brokenRule(state, item, pick.modifierIds ?? [])
       if (!problem) continue
       fail(
         problem.missing ? 'MODIFIER_REQUIRED' : 'MODIFIER_LIMIT',

@@ -56,18 +56,27 @@ export function findItemOption(
   return null
 }
 
+interface ResolveOptions {
+  unknown?: ErrorCode
+  /** Guests chose them before: an option that was taken away since is left out, and costs nothing. */
+  ordered?: boolean
+}
+
 /** The chosen options as a line freezes them. Minimum and maximum are not judged: an open ticket must still price. */
 export function resolveModifiers(
   state: State,
   item: Item,
   ids: readonly string[],
   path: string,
-  { unknown = 'UNKNOWN_MODIFIER' }: { unknown?: ErrorCode } = {},
+  { unknown = 'UNKNOWN_MODIFIER', ordered = false }: ResolveOptions = {},
 ): ResolvedModifier[] {
   if (!ids.length) return []
   const groups = itemModifierGroups(state, item)
-  return ids.map((optionId) => {
+  // Its group may have left the item only: then its price is still known.
+  if (ordered) groups.push(...rowsOf<ModifierGroup>(state, 'modifierGroups'))
+  return ids.flatMap((optionId) => {
     const found = findItemOption(state, item, optionId, groups)
+    if (!found && ordered) return []
     if (!found) return fail(unknown, `${path}: "${optionId}" does not belong to "${item.name}"`)
     const { group, option } = found
     return {
@@ -104,11 +113,18 @@ export function modifierProblems(state: State, item: Item, ids: readonly string[
   return groupCounts(itemModifierGroups(state, item), ids).filter(({ missing, over }) => missing || over)
 }
 
+/** The first rule that an order breaks. An option taken away since may be the one that its group asks for. */
+export function brokenRule(state: State, item: Item, ids: readonly string[]): GroupCount | undefined {
+  const groups = itemModifierGroups(state, item)
+  const gone = ids.some((id) => !findItemOption(state, item, id, groups))
+  return modifierProblems(state, item, ids).find(({ over }) => over || !gone)
+}
+
 /** Refuses an incomplete order where it would cost something: at payment, and on its way to the kitchen. */
 export function assertModifierRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
   for (const [index, line] of lines.entries()) {
     const item = findById(state.items, line.itemId)
-    const [problem] = item ? modifierProblems(state, item, line.modifierIds ?? []) : []
+    const problem = item && brokenRule(state, item, line.modifierIds ?? [])
     if (!item || !problem) continue
     const { group, count, missing } = problem
     const at = `${path}[${index}]: "${item.name}"`

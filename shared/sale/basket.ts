@@ -139,7 +139,7 @@ function termsAsOrdered(context: PricingContext): PricingContext {
     const item = items.get(id)
     return item && asOrdered(item)
   }
-  return { ...context, items: { get }, state: { ...state, items: state.items.map(asOrdered) } }
+  return { ...context, ordered: true, items: { get }, state: { ...state, items: state.items.map(asOrdered) } }
 }
 
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
@@ -263,6 +263,7 @@ function pricingContext(
     quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
     redeemedLots: new Map(),
     ticket,
+    ordered: false,
   }
 }
 

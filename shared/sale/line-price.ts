@@ -35,6 +35,8 @@ export interface PricingContext {
   redeemedLots: Map<string, number>
   /** The open ticket that is priced or paid. */
   ticket: Ticket | null
+  /** The line was ordered before: it is sold as it was then. */
+  ordered: boolean
 }
 
 export interface LinePrice {

@@ -95,7 +95,8 @@ function lineOptions(context: PricingContext, item: Item, line: BasketLine, path
   const ids = assertArray(line.modifierIds, at, { max: MAX_OPTIONS }).map((id, index) =>
     assertId(id, `${at}[${index}]`),
   )
-  return ids.length ? resolveModifiers(context.state, item, assertUnique(ids, at, 'modifier'), at) : []
+  const { state, ordered } = context
+  return ids.length ? resolveModifiers(state, item, assertUnique(ids, at, 'modifier'), at, { ordered }) : []
 }
 
 function frozenOption({ id, name, price, groupId, groupName }: ResolvedModifier): FrozenModifier {
@@ -162,7 +163,7 @@ export function priceLine(
   sent: BasketLine,
   { id, path }: { id: number; path: string },
 ): PricedLine {
-  const { state, storeId, at } = context
+  const { state, storeId, at, ordered } = context
   const line = resolveLine(context, item, sent, path)
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
   const note = line.note == null ? '' : assertString(line.note, `${path}.note`, { max: 300 })
@@ -173,7 +174,7 @@ export function priceLine(
 
   const price = linePrice(context, { item, variant, unit, line, quantity, path })
   const options = lineOptions(context, item, line, path)
-  const menu = resolveMenuLine(state, item, line, { path, quantity, storeId })
+  const menu = resolveMenuLine(state, item, line, { path, quantity, storeId, ordered })
   const listed = price.base + sum(options, (option) => option.price) + (menu?.extra ?? 0)
   const adjusted = runHooks('pricing.lineAdjust', state, listed, { storeId, item, variant, line, quantity, path, at })
   const unitPrice = assertMoney(adjusted, `${path}.unitPrice`)
@@ -198,7 +199,7 @@ export function priceLine(
       soldByWeight: item.soldByWeight === true,
       variantId: variant?.id ?? null,
       variantName: variant?.name ?? null,
-      modifierIds: options.map((option) => option.id),
+      modifierIds: [...(line.modifierIds ?? [])],
       modifiers: options.map(frozenOption),
       basePrice: price.base,
       unitPrice,

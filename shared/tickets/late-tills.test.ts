@@ -25,6 +25,7 @@ const cafe = (more: Partial<State> = {}) =>
   })
 
 const line = (itemId: string, quantity = 1): BasketLine => ({ itemId, quantity })
+const pick = (itemId: string, ...modifierIds: string[]) => ({ stepId: itemId, itemId, modifierIds })
 const ticket = (state: State, id = 't') => state.tickets.find((row) => row.id === id) as Ticket
 const dishes = (rows: readonly BasketLine[]) => rows.map((row) => [row.itemId, row.quantity])
 const open = (...lines: BasketLine[]) => command('ticket.save', { id: 't', name: 'Table', lines })
@@ -117,6 +118,38 @@ test('what was ordered stays payable once its item is switched off, and no more 
   const joined = run(table, command('ticket.split', half), command('ticket.merge', { ids: ['n', 't'], targetId: 't' }))
   expect(run(joined, pay(joined, 140_000)).sales[0]?.total).toBe(140_000)
   const next = run(table, add(line('coffee')), send())
+  expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
+})
+
+test('a table pays what it ordered also once the menu offers other choices, and no more of them is sold', () => {
+  const group = (...ids: string[]) => {
+    const options = ids.map((id) => ({ id, name: id, price: 3_000 }))
+    return { id: 'milk', name: 'Milk', selection: 'single' as const, min: 1, max: 1, options }
+  }
+  const state = cafe({ modifierGroups: [group('cow', 'oat')] })
+  const milky = { ...state, items: state.items.map((row) => ({ ...row, modifierGroupIds: ['milk'] })) }
+  const breakfast = {
+    ...line('breakfast'),
+    choices: ['coffee', 'cake'].map((id) => pick(id, 'oat')),
+    modifierIds: ['oat'],
+  }
+  const coffee = { ...line('coffee'), modifierIds: ['oat'] }
+  const tea = { id: 'tea', name: 'Tea', min: 1, max: 1, choices: [{ itemId: 'coffee' }] }
+  const changed = run(
+    milky,
+    open(coffee, breakfast),
+    send(),
+    command('entity.upsert', group('cow'), { entity: 'modifierGroups' }),
+    command('entity.upsert', { id: 'breakfast', menu: { steps: [tea] } }, { entity: 'items' }),
+  )
+  const [sale] = run(changed, pay(changed, 60_000)).sales
+  expect(sale).toMatchObject({
+    total: 60_000,
+    lines: [{}, { menu: { parts: [{ name: 'coffee' }, { name: 'cake' }] } }],
+  })
+  expect(refusal(() => run(changed, add(coffee)))).toContain('UNKNOWN_MODIFIER')
+  expect(refusal(() => run(changed, add({ ...breakfast, modifierIds: ['cow'] })))).toContain('UNKNOWN_MENU_STEP')
+  const next = run(changed, add({ ...coffee, modifierIds: ['cow'] }), send())
   expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 

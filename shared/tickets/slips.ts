@@ -34,12 +34,14 @@ function variantOf(item: Item, line: BasketLine) {
 }
 
 /** What a station is asked to prepare has to be on sale; what it prepared before was. */
-function assertOnSale(state: State, { itemId, variantId }: SlipLine): void {
+function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
   const item = findById(state.items, itemId)
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   if (findById(item?.variants, variantId)?.active === false) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
+  const unknown = 'KITCHEN_MODIFIER_UNAVAILABLE'
+  if (item) resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { unknown })
 }
 
 function freezeLine(state: State, line: BasketLine): SlipLine {
@@ -50,8 +52,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   const variant = variantOf(item, line)
   const modifierIds = [...(line.modifierIds ?? [])].sort(byCodeUnit)
   for (const id of modifierIds) assertId(id, 'ticket.modifierId')
-  const options = { unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' } as const
-  const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', options)
+  const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { ordered: true })
   const note = line.note == null ? '' : assertString(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
   return {
     key: lineKey(itemId, variant?.id ?? null, modifierIds, note),
