@@ -34,7 +34,7 @@ function variantOf(item: Item, line: BasketLine) {
 }
 
 /** What a station is asked to prepare has to be on sale; what it prepared before was. */
-function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
+export function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
   const item = findById(state.items, itemId)
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   if (findById(item?.variants, variantId)?.active === false) {
@@ -69,8 +69,8 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
 
 interface FreezeOptions {
   min?: number
-  /** What the station has been sent already. */
-  sent?: readonly SlipLine[] | undefined
+  /** What the station has been sent already; null where the caller judges itself what it asks. */
+  sent?: readonly SlipLine[] | null
 }
 
 /** The lines of a ticket as a preparation station holds them: set menus by component, equal lines as one. */
@@ -88,7 +88,8 @@ export function freezeTicketLines(
     else held.set(frozen.key, frozen)
   }
   for (const line of held.values()) {
-    if (line.quantity > (sent.find((row) => row.key === line.key)?.quantity ?? 0)) assertOnSale(state, line)
+    const known = sent?.find((row) => row.key === line.key)?.quantity ?? 0
+    if (sent && line.quantity > known) assertOnSale(state, line)
   }
   return [...held.values()].sort((one, other) => collation.compare(one.key, other.key))
 }

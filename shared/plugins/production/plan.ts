@@ -7,7 +7,7 @@ import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { concerns, lineSent, stationPicture } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
-import { freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from '../../tickets/slips.ts'
+import { assertOnSale, freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from '../../tickets/slips.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'
@@ -160,10 +160,15 @@ function changedSlip({ state, previous, parts, had }: StationWork, ticketId: str
 
 // ---------- the plan ----------
 
+/** A dish that was switched off keeps no other from its station: only what is asked for now must be on sale. */
+function assertPrepared(state: State, lines: readonly SlipLine[]): void {
+  for (const line of lines) if (line.quantity > 0) assertOnSale(state, line)
+}
+
 export function planSend(state: State, ticketId: string, mode: SendMode = 'all'): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)
-  const lines = freezeTicketLines(state, source.lines, { min: 0 })
+  const lines = freezeTicketLines(state, source.lines, { min: 0, sent: null })
   const parts = linesParts(state, source.lines, zone)
   const routes = new Map(
     lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),
@@ -182,6 +187,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all')
     const own = parts.filter((row) => row.stations.includes(station.id))
     const work = { state, source, previous, had, from, parts: own, held }
     const delta = mode === 'changes' ? changedSlip(work, ticketId) : fullSlip(work, counters)
+    assertPrepared(state, delta.lines)
     const nameChanged = previous !== null && previous.ticketName !== source.name
     const headChanged =
       nameChanged ||
@@ -202,6 +208,7 @@ export function planSale(state: State, sale: SaleRow): SaleSlip[] {
   const parts = linesParts(state, saleDishes(sale), null)
   return prepStations(state).flatMap((station) => {
     const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))
+    assertPrepared(state, lines)
     return lines.length ? [{ station, lines }] : []
   })
 }

@@ -51,6 +51,14 @@ test('what waits goes out once it is released, and what was already there stays'
   )
 })
 
+test('a dish switched off since it was sent keeps no other dish from its station', () => {
+  const off = command('entity.upsert', { id: 'soup', active: false }, { entity: 'items' })
+  const add = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
+  const state = run(kitchen(), save(['soup', 2]), send(), off, add('tea'), again())
+  expect(told(state, 2)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  expect(refusal(() => run(kitchen(), save(['soup', 1]), off, send()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
+})
+
 test('after a payment or a deletion only what was voided is cancelled, with its reason', () => {
   const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
   const fewer = run(sent, save(['soup', 1], ['tea', 2]), again({ mode: 'changes' }))
