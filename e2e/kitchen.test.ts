@@ -46,6 +46,7 @@ async function openApp(screen = {}): Promise<Device> {
   const { page, context } = device
   await context.addInitScript({ content: app })
   await page.goto(shop.url)
+  await page.getByText('Advanced').click()
   await page.locator('#field-token').fill(shop.ownerKey)
   await page.locator('#login-form [type="submit"]').click()
   return device
