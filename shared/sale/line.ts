@@ -66,12 +66,14 @@ function resolveLine(context: PricingContext, item: Item, sent: BasketLine, path
   return line
 }
 
-function lineVariant(item: Item, line: BasketLine, path: string): Variant | null {
+function lineVariant(item: Item, line: BasketLine, path: string, ordered: boolean): Variant | null {
   const id = line.variantId ?? undefined
   if (!itemHasVariants(item)) {
     if (id !== undefined) fail('UNKNOWN_VARIANT', `${path}: item "${item.name}" has no variants`)
     return null
   }
+  // The dish was ordered before it came in sizes, and no stock asks which one it was.
+  if (id === undefined && ordered && item.trackStock === false) return null
   if (id === undefined) fail('VARIANT_REQUIRED', `${path}: item "${item.name}" requires a variant`)
   const variant = findById(item.variants, id)
   if (!variant) {
@@ -168,7 +170,7 @@ export function priceLine(
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
   const note = line.note == null ? '' : assertString(line.note, `${path}.note`, { max: 300 })
   const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
-  const variant = lineVariant(item, line, path)
+  const variant = lineVariant(item, line, path, ordered)
   const unit = lineUnit(item, line, path)
   const units = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity
 

@@ -153,6 +153,15 @@ test('a table pays what it ordered also once the menu offers other choices, and 
   expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
+test('a dish that comes in sizes since it was ordered costs what it did; who orders it now chooses one', () => {
+  const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 35_000 }))
+  const sizes = command('entity.upsert', { id: 'cake', variants }, { entity: 'items' })
+  const state = run(cafe(), open(line('cake')), send(), sizes)
+  expect(run(state, pay(state, 30_000)).sales[0]?.total).toBe(30_000)
+  expect(refusal(() => run(state, add(line('cake'))))).toContain('VARIANT_REQUIRED')
+  expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
+})
+
 test('a dish added and never sent is no void, also beside a set menu that holds the same dish', () => {
   const state = run(cafe(), open(line('breakfast')), send(), add(line('coffee')))
   const [breakfast, coffee] = ticket(state).lines as [BasketLine, BasketLine]

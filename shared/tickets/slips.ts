@@ -28,7 +28,7 @@ function lineKey(itemId: string, variantId: string | null, modifierIds: readonly
 }
 
 function variantOf(item: Item, line: BasketLine) {
-  if (!item.variants?.length) return null
+  if (!item.variants?.length || line.variantId == null) return null
   const variant = findById(item.variants, assertId(line.variantId, 'ticket.variantId'))
   return variant ?? fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
 }
@@ -37,6 +37,7 @@ function variantOf(item: Item, line: BasketLine) {
 export function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
   const item = findById(state.items, itemId)
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
+  if (item?.variants?.length) assertId(variantId, 'ticket.variantId')
   if (findById(item?.variants, variantId)?.active === false) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
