@@ -1,11 +1,11 @@
 import { hasOwn } from '../core/validate.ts'
-import { ENTITY_SCHEMAS } from '../engine/entity-schemas.ts'
 import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import type { ConfigRow } from './config-document.ts'
 import { currentRows } from './config-export.ts'
 import type { RowArea } from './config-incoming.ts'
 import { namesIn } from './config-references.ts'
+import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { type PlanCommand, upsert } from './plan.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { ENTITY_SCHEMAS } from '../engine/entity-schemas.ts'
 import type { RoleLimits } from '../schemas/roles.ts'
+import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { findGuardedKey } from './guarded-keys.ts'
 
 /**

@@ -2,7 +2,6 @@ import { DEFAULT_ROLES, isSeededRole, roleApprovals, roleList, rolePermissions }
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { ENTITY_SCHEMAS } from '../engine/entity-schemas.ts'
 import { pluginConfig, pluginStoreOverrides } from '../engine/plugin-switches.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { orderTypeList } from '../schemas/order-types.ts'
@@ -21,6 +20,7 @@ import {
   type PermissionLine,
   type PluginConfigEntry,
 } from './config-document.ts'
+import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { isSecretKey } from './guarded-keys.ts'
 import { same } from './plan.ts'
 

@@ -1,7 +1,6 @@
 import { DEFAULT_ROLES, roleList } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { ENTITY_SCHEMAS } from '../engine/entity-schemas.ts'
 import { pluginConfig, pluginStoreOverrides, settingScope } from '../engine/plugin-switches.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { DEFAULT_ORDER_TYPES } from '../schemas/order-types.ts'
@@ -22,6 +21,7 @@ import {
   type RowArea,
   type StoreMap,
 } from './config-incoming.ts'
+import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { type IgnoredEntry, type PlanCommand, same, upsert } from './plan.ts'
 import { profilePlan } from './profile-plan.ts'
 

@@ -4,13 +4,13 @@ import { parseCSV, unguarded } from '../core/csv.ts'
 import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { normalizeEntityUpsert } from '../engine/upsert.ts'
 import { serviceExempt } from '../sale/charges.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
 import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
+import { normalizeEntityUpsert } from './upsert.ts'
 
 /**
  * Reads a file of items and judges each row as the engine will. A row sends what it changes and no more: thousands fit in

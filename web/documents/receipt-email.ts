@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
+import { isAddress } from '../../shared/documents/emails.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
-import { isAddress } from '../../shared/engine/emails.ts'
 import type { Client } from '../app/client.ts'
 import type { TextKey } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
