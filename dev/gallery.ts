@@ -151,6 +151,8 @@ async function open(): Promise<void> {
       transport: { request: offline, setReportGrant: () => undefined },
       apiUrl: () => '',
       online: () => true,
+      preferences: undefined,
+      channel: null,
     },
     { asked: new URLSearchParams(), registerWorker: () => undefined },
   )

@@ -1,5 +1,6 @@
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Envelope } from '../web/device/envelope.ts'
+import { UNSEEN } from '../web/device/fake-window.ts'
 import { createStorage } from '../web/device/storage.ts'
 import { createSync } from '../web/device/sync.ts'
 
@@ -9,6 +10,7 @@ const storage = createStorage()
 let envelope: Envelope | null = await storage.load()
 
 const engine = createSync({
+  ...UNSEEN,
   storage,
   getEnvelope: () => envelope,
   setEnvelope: (next) => {

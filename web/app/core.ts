@@ -4,11 +4,9 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Bridge } from '../device/bridge.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { keepFetched } from '../device/fetched-receipts.ts'
 import { createPhotoSrc } from '../device/media.ts'
 import { receiptPrefix } from '../device/numbering.ts'
 import { randomId } from '../device/random-id.ts'
-import { saleFacts } from '../device/refused-money.ts'
 import type { EnvelopeStorage } from '../device/storage.ts'
 import { createSync } from '../device/sync.ts'
 import type { ServerError, ServerRequest, Transport } from '../device/transport.ts'
@@ -37,8 +35,8 @@ export interface Platform {
   /** Address of the shop server; empty when it serves this page. */
   apiUrl(): string
   online(): boolean
-  preferences?: Storage | undefined
-  channel?: WindowChannel | null
+  preferences: Storage | undefined
+  channel: WindowChannel | null
   now?(): string
   uid?(): string
 }
@@ -114,8 +112,6 @@ export function createCore(platform: Platform, late: LateParts) {
     },
     apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
     buildSnapshot: buildCatalogSnapshot,
-    describe: saleFacts,
-    keepFetched,
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
       page.syncRunning = running
@@ -130,10 +126,9 @@ export function createCore(platform: Platform, late: LateParts) {
     onError: showError,
     onExternalWrite: () => void adoptOtherWindow(),
     toast,
-    t,
     errorText,
     now,
-    channel: platform.channel ?? null,
+    channel: platform.channel,
   })
 
   function newBasket(): void {

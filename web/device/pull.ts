@@ -2,6 +2,7 @@ import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog, type EngineRules, withSnapshot } from './enqueue.ts'
 import type { Envelope, Principal, RejectedRow } from './envelope.ts'
+import { keepFetched } from './fetched-receipts.ts'
 import { lastReceiptNumber, receiptPrefix as prefixOf, RECEIPT_PREFIX } from './numbering.ts'
 import { rebase } from './rebase.ts'
 import { sharing } from './sharing.ts'
@@ -41,11 +42,6 @@ export function pullMark({ deviceId, demo, principal, lastSync }: Envelope): str
   return JSON.stringify([deviceId, demo === true, principal?.kind, principal?.staffId, lastSync])
 }
 
-export interface PullRules extends EngineRules {
-  /** Adds the older receipts that this device had fetched on its own. */
-  keepFetched(pulled: State, previous: State): State
-}
-
 /** Refusals without those that the server took after all, when another window had sent the same command too. */
 function stillRefused({ rejected }: Envelope, { audit = [] }: State): RejectedRow[] | undefined {
   return rejected?.filter(({ id, command }) => !audit.some((row) => row.id === id && row.deviceId === command.deviceId))
@@ -56,10 +52,10 @@ export function rebuilt(
   envelope: Envelope,
   answer: PullAnswer & { state: State },
   at: string,
-  rules: PullRules,
+  rules: EngineRules,
 ): Envelope {
   const { principal = envelope.principal, receiptPrefix = envelope.receiptPrefix } = answer
-  const pulled = rules.keepFetched(sharing(envelope.state, answer.state), envelope.state)
+  const pulled = keepFetched(sharing(envelope.state, answer.state), envelope.state)
   const started = answer.catalogVersion ?? envelope.catalogVersion
   const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)
   // The server's name for a catalogue says all of it, unless a change of this device's own stands on top.

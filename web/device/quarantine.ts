@@ -1,8 +1,8 @@
-import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Envelope, MoneyFacts, RejectedRow, SentAgain } from './envelope.ts'
+import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
+import { saleFacts } from './refused-money.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
@@ -18,8 +18,6 @@ export interface Refusal {
   /** This till's own prefix, when the refused sale was numbered with another's. */
   receiptPrefix?: string
 }
-
-export type Describe = (state: State, command: ClientCommand, snapshot?: CatalogSnapshot) => MoneyFacts | null
 
 const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string>) =>
   (ids ?? []).filter((id) => !gone.has(id))
@@ -41,28 +39,24 @@ export function settled(envelope: Envelope, ids: Iterable<string>): Envelope {
   }
 }
 
-function factsOf(describe: Describe, envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'id'> {
+function factsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'id'> {
   const known = envelope.sentAgain?.find((row) => row.id === command.id)
   if (known) return known
   try {
-    return describe(envelope.state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? '']) ?? {}
+    return saleFacts(envelope.state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? '']) ?? {}
   } catch {
     return {}
   }
 }
 
-export function quarantine(
-  envelope: Envelope,
-  refusals: readonly Refusal[],
-  { describe, at }: { describe: Describe; at: string },
-): Envelope {
+export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at: string): Envelope {
   if (!refusals.length) return envelope
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
     // Another window may have moved it here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
     if (!command || DOCUMENT_COMMANDS.includes(command.type)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
-    const facts = factsOf(describe, envelope, command)
+    const facts = factsOf(envelope, command)
     return [{ id, code, message: message ?? error ?? '', status: status ?? null, at, command, ...facts }]
   })
   const moved = new Set(rows.map((row) => row.id))

@@ -3,15 +3,15 @@ import { expect, test } from 'vitest'
 import { serverFetch } from '../../dev/shop-server/fetch.ts'
 import { type Journal, memoryJournal } from '../../dev/shop-server/journal.ts'
 import { createShopServer } from '../../dev/shop-server/server.ts'
-import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
-import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
 import { createBridge } from './bridge.ts'
 import type { Envelope } from './envelope.ts'
+import { UNSEEN } from './fake-window.ts'
 import { createMemoryDatabases } from './memory-storage.ts'
 import { receiptPrefix } from './numbering.ts'
 import { createStorage, type EnvelopeStorage, type Transform } from './storage.ts'
@@ -122,8 +122,16 @@ async function enrol(id: string, storeId: string, ownerKey: string, fetch: typeo
   const { token } = await ask('POST', '/api/devices/enroll', { deviceId: id, name: id, storeId })
   await ask('POST', '/api/session', { token })
   const { grant } = await ask('POST', '/api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: id })
-  const { state, principal, catalogVersion } = await ask('GET', '/api/bootstrap')
-  const workspace = { version: 1, state, outbox: [], deviceId: id, principal, catalogVersion } as Envelope
+  const { state, principal, catalogVersion, etag } = await ask('GET', '/api/bootstrap')
+  const workspace = {
+    version: 1,
+    state,
+    outbox: [],
+    deviceId: id,
+    principal,
+    catalogVersion,
+    pullTag: etag,
+  } as Envelope
   const databases = createMemoryDatabases((entries) => writeWorkspace(entries, workspace, null))
   return { id, databases, fetch, grant: String(grant), line: `${id} first`, windows: new Set() }
 }
@@ -158,14 +166,13 @@ async function openPage(till: Till, world: World, fetch: typeof globalThis.fetch
   const storage = createStorage({ bridge: createBridge({}), databases: till.databases })
   const page = { till, alive: true, line: till.line, envelope: await storage.load() } as Page
   page.engine = createSync({
+    ...UNSEEN,
     storage: diskOf(page, storage, world),
     request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
     getEnvelope: () => page.envelope,
     setEnvelope: (next) => {
       page.envelope = next
     },
-    apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
-    buildSnapshot: buildCatalogSnapshot,
     now: world.iso,
     channel: {
       postMessage: (data) => {

@@ -1,18 +1,15 @@
 import { expect, test } from 'vitest'
-import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, shop } from '../../shared/testing/shop.ts'
 import type { CartSnapshot, Envelope } from './envelope.ts'
+import { openWindow } from './fake-window.ts'
 import { createMemoryStorage } from './memory-storage.ts'
 import { nextReceiptNumber } from './numbering.ts'
 import { markExported, settled } from './quarantine.ts'
-import { saleFacts } from './refused-money.ts'
-import type { EnvelopeStorage } from './storage.ts'
-import { createSync, pendingCount, SYNC_BATCH_BYTES, type SyncDeps, syncBatch, utf8Size } from './sync.ts'
+import { pendingCount, SYNC_BATCH_BYTES, syncBatch, utf8Size } from './sync.ts'
 
-const apply: SyncDeps['apply'] = (state, record, snapshot) => applyWithCatalog(state, record, snapshot, applyCommand)
 const workspace = (more: Partial<Envelope> = {}): Envelope => ({
   version: 1,
   state: shop(),
@@ -29,30 +26,6 @@ const coffee = (id: string, more: object = {}): ClientCommand =>
     payments: [{ methodId: 'cash', amount: 25_000 }],
     ...more,
   })
-
-/** One window on a stored workspace; `answers` is the server, by path. */
-async function openWindow(storage: EnvelopeStorage, answers: Record<string, (body?: unknown) => unknown> = {}) {
-  const asked: Array<{ path: string; body: unknown; options: unknown }> = []
-  const screen = { envelope: await storage.load(), rendered: 0 }
-  const engine = createSync({
-    storage,
-    getEnvelope: () => screen.envelope,
-    setEnvelope: (next) => {
-      screen.envelope = next
-    },
-    request: async (_method, path, body, options) => {
-      asked.push({ path, body, options })
-      return answers[path]?.(body) ?? { notModified: true }
-    },
-    apply,
-    buildSnapshot: buildCatalogSnapshot,
-    describe: saleFacts,
-    onRender: () => {
-      screen.rendered += 1
-    },
-  })
-  return { ...engine, screen, asked }
-}
 
 const numbers = (state: State | undefined) => state?.sales.map((sale) => 'number' in sale && sale.number)
 
@@ -133,7 +106,7 @@ test('a refusal with an error status is an answer: the accepted leave, the refus
   expect(rejected).toMatchObject([{ id: bad.id, code: 'NO_STOCK', sale: { total: 25_000, cash: 25_000 } }])
   expect(state.sales.map((sale) => sale.id)).toEqual(['s1'])
   expect(receiptPrefix).toBeUndefined()
-  expect(till.status().lastError).toBe('sync.rejectedCount')
+  expect(till.status().lastError).toBe('1 operation refused by the server')
   // Nothing of what the refused sale did here may stay, so the whole state is asked for.
   expect(till.asked.at(-1)).toMatchObject({ path: '/api/bootstrap', options: {} })
 

@@ -1,20 +1,12 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { TextKey, TextParams } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
 import type { Envelope } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
-import { type PullRules, pullMark, readPull, rebuilt } from './pull.ts'
+import { pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
-import {
-  type Describe,
-  DOCUMENT_COMMANDS,
-  markKept,
-  openRefusals,
-  quarantine,
-  requeued,
-  settled,
-} from './quarantine.ts'
+import { DOCUMENT_COMMANDS, markKept, openRefusals, quarantine, requeued, settled } from './quarantine.ts'
 import type { EnvelopeStorage } from './storage.ts'
 import type { ServerRequest } from './transport.ts'
 import { createWrites, type WindowChannel } from './writes.ts'
@@ -64,48 +56,28 @@ export interface SyncDeps extends EngineRules {
   request: ServerRequest
   getEnvelope(): Envelope | null
   setEnvelope(envelope: Envelope | null): void
-  /** Facts kept of a refused command: the money it had taken. */
-  describe?: Describe
-  keepFetched?(pulled: State, previous: State): State
   /** Versions of the catalogue that an open basket still needs. */
-  keepVersions?(): readonly (string | null | undefined)[]
-  onStatus?(status: SyncStatus): void
-  onRender?(): void
-  onError?(error: unknown): void
-  onExternalWrite?(): void
-  toast?(message: string): void
-  t?(key: TextKey, params?: TextParams): string
-  errorText?(error: unknown): string
-  now?(): string
-  channel?: WindowChannel | null
+  keepVersions(): readonly (string | null | undefined)[]
+  onStatus(status: SyncStatus): void
+  onRender(): void
+  onError(error: unknown): void
+  onExternalWrite(): void
+  toast(message: string): void
+  errorText(error: unknown): string
+  now(): string
+  /** Where the windows of one device hear of each other; the Android app has only one. */
+  channel: WindowChannel | null
 }
 
-const nothing = () => undefined
-
 export function createSync(deps: SyncDeps) {
-  const { request, getEnvelope, apply, buildSnapshot } = deps
-  const { describe = () => null, keepFetched = (pulled: State) => pulled, keepVersions = () => [] } = deps
-  const { onStatus = nothing, onRender = nothing, onError = nothing, onExternalWrite = nothing } = deps
-  const { toast = nothing, t = (key: TextKey) => key as string, now = () => new Date().toISOString() } = deps
-  const { errorText = (error: unknown) => (error instanceof Error ? error.message : String(error)) } = deps
-  const { storage, setEnvelope, channel = null } = deps
-  const rules: PullRules = { apply, buildSnapshot, keepFetched }
-
-  const { persist, refresh } = createWrites({
-    storage,
-    getEnvelope,
-    setEnvelope,
-    keepVersions,
-    onExternalWrite,
-    onWorkspaceLost: onRender,
-    channel,
-  })
+  const { request, getEnvelope, apply, onRender, onError, toast, errorText, now } = deps
+  const { persist, refresh } = createWrites({ ...deps, onWorkspaceLost: onRender })
 
   let running = false
   let again = false
   let lastError = ''
   const status = (): SyncStatus => ({ running, lastError })
-  const report = (): void => onStatus(status())
+  const report = (): void => deps.onStatus(status())
 
   function refusalText(): string {
     const count = openRefusals(getEnvelope())
@@ -122,7 +94,7 @@ export function createSync(deps: SyncDeps) {
   }
 
   const enqueue = (command: ClientCommand, options: EnqueueOptions = {}): Promise<void> =>
-    persist((envelope) => queued(envelope, command, options, rules))
+    persist((envelope) => queued(envelope, command, options, deps))
 
   async function requeue(id: string, patch: Partial<ClientCommand> = {}): Promise<void> {
     await persist((envelope) => requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command)))
@@ -179,7 +151,7 @@ export function createSync(deps: SyncDeps) {
       const at = now()
       await persist((latest) => {
         const refused = holding(answer, batch, latest.outbox)
-        return quarantine({ ...settled(latest, accepted), lastSync: at }, refused, { describe, at })
+        return quarantine({ ...settled(latest, accepted), lastSync: at }, refused, at)
       })
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
@@ -202,7 +174,7 @@ export function createSync(deps: SyncDeps) {
     await persist((latest) => {
       current = pullMark(latest) === mark
       if (!current) return latest
-      return unchanged || !state ? { ...latest, lastSync: now() } : rebuilt(latest, { ...answer, state }, now(), rules)
+      return unchanged || !state ? { ...latest, lastSync: now() } : rebuilt(latest, { ...answer, state }, now(), deps)
     })
     const conflicts = unchanged || !current ? 0 : (getEnvelope()?.conflicts?.length ?? 0)
     if (conflicts) throw new Error(t('sync.conflicts', { count: conflicts }))
