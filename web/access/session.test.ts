@@ -3,6 +3,8 @@ import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
 import type { Envelope } from '../device/envelope.ts'
+import { openWindow } from '../device/fake-window.ts'
+import { createMemoryStorage } from '../device/memory-storage.ts'
 import { mergeStoredQueues, type NextEnvelope } from '../device/writes.ts'
 import { type AppBridge, createServerAccess } from './server-access.ts'
 import { createSession } from './session.ts'
@@ -83,6 +85,14 @@ test('a connection replaces the workspace, whether or not the server wraps the s
   expect(account.calls).toEqual(['GET /api/bootstrap'])
   expect(account.client.envelope).toMatchObject({ deviceId: 'web-1', principal, catalogVersion: 'v2' })
   expect(account.client.page.currentStaff).toBe('ana')
+})
+
+test('the first pull after a sign-in asks only for what changed since', async () => {
+  const { client, session } = browser(null, { '/api/bootstrap': { state: shop(), etag: 't1' } })
+  await session.connect({ token: 'key' })
+  const till = await openWindow(createMemoryStorage(client.envelope))
+  await till.sync(false)
+  expect(till.asked).toMatchObject([{ path: '/api/bootstrap', options: { ifNoneMatch: 't1' } }])
 })
 
 test.each([{}, { items: [], settings: null }])('data that is no shop opens nothing: %j', async (state) => {

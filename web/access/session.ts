@@ -83,7 +83,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   /** The workspace that the server gives, stored in the place of the last one. */
   async function replaceWorkspace(connection: Connection, home: string): Promise<Envelope> {
     const answer = await fetchWorkspace(connection)
-    const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix } = answer
+    const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix, etag } = answer
     deps.stopRelay?.()
     const next: Envelope = {
       version: 1,
@@ -93,6 +93,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       deviceId: principal.deviceId || connection.deviceId || client.uid(),
       principal,
       ...(catalogVersion && { catalogVersion }),
+      ...(etag && { pullTag: etag }),
       // A till that sells before its first sync must not number its receipts as another does.
       ...(receiptPrefix && { receiptPrefix }),
       lastSync: client.now(),

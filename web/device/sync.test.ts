@@ -77,8 +77,8 @@ test('a sign-in again on the same device keeps what waits; no other workspace ta
     await expect(late.persist(next)).rejects.toThrow('still waits')
     expect(late.screen.envelope).toMatchObject({ deviceId: 'till-1', outbox: [{}] })
   }
-  await late.persist(workspace())
-  expect(late.screen.envelope?.outbox).toHaveLength(1)
+  await late.persist(workspace({ pullTag: 'lacks what waits' }))
+  expect(late.screen.envelope).toMatchObject({ outbox: [{}], pullTag: null })
 })
 
 test('a refused command leaves the workspace as it was', async () => {

@@ -43,6 +43,8 @@ export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelo
     // A waiting sale keeps the prices it was rung up with.
     catalogSnapshots: { ...stored.catalogSnapshots, ...next.catalogSnapshots },
     outbox: unionById(stored.outbox, next.outbox),
+    // The next pull brings all: the server leaves out what this device sent, and the new state may lack just that.
+    pullTag: null,
     ...(rejected.length && { rejected }),
   }
 }
