@@ -1,6 +1,7 @@
+import { DAY_MS } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { DAY_MS, instantOf, localClock, minutesOfDay, offsetOf } from './promotions.ts'
+import { instantOf, localClock, minutesOfDay, offsetOf } from './promotions.ts'
 
 const MINUTE_MS = 60_000
 

@@ -1,4 +1,5 @@
 import { mulMoney, percentOf } from '../core/money.ts'
+import { DAY_MS } from '../core/time.ts'
 import type { FrozenPromotion } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
@@ -6,7 +7,6 @@ import type { Promotion, PromotionType } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
 
 const DEFAULT_OFFSET_MINUTES = 480
-export const DAY_MS = 86_400_000
 const MINUTE_MS = 60_000
 
 /** The fixed clock of the business: no daylight saving, whatever the device says. */

@@ -1,4 +1,4 @@
-import { DEFAULT_TIME_ZONE, localDay, zoneOffset } from './time.ts'
+import { DAY_MS, DEFAULT_TIME_ZONE, localDay, zoneOffset } from './time.ts'
 
 /**
  * A shop's business day runs from its day start to the same time on the next day, so that a bar open until one in the
@@ -8,7 +8,6 @@ import { DEFAULT_TIME_ZONE, localDay, zoneOffset } from './time.ts'
 export const DIGEST_DEFAULTS = Object.freeze({ dayStartsAt: '00:00', time: '07:00' })
 
 const MINUTE = 60_000
-const DAY = 86_400_000
 
 /** Minutes after midnight; whatever is not written as HH:MM is midnight. */
 export function clockMinutes(time: unknown): number {
@@ -20,7 +19,7 @@ const dayText = (instant: number) => new Date(instant).toISOString().slice(0, 10
 
 /** The day so many calendar days later, or earlier. */
 export function shiftDay(day: string, days: number): string {
-  return dayText(Date.parse(`${day}T00:00:00Z`) + days * DAY)
+  return dayText(Date.parse(`${day}T00:00:00Z`) + days * DAY_MS)
 }
 
 /** Whether a value names a day that exists, as YYYY-MM-DD. */

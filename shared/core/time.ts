@@ -70,8 +70,8 @@ export function zonedDay(instant: string, timeZone: string): string {
   return localDay(Date.parse(instant), timeZone)
 }
 
-const DAY = 86_400_000
+export const DAY_MS = 86_400_000
 
 export function addDays(instant: string, days: number): string {
-  return new Date(Date.parse(instant) + days * DAY).toISOString()
+  return new Date(Date.parse(instant) + days * DAY_MS).toISOString()
 }

@@ -2,12 +2,12 @@ import { accountCustomerId } from '../accounts/model.ts'
 import { type ReceivableMove, receivableMoves } from '../accounts/receivable.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
+import { DAY_MS } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import type { AgeingTab } from './digest-rows.ts'
 
 /** A tab is told from this age on. */
 const AGEING_DAYS = 7
-const DAY = 86_400_000
 
 interface Charge {
   storeId: string
@@ -44,7 +44,7 @@ export function ageingTabs(state: State, storeId: string, end: number): AgeingTa
   const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, queue]) => {
     const [oldest] = queue
     if (!oldest || !queue.some((charge) => charge.storeId === storeId)) return []
-    const days = Math.floor((end - Date.parse(oldest.at)) / DAY)
+    const days = Math.floor((end - Date.parse(oldest.at)) / DAY_MS)
     if (days < AGEING_DAYS) return []
     const name = rowById(state.customers, customerId)?.name ?? customerId
     return { customerId, name, balance: sum(queue, (charge) => charge.amount), since: oldest.at, days }

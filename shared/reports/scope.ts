@@ -1,7 +1,7 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWhere } from '../core/row-index.ts'
-import { zoneOffset } from '../core/time.ts'
+import { DAY_MS, zoneOffset } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { rowOf } from './amounts.ts'
@@ -44,7 +44,6 @@ export interface ReportScope {
 }
 
 const MINUTE = 60_000
-const DAY = 86_400_000
 /** Every zone is a whole number of quarter hours from UTC, so no midnight falls inside one. */
 const QUARTER_HOUR = 900_000
 const MINUTES_PER_DAY = 1440
@@ -61,7 +60,7 @@ function localClock(timeZone: string): (instant: number) => number {
 }
 
 const dayTexts = new Map<number, string>()
-const dayText = (day: number) => rowOf(dayTexts, day, () => new Date(day * DAY).toISOString().slice(0, 10))
+const dayText = (day: number) => rowOf(dayTexts, day, () => new Date(day * DAY_MS).toISOString().slice(0, 10))
 
 const clock = (minutes: number) =>
   [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':')
@@ -110,7 +109,7 @@ export function reportScope(state: State, filters: ReportFilters = {}): ReportSc
   const latestStart = Math.max(0, ...state.stores.map((store) => startOf(store.id)))
   const local = localClock(timeZone)
   const businessDay = (stamp: number, store: string | null | undefined) =>
-    dayText(Math.floor(local(stamp - startOf(storeId ?? store) * MINUTE) / DAY))
+    dayText(Math.floor(local(stamp - startOf(storeId ?? store) * MINUTE) / DAY_MS))
   const voided = voidedSales(state)
   const isNear = nearbyDays(checked, latestStart)
   const near = isNear ? rowsWhere(state.sales, utcDay, (day) => day === SUSPECT || isNear(day)) : state.sales
@@ -151,7 +150,7 @@ export function reportScope(state: State, filters: ReportFilters = {}): ReportSc
     inWindow,
     selection: { receipts: near, nearDay: isNear ?? (() => true), keep: inWindow },
     dayOf: (at, store) => businessDay(stampOf(at), store),
-    minuteOf: (stamp) => Math.floor((((local(stamp) % DAY) + DAY) % DAY) / MINUTE),
+    minuteOf: (stamp) => Math.floor((((local(stamp) % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE),
     voided,
   }
 }

@@ -1,11 +1,10 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { instantAt } from '../core/time.ts'
+import { DAY_MS, instantAt } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
 import {
-  DAY_MS,
   instantOf,
   knownStore,
   RECEIPT_TYPES,

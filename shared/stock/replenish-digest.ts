@@ -1,5 +1,6 @@
 import { dayWindow } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
+import { DAY_MS } from '../core/time.ts'
 import { findById, hasOwn, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
@@ -8,7 +9,7 @@ import { demandWindow, slotMovements, stockAt } from './demand.ts'
 import { leadTimeOf } from './order-suggestions.ts'
 import { awaitsGoods } from './purchase-orders.ts'
 import { reorderRule } from './reorder-rules.ts'
-import { DAY_MS, instantOf, knownStore, storeSlots } from './replenish.ts'
+import { instantOf, knownStore, storeSlots } from './replenish.ts'
 import { slotPrice } from './slots.ts'
 
 /** What a day without stock cost a shop, and which suppliers keep it waiting. */

@@ -21,8 +21,6 @@ export const REPLENISH_DEFAULTS = Object.freeze({
   method: 'sales',
 } as const)
 
-export const DAY_MS = 86_400_000
-
 export const SALE_TYPES: readonly string[] = ['sale', 'sale_component']
 /** What other shops take is what a warehouse sells. */
 export const EXIT_TYPES: readonly string[] = [

@@ -4,8 +4,6 @@ import { TIME_ZONE } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { PageMemory } from './client.ts'
 
-export const DAY_MS = 86_400_000
-
 /** The calendar day of an instant where the business is, whatever the device's own zone. */
 export function dayOf(instant: string): string {
   return zonedDay(instant, TIME_ZONE)

@@ -1,8 +1,8 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, t } from '../i18n.ts'
-import { signedTotal } from '../sales/sale-rows.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 

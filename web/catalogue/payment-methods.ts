@@ -1,7 +1,7 @@
+import { regulatedSurcharges } from '../../shared/sale/payment-rules.ts'
 import { PAYMENT_PRESETS, type PaymentMethod, type PaymentType } from '../../shared/schemas/payment-methods.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { regulatedSurcharges } from '../checkout/payment-rules.ts'
 import { t } from '../i18n.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'

@@ -9,6 +9,7 @@ import {
   WEEK,
 } from '../../shared/catalogue/promotion-form.ts'
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../shared/schemas/promotions.ts'
@@ -30,7 +31,6 @@ const SHEET = 'edit-promotions'
 const ITEMS_IN_SIGHT = 40
 /** A Sunday: the days of the week count from it. */
 const SUNDAY = Date.UTC(2026, 2, 1, 4)
-const DAY_MS = 86_400_000
 
 type PromotionsClient = Pick<
   Client,

@@ -1,6 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale/payment-rules.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
@@ -30,7 +31,6 @@ import {
   setHeld,
 } from './pay-session.ts'
 import { createPayView, type PayView } from './pay-view.ts'
-import { completesOnTap, type PayTrigger, surchargeFor } from './payment-rules.ts'
 import { qrisScreen } from './qris-screen.ts'
 import { proofGap, toggleTag } from './row-proof.ts'
 import { saleData } from './sale-data.ts'

@@ -1,11 +1,17 @@
 import { sum } from '../../shared/core/money.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
+import {
+  type PaidShare,
+  type PaymentTotals,
+  paymentTotals,
+  rowDueAmount,
+  surchargeFor,
+} from '../../shared/sale/payment-rules.ts'
 import type { BasketLine, SplitPart } from '../../shared/sale/rows.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
-import { type PaidShare, type PaymentTotals, paymentTotals, rowDueAmount, surchargeFor } from './payment-rules.ts'
 
 /** What one open payment sheet knows. The page only shows it, so that a redraw never loses what was typed. */
 

@@ -1,3 +1,4 @@
+import { typeNeedsRef } from '../../shared/sale/payment-rules.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
@@ -5,7 +6,6 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
-import { typeNeedsRef } from './payment-rules.ts'
 
 type Texts = Pick<Client, 't'>
 type MoneyTexts = Pick<Client, 't' | 'money'>

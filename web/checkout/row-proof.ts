@@ -1,11 +1,11 @@
 import { PROOF_TAGS_MAX, proofRequiredOf } from '../../shared/payments/proofs.ts'
+import { PROOF_ROW_PHOTOS } from '../../shared/sale/payment-rules.ts'
 import type { PaymentProof } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, iconButton } from '../ui/kit.ts'
 import { tag } from '../ui/states.ts'
 import { type PayRow, type PaySession, rowMethod } from './pay-session.ts'
-import { PROOF_ROW_PHOTOS } from './payment-rules.ts'
 
 /** The photo that a method asks for before its sale is made, and the shop's own tags for it. */
 

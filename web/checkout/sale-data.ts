@@ -1,5 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
+import { paymentTotals } from '../../shared/sale/payment-rules.ts'
 import type { PaymentInput, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import { valueDue } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -14,7 +15,6 @@ import {
   rowMethod,
   rowShares,
 } from './pay-session.ts'
-import { paymentTotals } from './payment-rules.ts'
 import { rowProof } from './row-proof.ts'
 
 const MAX_REFERENCE = 120

@@ -1,4 +1,5 @@
 import { roundQuantity } from '../../shared/core/validate.ts'
+import { cashNotes, dueLine } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, signedMoney } from '../i18n.ts'
@@ -22,7 +23,6 @@ import {
   rowMethod,
 } from './pay-session.ts'
 import { externalRefField } from './payment-markup.ts'
-import { cashNotes, dueLine } from './payment-rules.ts'
 import { rowProofPart } from './row-proof.ts'
 
 type Texts = Pick<Client, 't' | 'money'>

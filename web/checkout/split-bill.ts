@@ -1,4 +1,5 @@
 import { calculateSale } from '../../shared/sale/basket.ts'
+import { SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -11,7 +12,6 @@ import { createPageDrawer, live } from '../ui/live.ts'
 import { notice } from '../ui/states.ts'
 import { stepRow } from '../ui/step-row.ts'
 import type { PaySession } from './pay-session.ts'
-import { SPLIT_MAX, SPLIT_MIN, splitEqual } from './payment-rules.ts'
 import {
   addPart,
   clampCount,

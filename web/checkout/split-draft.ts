@@ -1,5 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
+import { lineLeft, SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/payment-rules.ts'
 import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
 import { partAmount } from '../../shared/sale/split-parts.ts'
 import { formatNumber } from '../i18n.ts'
@@ -15,7 +16,6 @@ import {
   rowDue,
   rowMethod,
 } from './pay-session.ts'
-import { lineLeft, SPLIT_MAX, SPLIT_MIN, splitEqual } from './payment-rules.ts'
 
 /** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
 

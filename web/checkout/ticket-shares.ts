@@ -1,12 +1,12 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { moneyShift } from './drawer.ts'
 import { isManualQris, isVerified, type PayRow, type PaySession, payDue, rowMethod } from './pay-session.ts'
-import { partCommands, type ShareRow } from './payment-rules.ts'
 import { rowReference } from './sale-data.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */

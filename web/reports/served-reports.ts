@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../shared/core/time.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import { type SalesBreakdown, salesBreakdown } from '../../shared/reports/breakdown.ts'
 import type { ReportFilters } from '../../shared/reports/filters.ts'
@@ -5,7 +6,7 @@ import { type CellRow, salesExportRows, salesInRange } from '../../shared/report
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { DAY_MS, dayOf } from '../app/page-memory.ts'
+import { dayOf } from '../app/page-memory.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'

@@ -1,6 +1,16 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import {
+  dayNumber,
+  noonOf,
+  paymentKind,
+  type RefundInfo,
+  type Refunds,
+  refundsBySale,
+  saleTime,
+  signedTotal,
+} from '../../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
@@ -11,16 +21,6 @@ import { payIcon } from '../ui/icons.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
-import {
-  dayNumber,
-  noonOf,
-  paymentKind,
-  type RefundInfo,
-  type Refunds,
-  refundsBySale,
-  saleTime,
-  signedTotal,
-} from './sale-rows.ts'
 
 export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now'>
 

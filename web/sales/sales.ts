@@ -1,3 +1,4 @@
+import { findSales, type ProofReader, type SaleQuery } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -8,7 +9,6 @@ import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { findSales, type ProofReader, type SaleQuery } from './sale-search.ts'
 import { createSaleTable } from './sale-table.ts'
 import { createTicketsPage, type TicketsClient, type TicketsDeps } from './tickets.ts'
 

@@ -1,6 +1,7 @@
 import { pausedUntil, portionsLeft } from '../../shared/catalogue/portions.ts'
 import { offsetOf } from '../../shared/catalogue/promotions.ts'
 import { rowById } from '../../shared/core/row-index.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, type TextKey } from '../i18n.ts'
@@ -12,7 +13,6 @@ import { listGroup, listRow } from '../ui/kit.ts'
 /** What a dish that runs out needs: a pause, or a count of what is left today. */
 
 const MINUTE_MS = 60_000
-const DAY_MS = 86_400_000
 const CLOCK = /^([01]\d|2[0-3]):([0-5]\d)$/
 
 export type SheetClient = Pick<

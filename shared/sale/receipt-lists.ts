@@ -1,9 +1,9 @@
-import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
-import type { ReceiptRow, RefundLine, RefundRow } from '../../shared/sale/receipt-rows.ts'
-import type { PaymentRow } from '../../shared/sale/rows.ts'
-import type { State } from '../../shared/state/model.ts'
-import { DAY_MS } from '../app/page-memory.ts'
+import { sum } from '../core/money.ts'
+import { DAY_MS } from '../core/time.ts'
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import type { ReceiptRow, RefundLine, RefundRow } from './receipt-rows.ts'
+import type { PaymentRow } from './rows.ts'
 
 /** What lists of receipts read off their rows, quickly enough for years of them. */
 

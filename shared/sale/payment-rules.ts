@@ -1,10 +1,10 @@
-import { percentOf, roundCash, sum } from '../../shared/core/money.ts'
-import { roundQuantity } from '../../shared/core/validate.ts'
-import { type CashRounding, cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
-import { NO_TIP_TYPES } from '../../shared/sale/payment-tips.ts'
-import { surchargeRate } from '../../shared/sale/settlement.ts'
-import type { OrderType } from '../../shared/schemas/order-types.ts'
-import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../../shared/schemas/payment-methods.ts'
+import { percentOf, roundCash, sum } from '../core/money.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { OrderType } from '../schemas/order-types.ts'
+import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
+import { type CashRounding, cashRoundingFor } from './cash-rounding.ts'
+import { NO_TIP_TYPES } from './payment-tips.ts'
+import { surchargeRate } from './settlement.ts'
 
 /** What the till works out about a payment before the engine settles it, with the same arithmetic. */
 

@@ -1,7 +1,7 @@
-import { saleVisible } from '../../shared/access/visibility.ts'
-import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import type { State } from '../../shared/state/model.ts'
-import { saleTime } from './sale-rows.ts'
+import { saleVisible } from '../access/visibility.ts'
+import type { State } from '../state/model.ts'
+import { saleTime } from './receipt-lists.ts'
+import type { ReceiptRow } from './receipt-rows.ts'
 
 /** Which receipts the list keeps. It runs over years of them at every letter typed. */
 
