@@ -84,8 +84,40 @@ test('shares between states what a command leaves as it was', () => {
   expect([before, after].map(({ items }) => items[0]?.price)).toEqual([25_000, 1])
 })
 
+/** Under these names tills keep their queues, and shop servers judge what is sent. */
+const KNOWN = `
+  entity.upsert entity.delete entity.import
+  settings.update settings.chargesPreset
+  plugins.enable plugins.disable plugins.configure
+  availability.pause availability.resume availability.portions
+  items.barcodes
+  catalog.reorder
+  sale.complete sale.refund sale.repay sale.archive sale.tip sale.paymentProof sale.setCustomer
+  ticket.save ticket.delete ticket.split ticket.merge ticket.lines.add ticket.claim ticket.pay ticket.refundPayment ticket.bill ticket.unbill
+  kitchen.send kitchen.status
+  receipt.whatsapp receipt.issue receipt.email
+  print.reprint
+  shift.open shift.close
+  cash.move
+  drawer.open
+  stock.adjust stock.transfer stock.rules.set stock.cost.correct
+  document.save document.update
+  statement.email
+  training.configure training.start training.stop
+  account.settle account.open account.update account.transfer account.close account.reopen account.writeoff account.post
+  task.save task.complete
+  staff.count.submit staff.delivery.submit staff.stockop.submit staff.transfer.request staff.transfer.approve staff.transfer.ship staff.transfer.receive staff.transfer.cancel staff.document.review staff.task.complete staff.count.session staff.delivery.expect staff.config.update staff.* staff.clock.in staff.clock.breakStart staff.clock.breakEnd staff.clock.out staff.clock.correct staff.clock.config staff.clock.*
+  deposit.take deposit.refund
+  prepaid.issue prepaid.batch prepaid.adjust prepaid.expire
+  value.adjust value.expire
+  engagement.save engagement.status engagement.cancel engagement.autocancel
+  team.commission.rule team.commission.validate team.commission.void team.commission.pay team.pool.validate team.pool.void
+  production.send production.release production.message production.reprint production.printed
+  restaurant.zone.save restaurant.table.save restaurant.table.move restaurant.table.merge
+`
+
 test('knows every command, also those that this version refuses', () => {
-  expect(COMMAND_TYPES).toHaveLength(106)
-  expect(COMMANDS.size).toBe(108)
+  expect([...COMMANDS.keys()]).toEqual(expect.arrayContaining(KNOWN.trim().split(/\s+/)))
+  expect(COMMAND_TYPES.filter((type) => type.endsWith('*'))).toEqual([])
   expect(refusal(() => run(shop(), command('deposit.take')))).toContain('NOT_AVAILABLE')
 })
