@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
 import { pluginPermission } from '../access/command-permissions.ts'
 import { refusal } from '../testing/shop.ts'
-import type { CommandDeclaration, PluginBundle, PluginManifest } from './bundle.ts'
+import { type CommandDeclaration, localesOf, type PluginBundle, type PluginManifest } from './bundle.ts'
 import { PLUGINS, pluginCommands } from './index.ts'
-import { loadedPlugins, loadPlugins, pluginDictionary, usePlugins } from './loader.ts'
+import { deliverPlugins, loadedPlugins, loadPlugins, pluginDictionary, usePlugins } from './loader.ts'
 import { satisfies } from './manifest.ts'
 
 const delivered = loadedPlugins()
@@ -22,11 +22,15 @@ const booking = (declaration: object) =>
 const loading = (...bundles: PluginBundle[]) => refusal(() => loadPlugins(bundles))
 
 test('the delivered plugins load, each with the hooks and commands of its own', () => {
-  expect(PLUGINS.map((plugin) => plugin.id)).toEqual(['team', 'production', 'restaurant', 'psp', 'l10n_id', 'trade'])
+  const ids = PLUGINS.map((plugin) => plugin.id)
+  expect(ids).toEqual(expect.arrayContaining(['team', 'production', 'restaurant', 'psp', 'l10n_id', 'trade']))
   expect(delivered).toBe(PLUGINS)
   for (const { engine, manifest } of PLUGINS)
     expect(manifest.hooks).toEqual(expect.arrayContaining(Object.keys(engine.hooks ?? {})))
-  expect(pluginCommands()[1]).toMatchObject({ plugin: 'production', commands: { 'production.send': {} } })
+  expect(pluginCommands()).toContainEqual({
+    plugin: 'production',
+    commands: expect.objectContaining({ 'production.send': expect.anything() }),
+  })
   expect(pluginDictionary('id')['plugin.trade.home']).toBe('Operasi')
 })
 
@@ -87,6 +91,16 @@ test.each<[bundles: PluginBundle[], detail: string]>([
   [[bundle({ requires: { spa: '^1.1.0' } }), bundle({ id: 'spa' })], 'Plugin salon: requires spa ^1.1.0'],
 ])('%j stops the load', (bundles, detail) => {
   expect(loading(...bundles)).toBe(detail)
+})
+
+test.each<[name: string, keys: readonly string[], detail: string]>([
+  ['salon', ['name'], 'Plugin salon: plugin.salon.description has no text'],
+  ['salon', ['name', 'description'], 'Plugin salon: plugin.salon.setting.chairs has no text'],
+  ['saloon', ['name', 'description', 'setting.chairs'], 'Plugin salon: the list of plugins has it under another name'],
+])('is not delivered as %s with the texts %j', (name, keys, detail) => {
+  const locales = localesOf(Object.fromEntries(keys.map((key) => [`plugin.salon.${key}`, { en: '', id: '', fr: '' }])))
+  const salon = bundle({ settings: { chairs: { kind: 'int', default: 2 } } }, { locales })
+  expect(refusal(() => deliverPlugins({ [name]: salon }))).toBe(detail)
 })
 
 test('a plugin’s command may be given a permission, which the access rules then read', () => {

@@ -101,6 +101,23 @@ export function usePlugins(list: readonly LoadedPlugin[]): readonly LoadedPlugin
   return previous
 }
 
+/** What the settings say of a plugin: its name, what it does, and a label for each setting. */
+function assertDescribed({ id, manifest, locales }: LoadedPlugin): void {
+  const settings = Object.keys(manifest.settings ?? {}).map((key) => `setting.${key}`)
+  const missing = ['name', 'description', ...settings].find((key) => !Object.hasOwn(locales.id, `plugin.${id}.${key}`))
+  if (missing) stop(`Plugin ${id}: plugin.${id}.${missing} has no text`)
+}
+
+/** Loads the plugins that the program is delivered with, and runs with them. */
+export function deliverPlugins(bundles: Readonly<Record<string, PluginBundle>>): readonly LoadedPlugin[] {
+  const plugins = loadPlugins(Object.values(bundles))
+  const renamed = plugins.find(({ id }) => !Object.hasOwn(bundles, id))
+  if (renamed) stop(`Plugin ${renamed.id}: the list of plugins has it under another name`)
+  plugins.forEach(assertDescribed)
+  usePlugins(plugins)
+  return plugins
+}
+
 /** Every plugin's texts in one language. */
 export function pluginDictionary(language: PluginLanguage, list: readonly LoadedPlugin[] = loaded): PluginDictionary {
   return Object.assign({}, ...list.map((plugin) => plugin.locales[language]))

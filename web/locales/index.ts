@@ -1,11 +1,6 @@
 import type { Text, TextRow } from '../../shared/core/texts.ts'
 import { ERROR_TEXTS } from '../../shared/errors/index.ts'
-import { texts as localisationPlugin } from '../../shared/plugins/l10n_id/texts.ts'
-import { texts as productionPlugin } from '../../shared/plugins/production/texts.ts'
-import { texts as pspPlugin } from '../../shared/plugins/psp/texts.ts'
-import { texts as restaurantPlugin } from '../../shared/plugins/restaurant/texts.ts'
-import { texts as teamPlugin } from '../../shared/plugins/team/texts.ts'
-import { texts as tradePlugin } from '../../shared/plugins/trade/texts.ts'
+import { PLUGIN_TEXTS } from '../../shared/plugins/texts.ts'
 import { digestTexts } from '../../shared/reports/digest-texts.ts'
 import { access } from './access.ts'
 import { accounts } from './accounts.ts'
@@ -58,12 +53,7 @@ export const SUBJECTS = [
   setup,
   catalogue,
   settings,
-  localisationPlugin,
-  productionPlugin,
-  pspPlugin,
-  restaurantPlugin,
-  teamPlugin,
-  tradePlugin,
+  ...Object.values(PLUGIN_TEXTS),
 ] as const
 
 /** Taken as a union of each file's keys: merging the files' types would make every check of a key slow. */

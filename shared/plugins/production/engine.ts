@@ -40,9 +40,9 @@ const allergy = {
   allergyNote: optional<string>((value, path) => validateAllergyNote(value, path) || undefined),
 }
 
-export const engine: PluginEngine = {
+export const engine = {
   commands,
   ext: { items: route, categories: route, sale: allergy, saleLine: lineExtFields },
   hooks: { 'entity.beforeDelete': keepRoutedStation },
   migrate: (state) => state,
-}
+} satisfies PluginEngine

@@ -3,4 +3,4 @@ import { engine } from './engine.ts'
 import { manifest } from './manifest.ts'
 import { texts } from './texts.ts'
 
-export const production: PluginBundle = { manifest, engine, locales: localesOf(texts) }
+export const production = { manifest, engine, locales: localesOf(texts) } satisfies PluginBundle

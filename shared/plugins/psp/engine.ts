@@ -72,8 +72,8 @@ export function pspCloseExpectation(state: State, shift: Shift): PspExpectation[
   }))
 }
 
-export const engine: PluginEngine = {
+export const engine = {
   ext: { paymentMethods: { account: FIELD.str(40, { min: 1, required: true }) } },
   paymentProviders: PSP_PROVIDERS,
   hooks: { 'entity.validate': validateMethod, 'payment.validate': validatePayment },
-}
+} satisfies PluginEngine

@@ -3,4 +3,4 @@ import { engine } from './engine.ts'
 import { manifest } from './manifest.ts'
 import { texts } from './texts.ts'
 
-export const psp: PluginBundle = { manifest, engine, locales: localesOf(texts) }
+export const psp = { manifest, engine, locales: localesOf(texts) } satisfies PluginBundle

@@ -19,9 +19,9 @@ export const commands = {
   },
 } satisfies CommandTable
 
-export const engine: PluginEngine = {
+export const engine = {
   commands,
   /** Where the guests of a ticket sit, and how many they are. */
   ext: { sale: { tableId: FIELD.str(64), covers: FIELD.int(0, 99) } },
   migrate: (state) => state,
-}
+} satisfies PluginEngine

@@ -26,10 +26,10 @@ export const commands = {
   'team.pool.void': pool,
 } satisfies CommandTable
 
-export const engine: PluginEngine = {
+export const engine = {
   commands,
   /** A member's weights in the service-charge pool; no points, no share. */
   ext: { staff: { points: FIELD.int(0, 10, 1), coefficient: FIELD.num(0, 10, 1) } },
   hooks: { 'projection.device': (state: PlainObject) => hidePoolsFromDevices(hideFromDevices(state)) },
   migrate: (state) => state,
-}
+} satisfies PluginEngine

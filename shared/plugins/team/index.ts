@@ -3,4 +3,4 @@ import { engine } from './engine.ts'
 import { manifest } from './manifest.ts'
 import { texts } from './texts.ts'
 
-export const team: PluginBundle = { manifest, engine, locales: localesOf(texts) }
+export const team = { manifest, engine, locales: localesOf(texts) } satisfies PluginBundle

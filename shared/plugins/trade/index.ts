@@ -2,4 +2,4 @@ import { localesOf, type PluginBundle } from '../bundle.ts'
 import { manifest } from './manifest.ts'
 import { texts } from './texts.ts'
 
-export const trade: PluginBundle = { manifest, locales: localesOf(texts) }
+export const trade = { manifest, locales: localesOf(texts) } satisfies PluginBundle
