@@ -155,7 +155,13 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   await soon()
   expect(ui.failedSlips('t1')).toMatchObject([{ stationId: 'kitchen', prints: [{ ok: false, error: 'timeout' }] }])
   expect(notices.at(-1)).toBe('Not printed: Kitchen. See Prints to check.')
-  expect([Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]).toEqual([true, 1])
+  const marks = () => [Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]
+  expect(marks()).toEqual([true, 1])
+  // Nobody can print it again while the stations are switched off.
+  const { settings } = world.state
+  world.state = { ...world.state, settings: { ...settings, plugins: { production: { enabled: false } } } }
+  expect(marks()).toEqual([false, 0])
+  world.state = { ...world.state, settings }
 
   world.answers = true
   void act('production-retry')

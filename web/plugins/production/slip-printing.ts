@@ -1,4 +1,4 @@
-import { productionSetting } from '../../../shared/plugins/production/settings.ts'
+import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { concerns } from '../../../shared/tickets/kitchen-data.ts'
@@ -40,7 +40,7 @@ const printsByItself = (state: State): boolean =>
 const ID_TAIL = 6
 const MAX_ERROR = 200
 
-type PrintingClient = Pick<Client, 'state' | 'envelope' | 'command' | 'errorText' | 'render' | 'toast'>
+type PrintingClient = Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'errorText' | 'render' | 'toast'>
 
 export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** Its last slip, for each printer that is at work. */
@@ -139,24 +139,25 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return printed
   }
 
-  const isFailed = ({ printStatus }: KitchenOrder): boolean => printStatus === 'failed'
+  /** None where the shop at work has its stations switched off: nothing there could print them again. */
+  function failed(): KitchenOrder[] {
+    const { state, page } = client
+    if (!productionActive(state, page.activeStore)) return []
+    return state.kitchenOrders.filter(({ printStatus }) => printStatus === 'failed')
+  }
 
   /**
    * Of a ticket and of those that joined it, or the one slip of that id: a sale at the counter and a message have no
    * ticket.
    */
-  const failedSlips = (id: string): KitchenOrder[] =>
-    client.state.kitchenOrders.filter((slip) => isFailed(slip) && (concerns(slip, id) || slip.id === id))
+  const failedSlips = (id: string): KitchenOrder[] => failed().filter((slip) => concerns(slip, id) || slip.id === id)
 
   /** What this device still owes its stations. Two tills that print the same slip would have it cooked twice. */
   function slipsHere(): KitchenOrder[] {
-    const { envelope, state } = client
-    return state.kitchenOrders.filter(
+    const { envelope } = client
+    return failed().filter(
       (slip) =>
-        isFailed(slip) &&
-        slip.prints?.at(-1)?.deviceId === envelope?.deviceId &&
-        slip.status !== 'served' &&
-        slip.status !== 'cancelled',
+        slip.prints?.at(-1)?.deviceId === envelope?.deviceId && slip.status !== 'served' && slip.status !== 'cancelled',
     )
   }
 
