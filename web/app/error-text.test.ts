@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import { shop } from '../../shared/testing/shop.ts'
-import { createErrorText } from './error-text.ts'
+import { createErrorText, refusalError } from './error-text.ts'
 
 test('errors are shown in words, by who raised them', () => {
   const text = createErrorText({ state: () => shop(), maySetUp: () => false })
@@ -13,4 +13,10 @@ test('errors are shown in words, by who raised them', () => {
   expect(text(answer(502, 'HTTP 502'))).toContain('502')
   expect(text(Object.assign(new Error('Ask a manager.'), { code: 'APPROVAL_REQUIRED' }))).toBe('Ask a manager.')
   expect(text('odd')).toBe('odd')
+})
+
+test('a plugin that is off keeps what the server refused later, and nothing of a sheet that was still open', () => {
+  const text = createErrorText({ state: () => shop(), maySetUp: () => false })
+  expect(text(refusalError('', { code: 'PLUGIN_DISABLED' }))).toContain('set aside, nothing is lost')
+  expect(text(new EngineError('PLUGIN_DISABLED'))).toContain('nothing was saved')
 })

@@ -4,7 +4,7 @@ import type { RecipeFault } from '../../shared/catalogue/recipe-draft.ts'
 import type { SellingFault } from '../../shared/catalogue/selling-rules.ts'
 import type { ValueFault } from '../../shared/catalogue/value-fields.ts'
 import type { CsvFault } from '../../shared/core/csv.ts'
-import { Fault } from '../../shared/core/errors.ts'
+import { EngineError, Fault } from '../../shared/core/errors.ts'
 import type { ImportFault } from '../../shared/setup/item-import.ts'
 import type { State } from '../../shared/state/model.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'
@@ -68,6 +68,8 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
       const text = stockRefusal(detail)
       if (text) return text
     }
+    // Refused here, and not by the server later: no queue and no list of refusals holds it.
+    if (code === 'PLUGIN_DISABLED' && error instanceof EngineError) return t('plugins.offNothingSaved')
     const key = `error.${code}`
     if (code && (name === 'EngineError' || status) && hasKey(key)) return t(key, { detail })
     if (status && /^HTTP \d+$/.test(message)) return t('error.http', { status })

@@ -645,6 +645,11 @@ export const shell = {
     id: 'Pemilik dapat mengaktifkannya di pengaturan, atau pilih toko lain.',
     fr: 'Le propriétaire l’active dans les réglages, ou choisissez une autre boutique.',
   },
+  'plugins.offNothingSaved': {
+    en: 'This plugin is turned off for this store: nothing was saved.',
+    id: 'Plugin ini nonaktif untuk toko ini: tidak ada yang disimpan.',
+    fr: 'Ce plugin est désactivé pour cette boutique : rien n’a été enregistré.',
+  },
   'plugins.title': { en: 'Plugins', id: 'Plugin', fr: 'Plugins' },
   'plugins.sub': { en: 'Active: {count}', id: 'Aktif: {count}', fr: 'Actifs : {count}' },
   'plugins.notice': {
