@@ -1,3 +1,4 @@
+import { EngineError } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
@@ -128,8 +129,9 @@ function namedItems(record: PlainObject): unknown[] {
 function assertFrozen(catalog: CatalogSnapshot, itemIds: readonly unknown[]): void {
   const frozen = new Set<unknown>(catalog.items?.map((item) => item.id))
   if (itemIds.every((id) => frozen.has(id))) return
-  const missing = new Error('An item is missing from the sale catalogue snapshot')
-  throw Object.assign(missing, { code: 'CATALOG_ITEM_MISSING' })
+  // The code stands beside this message, not in it.
+  const message = 'An item is missing from the sale catalogue snapshot'
+  throw Object.assign(new EngineError('CATALOG_ITEM_MISSING'), { message })
 }
 
 /** Every item whose stock the newest sale may have moved: those sold, and the ingredients it counted. */

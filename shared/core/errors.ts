@@ -5,10 +5,10 @@ const MAX_DETAIL = 2_000
 
 /** A refusal that every side reads the same way: a stable code, and a detail that names the offending value. */
 export class EngineError extends Error {
-  readonly code: string
+  readonly code: ErrorCode
   readonly detail: string
 
-  constructor(code: string, detail = '') {
+  constructor(code: ErrorCode, detail = '') {
     const shown = detail.length > MAX_DETAIL ? `${detail.slice(0, MAX_DETAIL)}…` : detail
     super(shown ? `${code}: ${shown}` : code)
     this.name = 'EngineError'

@@ -12,6 +12,11 @@ export const catalogue = {
     id: 'Produk dengan harga bebas tidak dapat punya varian.',
     fr: 'Un article à prix libre ne peut pas avoir de variantes.',
   },
+  'error.CATALOG_ITEM_MISSING': {
+    en: 'An item of this sale is missing from the catalogue that priced it.',
+    id: 'Salah satu produk penjualan ini tidak ada di katalog yang menentukan harganya.',
+    fr: 'Un article de cette vente manque au catalogue qui en a fixé les prix.',
+  },
   'error.VARIANT_HAS_STOCK': {
     en: 'This variant still has stock: bring it to 0 in every store before removing it.',
     id: 'Varian ini masih punya stok: jadikan 0 di semua toko sebelum menghapusnya.',
