@@ -2,12 +2,6 @@ import type { TextRows } from '../core/texts.ts'
 
 /** Rights, PINs, accounts and sign-in. */
 export const access = {
-  'error.REQUIRED_FIELD': {
-    en: 'Required field missing: {detail}',
-    id: 'Isian wajib belum diisi: {detail}',
-    fr: 'Champ obligatoire manquant : {detail}',
-  },
-  'error.INVALID_NAME': { en: 'Enter a name.', id: 'Isi nama.', fr: 'Saisissez un nom.' },
   'error.SERVER_COMMAND': {
     en: 'This operation is run by the server only.',
     id: 'Operasi ini hanya dijalankan oleh server.',
@@ -338,5 +332,91 @@ export const access = {
     en: 'Submit the matching count or reception to finish this task.',
     id: 'Kirim hitungan atau penerimaan yang sesuai untuk menyelesaikan tugas ini.',
     fr: 'Envoyez le comptage ou la réception correspondante pour terminer cette tâche.',
+  },
+  'error.INVALID_APPROVAL': { en: 'Invalid approval.', id: 'Persetujuan tidak valid.', fr: 'Approbation invalide.' },
+  'error.INVALID_STORE_ROLE': {
+    en: 'Invalid role per shop: pick an active role other than owner.',
+    id: 'Peran per toko tidak valid: pilih peran aktif selain pemilik.',
+    fr: 'Rôle par boutique invalide : choisissez un rôle actif autre que propriétaire.',
+  },
+  'error.OWNER_EXISTS': {
+    en: 'This workspace already has an owner. Sign in.',
+    id: 'Ruang kerja ini sudah punya pemilik. Masuk dengan akun Anda.',
+    fr: 'Cet espace a déjà un propriétaire. Connectez-vous.',
+  },
+  'error.PIN_HASH_REQUIRED': {
+    en: 'The PIN must be hashed before saving. Update the app.',
+    id: 'PIN harus di-hash sebelum disimpan. Perbarui aplikasi.',
+    fr: 'Le code PIN doit être haché avant l’enregistrement. Mettez l’application à jour.',
+  },
+  'error.INVALID_PIN_HASH': {
+    en: 'The PIN could not be protected. Update the app, then set it again.',
+    id: 'PIN tidak dapat dilindungi. Perbarui aplikasi, lalu atur lagi PIN-nya.',
+    fr: 'Le code PIN n’a pas pu être protégé. Mettez l’application à jour, puis définissez-le à nouveau.',
+  },
+  'error.INVALID_PIN_SALT': {
+    en: 'The PIN could not be protected. Update the app, then set it again.',
+    id: 'PIN tidak dapat dilindungi. Perbarui aplikasi, lalu atur lagi PIN-nya.',
+    fr: 'Le code PIN n’a pas pu être protégé. Mettez l’application à jour, puis définissez-le à nouveau.',
+  },
+  'error.STAFF_GRANT_EXPIRED': {
+    en: 'Your authorisation expired. Sign in online with your PIN.',
+    id: 'Otorisasi Anda sudah kedaluwarsa. Masuk secara online dengan PIN Anda.',
+    fr: 'Votre autorisation a expiré. Connectez-vous en ligne avec votre code PIN.',
+  },
+  'error.STAFF_GRANT_INVALID': {
+    en: 'Your authorisation is not valid. Sign in online with your PIN.',
+    id: 'Otorisasi Anda tidak valid. Masuk secara online dengan PIN Anda.',
+    fr: 'Votre autorisation est invalide. Connectez-vous en ligne avec votre code PIN.',
+  },
+  'error.STAFF_GRANT_REQUIRED': {
+    en: 'This operation needs your authorisation. Sign in online with your PIN.',
+    id: 'Operasi ini butuh otorisasi Anda. Masuk secara online dengan PIN Anda.',
+    fr: 'Cette opération demande votre autorisation. Connectez-vous en ligne avec votre code PIN.',
+  },
+  'error.STAFF_ACCESS_CHANGED': {
+    en: 'Your access changed. Sign in online with your PIN.',
+    id: 'Akses Anda berubah. Masuk secara online dengan PIN Anda.',
+    fr: 'Votre accès a changé. Connectez-vous en ligne avec votre code PIN.',
+  },
+  'error.STAFF_ACTOR_MISMATCH': {
+    en: 'This operation was signed by another staff member. Sign in again with your PIN.',
+    id: 'Operasi ini ditandatangani karyawan lain. Masuk lagi dengan PIN Anda.',
+    fr: 'Cette opération est signée par un autre membre de l’équipe. Reconnectez-vous avec votre code PIN.',
+  },
+  'error.CARRIED_GRANT_INVALID': {
+    en: 'The authorisation of this operation is not valid. Send it from its own till.',
+    id: 'Otorisasi operasi ini tidak valid. Kirim dari kasirnya sendiri.',
+    fr: 'L’autorisation de cette opération est invalide. Envoyez-la depuis sa propre caisse.',
+  },
+  'error.AUDITOR_INVALID': {
+    en: 'Invalid tax office access: name, outlets or expiry date (12 months at most).',
+    id: 'Akses Bapenda tidak valid: nama, outlet atau tanggal kedaluwarsa (maks. 12 bulan).',
+    fr: 'Accès Bapenda invalide : nom, établissements ou date d’expiration (12 mois au plus).',
+  },
+  'error.AUDITOR_NOT_FOUND': {
+    en: 'Tax office access not found.',
+    id: 'Akses Bapenda tidak ditemukan.',
+    fr: 'Accès Bapenda introuvable.',
+  },
+  'error.AUDITOR_SCOPE': {
+    en: 'This tax office access does not cover this outlet.',
+    id: 'Akses Bapenda ini tidak mencakup outlet ini.',
+    fr: 'Cet accès Bapenda ne couvre pas cet établissement.',
+  },
+  'error.AUDITOR_TOKEN_INVALID': {
+    en: 'Invalid tax office access. Check that the token is complete, from its first letters on.',
+    id: 'Akses Bapenda tidak valid. Pastikan token lengkap sejak huruf pertamanya.',
+    fr: 'Accès Bapenda invalide. Vérifiez que le jeton est complet, dès ses premières lettres.',
+  },
+  'error.AUDITOR_TOKEN_REVOKED': {
+    en: 'This tax office access was revoked.',
+    id: 'Akses Bapenda ini sudah dicabut.',
+    fr: 'Cet accès Bapenda a été révoqué.',
+  },
+  'error.AUDITOR_TOKEN_EXPIRED': {
+    en: 'This tax office access has expired.',
+    id: 'Akses Bapenda ini sudah kedaluwarsa.',
+    fr: 'Cet accès Bapenda a expiré.',
   },
 } satisfies TextRows

@@ -2,11 +2,6 @@ import type { TextRows } from '../core/texts.ts'
 
 /** Customer accounts, prepaid value, deposits and orders. */
 export const accounts = {
-  'error.INVALID_FIELD': {
-    en: 'A value entered is not valid.',
-    id: 'Ada isian yang tidak valid.',
-    fr: 'Une valeur saisie est invalide.',
-  },
   'error.UNKNOWN_ACCOUNT': {
     en: 'This account does not exist.',
     id: 'Akun ini tidak ada.',
@@ -242,5 +237,15 @@ export const accounts = {
     en: 'The amount of this card is outside its limits.',
     id: 'Nominal kartu ini di luar batasnya.',
     fr: 'Le montant de cette carte est hors de ses limites.',
+  },
+  'error.UNKNOWN_POLICY': {
+    en: 'Deposit policy not found.',
+    id: 'Aturan uang muka tidak ditemukan.',
+    fr: 'Règle d’acompte introuvable.',
+  },
+  'error.OFFLINE_LIMIT_EXCEEDED': {
+    en: 'Offline, a bearer card pays at most its limit per receipt. Reconnect first.',
+    id: 'Saat offline, kartu tanpa nama hanya membayar sampai batasnya per struk. Sambungkan dulu.',
+    fr: 'Hors ligne, une carte au porteur paie au plus sa limite par reçu. Reconnectez-vous d’abord.',
   },
 } satisfies TextRows

@@ -208,4 +208,124 @@ export const catalogue = {
     id: 'Produk bernilai ini salah pengaturannya atau tidak dapat dijual dengan cara ini.',
     fr: 'Cet article de valeur est mal réglé ou ne se vend pas ainsi.',
   },
+  'error.ALLERGEN_UNKNOWN': {
+    en: 'Unknown allergen: {detail}',
+    id: 'Alergen tidak dikenal: {detail}',
+    fr: 'Allergène inconnu : {detail}',
+  },
+  'error.DIET_UNKNOWN': {
+    en: 'Unknown diet tag, or more than one spice level.',
+    id: 'Label diet tidak dikenal, atau lebih dari satu tingkat pedas.',
+    fr: 'Régime inconnu, ou plus d’un niveau de piment.',
+  },
+  'error.UNIT_INACTIVE': {
+    en: 'This unit is deactivated.',
+    id: 'Satuan ini nonaktif.',
+    fr: 'Cette unité est désactivée.',
+  },
+  'error.INVALID_UNIT_FACTOR': {
+    en: 'The unit conversion must be above 0, with at most 3 decimals.',
+    id: 'Konversi satuan harus di atas 0, maks. 3 desimal.',
+    fr: 'La conversion de l’unité doit être supérieure à 0, avec 3 décimales au plus.',
+  },
+  'error.UNIT_NOT_FOR_SALE': {
+    en: 'This unit is not sold at the till.',
+    id: 'Satuan ini tidak dijual di kasir.',
+    fr: 'Cette unité n’est pas vendue en caisse.',
+  },
+  'error.UNIT_NOT_FOR_PURCHASE': {
+    en: 'This unit is not used for purchases.',
+    id: 'Satuan ini tidak dipakai untuk pembelian.',
+    fr: 'Cette unité ne sert pas aux achats.',
+  },
+  'error.COMPOSITE_SELF_REFERENCE': {
+    en: 'An item cannot be its own ingredient.',
+    id: 'Produk tidak dapat menjadi bahannya sendiri.',
+    fr: 'Un article ne peut pas être son propre ingrédient.',
+  },
+  'error.UNKNOWN_COMPONENT': {
+    en: 'Unknown or deactivated ingredient.',
+    id: 'Bahan tidak dikenal atau nonaktif.',
+    fr: 'Ingrédient inconnu ou désactivé.',
+  },
+  'error.UNKNOWN_COMPONENT_VARIANT': {
+    en: 'Unknown or deactivated ingredient variant. Choose a variant of this ingredient.',
+    id: 'Varian bahan tidak dikenal atau nonaktif. Pilih varian dari bahan ini.',
+    fr: 'Variante d’ingrédient inconnue ou désactivée. Choisissez une variante de cet ingrédient.',
+  },
+  'error.MODIFIER_OPTION_TAKEN': {
+    en: 'This option already belongs to another group.',
+    id: 'Opsi ini sudah ada di grup lain.',
+    fr: 'Cette option appartient déjà à un autre groupe.',
+  },
+  'error.INVALID_MODIFIER_GROUP': {
+    en: 'Inconsistent group rules: check the minimum and maximum.',
+    id: 'Aturan grup tidak konsisten: periksa minimum dan maksimum.',
+    fr: 'Règles du groupe incohérentes : vérifiez le minimum et le maximum.',
+  },
+  'error.MENU_INVALID': {
+    en: 'Invalid set menu: no variants, recipe, weight or free price, and no stock of its own.',
+    id: 'Paket tidak valid: tanpa varian, resep, timbangan atau harga bebas, dan tanpa stok sendiri.',
+    fr: 'Formule invalide : ni variantes, ni recette, ni poids, ni prix libre, ni stock propre.',
+  },
+  'error.PRICE_LIST_EMPTY': {
+    en: 'A price list needs a rule or at least one item.',
+    id: 'Daftar harga butuh aturan atau minimal satu produk.',
+    fr: 'Une liste de prix demande une règle ou au moins un article.',
+  },
+  'error.PRICE_LIST_INVALID_ENTRY': {
+    en: 'Give one of price, percent, tiers or hidden.',
+    id: 'Isi salah satu: harga, persen, harga bertingkat atau disembunyikan.',
+    fr: 'Indiquez soit un prix, soit un pourcentage, soit des paliers, soit masqué.',
+  },
+  'error.PRICE_LIST_INVALID_TIERS': {
+    en: 'Tiers: larger quantities, lower prices, above zero.',
+    id: 'Harga bertingkat: jumlah makin besar, harga makin rendah, di atas nol.',
+    fr: 'Paliers : quantités croissantes, prix décroissants, au-dessus de zéro.',
+  },
+  'error.PROMOTION_TARGET_REQUIRED': {
+    en: 'Choose at least one item, category or tag for this promotion.',
+    id: 'Pilih minimal satu produk, kategori atau tag untuk promo ini.',
+    fr: 'Choisissez au moins un article, une catégorie ou une étiquette pour cette promotion.',
+  },
+  'error.INVALID_TAX': {
+    en: 'Only an order tax applies to chosen tax classes or stores.',
+    id: 'Hanya pajak pesanan yang berlaku per kelas pajak atau toko.',
+    fr: 'Seule une taxe de commande vise des classes fiscales ou des boutiques.',
+  },
+  'error.TAX_CLASS_UNKNOWN': {
+    en: 'Unknown tax class.',
+    id: 'Kelas pajak tidak dikenal.',
+    fr: 'Classe fiscale inconnue.',
+  },
+  'error.AVAILABILITY_WINDOW_INVALID': {
+    en: 'Invalid sale times: at most 4 time slots.',
+    id: 'Jam jual tidak valid: maks. 4 rentang waktu.',
+    fr: 'Horaires de vente invalides : 4 plages au plus.',
+  },
+  'error.FAVORITES_TOO_MANY': {
+    en: 'A shop holds at most 40 favourites.',
+    id: 'Satu toko maks. 40 favorit.',
+    fr: 'Une boutique garde 40 favoris au plus.',
+  },
+  'error.UNKNOWN_FAVORITE': {
+    en: 'Invalid favourite: an item or variant is unknown or listed twice.',
+    id: 'Favorit tidak valid: produk atau varian tidak dikenal atau tercantum dua kali.',
+    fr: 'Favori invalide : un article ou une variante est inconnu ou cité deux fois.',
+  },
+  'error.ORDER_TYPE_IN_USE': {
+    en: 'This order type is in use: switch it off instead of deleting it.',
+    id: 'Jenis pesanan ini sedang dipakai: nonaktifkan, jangan dihapus.',
+    fr: 'Ce type de commande sert déjà : désactivez-le au lieu de le supprimer.',
+  },
+  'error.CATALOG_VERSION_UNKNOWN': {
+    en: 'The server does not know this sale’s catalog version. Sync the till.',
+    id: 'Server tidak mengenal versi katalog penjualan ini. Sinkronkan kasir.',
+    fr: 'Le serveur ne connaît pas la version du catalogue de cette vente. Synchronisez la caisse.',
+  },
+  'error.CATALOG_VERSION_REQUIRED': {
+    en: 'This sale does not name its catalog version. Update the app.',
+    id: 'Penjualan ini tidak menyebut versi katalognya. Perbarui aplikasi.',
+    fr: 'Cette vente n’indique pas sa version du catalogue. Mettez l’application à jour.',
+  },
 } satisfies TextRows

@@ -72,4 +72,25 @@ export const device = {
     id: 'Kasir tidak dapat mengirim operasi ini untuk kasir lain. Hubungkan kasir itu ke server.',
     fr: 'Une caisse ne peut pas envoyer cette opération pour une autre. Connectez l’autre caisse au serveur.',
   },
+  'error.INVALID_DEVICE': {
+    en: 'Unknown device. Set this till up again.',
+    id: 'Perangkat tidak dikenal. Siapkan lagi kasir ini.',
+    fr: 'Appareil inconnu. Configurez à nouveau cette caisse.',
+  },
+  'error.DEVICE_NOT_FOUND': { en: 'Device not found.', id: 'Perangkat tidak ditemukan.', fr: 'Appareil introuvable.' },
+  'error.INVALID_DEVICE_PROFILE': {
+    en: 'Unknown device profile.',
+    id: 'Profil perangkat tidak dikenal.',
+    fr: 'Profil d’appareil inconnu.',
+  },
+  'error.FLEET_TOKEN_SCOPE': {
+    en: 'This access does not cover this device.',
+    id: 'Akses ini tidak mencakup perangkat ini.',
+    fr: 'Cet accès ne couvre pas cet appareil.',
+  },
+  'error.CLIENT_TOO_OLD': {
+    en: 'This app is too old for this server: update it. Operations stay on the till.',
+    id: 'Versi aplikasi ini sudah usang untuk server ini: perbarui. Operasi tetap tersimpan di kasir.',
+    fr: 'Cette application est trop ancienne pour ce serveur : mettez-la à jour. Les opérations restent sur la caisse.',
+  },
 } satisfies TextRows

@@ -9,6 +9,7 @@ import { payments } from './payments.ts'
 import { plugins } from './plugins.ts'
 import { reports } from './reports.ts'
 import { sale } from './sale.ts'
+import { server } from './server.ts'
 import { setup } from './setup.ts'
 import { staff } from './staff.ts'
 import { stock } from './stock.ts'
@@ -27,6 +28,7 @@ export const ERROR_TEXTS = [
   plugins,
   reports,
   sale,
+  server,
   setup,
   staff,
   stock,

@@ -2,16 +2,6 @@ import type { TextRows } from '../core/texts.ts'
 
 /** Payments at a provider, and their proofs. */
 export const payments = {
-  'error.INVALID_INTEGER': {
-    en: 'Enter a whole number.',
-    id: 'Isi bilangan bulat.',
-    fr: 'Saisissez un nombre entier.',
-  },
-  'error.INVALID_BODY': {
-    en: 'The data sent is incomplete. Update the app.',
-    id: 'Data yang dikirim tidak lengkap. Perbarui aplikasi.',
-    fr: 'Les données envoyées sont incomplètes. Mettez l’application à jour.',
-  },
   'error.SALE_CUSTOMER_LOCKED': {
     en: 'The customer of this sale can no longer change.',
     id: 'Pelanggan penjualan ini tidak dapat diubah lagi.',
@@ -101,5 +91,70 @@ export const payments = {
     en: 'This sale has no such payment.',
     id: 'Pembayaran itu tidak ada di penjualan ini.',
     fr: 'Cette vente n’a pas ce paiement.',
+  },
+  'error.INVALID_SURCHARGE': {
+    en: 'Cash payments cannot carry a surcharge.',
+    id: 'Pembayaran tunai tidak dapat dikenai biaya tambahan.',
+    fr: 'Un paiement en espèces ne peut pas porter de frais.',
+  },
+  'error.surchargeRegulated': {
+    en: 'A surcharge to the customer is not allowed on QRIS or card (PBI 23/6/PBI/2021 art. 52). Set it to 0%.',
+    id: 'Biaya tambahan ke pelanggan tidak diizinkan untuk QRIS atau kartu (PBI 23/6/PBI/2021 Pasal 52). Isi 0%.',
+    fr: 'Des frais au client ne sont pas autorisés sur QRIS ou carte (PBI 23/6/PBI/2021 art. 52). Mettez 0 %.',
+  },
+  'error.PAYMENT_ATTEMPT_CONFLICT': {
+    en: 'This payment reference was already used for another amount.',
+    id: 'Referensi pembayaran ini sudah dipakai untuk nominal lain.',
+    fr: 'Cette référence de paiement a déjà servi pour un autre montant.',
+  },
+  'error.PAYMENT_ATTEMPT_MISMATCH': {
+    en: 'This payment does not match the sale (amount, method or ticket).',
+    id: 'Pembayaran ini tidak cocok dengan penjualan (nominal, metode atau pesanan).',
+    fr: 'Ce paiement ne correspond pas à la vente (montant, mode ou ticket).',
+  },
+  'error.PAYMENT_NOT_CONFIRMED': {
+    en: 'The payment is not confirmed by the provider yet.',
+    id: 'Pembayaran belum dikonfirmasi oleh penyedia.',
+    fr: 'Le paiement n’est pas encore confirmé par le prestataire.',
+  },
+  'error.PAYMENT_ALREADY_ALLOCATED': {
+    en: 'This payment is already used by another sale.',
+    id: 'Pembayaran ini sudah dipakai penjualan lain.',
+    fr: 'Ce paiement sert déjà à une autre vente.',
+  },
+  'error.PAYMENT_TICKET_CHANGED': {
+    en: 'The ticket changed after the payment was requested: the money must be reconciled.',
+    id: 'Pesanan berubah setelah pembayaran diminta: uangnya harus dicocokkan.',
+    fr: 'Le ticket a changé après la demande de paiement : l’argent est à rapprocher.',
+  },
+  'error.PAYMENT_PROVIDER_UNAVAILABLE': {
+    en: 'The payment provider is not connected on this server.',
+    id: 'Penyedia pembayaran tidak terhubung di server ini.',
+    fr: 'Le prestataire de paiement n’est pas connecté sur ce serveur.',
+  },
+  'error.PSP_ACCOUNT_INVALID': {
+    en: 'Provider account incomplete or invalid.',
+    id: 'Akun penyedia tidak lengkap atau tidak valid.',
+    fr: 'Compte prestataire incomplet ou invalide.',
+  },
+  'error.PSP_PROVIDER_UNKNOWN': {
+    en: 'Unknown payment provider.',
+    id: 'Penyedia pembayaran tidak dikenal.',
+    fr: 'Prestataire de paiement inconnu.',
+  },
+  'error.PSP_REFUND_REFUSED': {
+    en: 'The payment provider refused the refund: refund by another method.',
+    id: 'Penyedia pembayaran menolak refund: kembalikan dengan metode lain.',
+    fr: 'Le prestataire de paiement a refusé le remboursement : remboursez par un autre mode.',
+  },
+  'error.PSP_KEY_MISSING': {
+    en: 'This server cannot store payment secrets (instance key missing).',
+    id: 'Server ini tidak dapat menyimpan rahasia pembayaran (kunci instans tidak ada).',
+    fr: 'Ce serveur ne peut pas conserver les secrets de paiement (clé de l’instance absente).',
+  },
+  'error.PSP_SIGNATURE_INVALID': {
+    en: 'Invalid provider signature.',
+    id: 'Tanda tangan penyedia tidak valid.',
+    fr: 'Signature du prestataire invalide.',
   },
 } satisfies TextRows

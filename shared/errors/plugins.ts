@@ -289,4 +289,34 @@ export const plugins = {
     id: 'Ekspor pajak maks. 366 hari.',
     fr: 'Un export fiscal couvre 366 jours au plus.',
   },
+  'error.PLUGIN_DISABLED': {
+    en: 'This plugin is turned off for this store: the action was set aside, nothing is lost.',
+    id: 'Plugin ini nonaktif untuk toko ini: tindakannya disisihkan, tidak ada yang hilang.',
+    fr: 'Ce plugin est désactivé pour cette boutique : l’action est mise de côté, rien n’est perdu.',
+  },
+  'error.PLUGIN_REQUIRED': {
+    en: 'Turn on the plugin this one needs first.',
+    id: 'Aktifkan dulu plugin yang dibutuhkan plugin ini.',
+    fr: 'Activez d’abord le plugin dont celui-ci a besoin.',
+  },
+  'error.PLUGIN_REQUIRED_BY': {
+    en: 'Another active plugin still needs this one: turn it off first.',
+    id: 'Plugin aktif lain masih membutuhkan plugin ini: nonaktifkan dulu plugin itu.',
+    fr: 'Un autre plugin actif a encore besoin de celui-ci : désactivez-le d’abord.',
+  },
+  'error.UNKNOWN_PLUGIN': {
+    en: 'This plugin is not part of this version of the app.',
+    id: 'Plugin ini tidak ada di versi aplikasi ini.',
+    fr: 'Ce plugin ne fait pas partie de cette version de l’application.',
+  },
+  'error.PLUGIN_SETTING_SHOP_ONLY': {
+    en: 'This setting applies to every store: change it under “All stores”.',
+    id: 'Pengaturan ini berlaku untuk semua toko: ubah di “Semua toko”.',
+    fr: 'Ce réglage vaut pour toutes les boutiques : modifiez-le dans « Toutes les boutiques ».',
+  },
+  'error.LAST_STATION': {
+    en: 'At least one active preparation station must remain.',
+    id: 'Minimal satu stasiun persiapan harus tetap aktif.',
+    fr: 'Il doit rester au moins un poste de préparation actif.',
+  },
 } satisfies TextRows

@@ -331,4 +331,9 @@ export const sale = {
     fr: 'L’argent détenu pour un client ne se paie ni ne se rend jamais par un compte.',
   },
   'error.UNKNOWN_ENGAGEMENT': { en: 'Order not found.', id: 'Pesanan tidak ditemukan.', fr: 'Commande introuvable.' },
+  'error.INVALID_CASH_ROUNDING': {
+    en: 'Rounding: pick none, 100, 500 or 1,000.',
+    id: 'Pembulatan: pilih tidak ada, 100, 500 atau 1.000.',
+    fr: 'Arrondi : choisissez aucun, 100, 500 ou 1 000.',
+  },
 } satisfies TextRows

@@ -77,10 +77,19 @@ export const setup = {
     id: 'Pembayaran struk arsip harus sama persis dengan totalnya.',
     fr: 'Les paiements d’un reçu archivé doivent égaler exactement son total.',
   },
-  'error.MEDIA_TOO_LARGE': { en: 'The file exceeds 1 MB.', id: 'File melebihi 1 MB.', fr: 'Le fichier dépasse 1 Mo.' },
-  'error.MEDIA_TYPE_UNSUPPORTED': {
-    en: 'Invalid PDF or file type not allowed here.',
-    id: 'PDF tidak valid atau jenis file tidak diizinkan di sini.',
-    fr: 'PDF invalide ou type de fichier non autorisé ici.',
+  'error.UNKNOWN_ENTITY': {
+    en: 'This kind of data cannot be changed.',
+    id: 'Jenis data ini tidak dapat diubah.',
+    fr: 'Ce type de données ne peut pas être modifié.',
+  },
+  'error.DELETE_BLOCKED': {
+    en: 'This record is still in use (sales, stock, tickets or documents) and cannot be deleted. Deactivate it instead.',
+    id: 'Data ini masih dipakai (penjualan, stok, pesanan atau dokumen) dan tidak dapat dihapus. Nonaktifkan saja.',
+    fr: 'Cette fiche sert encore (ventes, stock, tickets ou documents) et ne peut pas être supprimée. Désactivez-la.',
+  },
+  'error.IMPORT_JOB_SENT': {
+    en: 'This import was already sent.',
+    id: 'Impor ini sudah dikirim.',
+    fr: 'Cet import a déjà été envoyé.',
   },
 } satisfies TextRows

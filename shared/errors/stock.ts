@@ -2,11 +2,6 @@ import type { TextRows } from '../core/texts.ts'
 
 /** Stock, its documents, purchases and labels. */
 export const stock = {
-  'error.UNKNOWN_STORE': {
-    en: 'Unknown or inactive store.',
-    id: 'Toko tidak dikenal atau nonaktif.',
-    fr: 'Boutique inconnue ou inactive.',
-  },
   'error.UNIT_PRECISION': {
     en: 'This quantity in this unit does not give a valid stock quantity.',
     id: 'Jumlah dalam satuan ini tidak menghasilkan jumlah stok yang valid.',
@@ -242,5 +237,30 @@ export const stock = {
     en: 'A transfer needs two different stores.',
     id: 'Transfer butuh dua toko yang berbeda.',
     fr: 'Un transfert demande deux boutiques différentes.',
+  },
+  'error.insufficientStockDetail': {
+    en: 'Not enough stock for “{item}”: {stock} in stock, {needed} requested. Adjust the stock or allow negative stock in Settings.',
+    id: 'Stok “{item}” tidak cukup: tersedia {stock}, diminta {needed}. Sesuaikan stok atau izinkan stok minus di Pengaturan.',
+    fr: 'Stock insuffisant pour « {item} » : {stock} en stock, {needed} demandés. Ajustez le stock ou autorisez le stock négatif dans les Réglages.',
+  },
+  'error.INVALID_STOCK': {
+    en: 'Invalid stock: {detail}',
+    id: 'Stok tidak valid: {detail}',
+    fr: 'Stock invalide : {detail}',
+  },
+  'error.REPLENISH_SAME_STORE': {
+    en: 'A shop cannot restock from itself.',
+    id: 'Toko tidak dapat restok dari dirinya sendiri.',
+    fr: 'Une boutique ne peut pas se réassortir chez elle-même.',
+  },
+  'error.PRODUCTION_INPUT_IS_RECIPE': {
+    en: 'An item used here is a recipe: list its ingredients instead.',
+    id: 'Salah satu bahan di sini adalah resep: cantumkan bahan-bahannya.',
+    fr: 'Un article utilisé ici est une recette : indiquez plutôt ses ingrédients.',
+  },
+  'error.PRODUCTION_OUTPUT_IS_RECIPE': {
+    en: 'A recipe cannot be produced: choose an item with its own stock.',
+    id: 'Resep tidak dapat diproduksi: pilih produk yang punya stok sendiri.',
+    fr: 'Une recette ne se produit pas : choisissez un article qui a son propre stock.',
   },
 } satisfies TextRows

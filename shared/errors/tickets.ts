@@ -2,7 +2,6 @@ import type { TextRows } from '../core/texts.ts'
 
 /** Open tickets, their parts and the kitchen. */
 export const tickets = {
-  'error.REASON_REQUIRED': { en: 'A reason is required.', id: 'Alasan wajib diisi.', fr: 'Un motif est obligatoire.' },
   'error.INVALID_REASON': {
     en: 'This reason is not valid here. Choose one from the list.',
     id: 'Alasan ini tidak berlaku di sini. Pilih dari daftar.',
