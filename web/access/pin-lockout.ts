@@ -1,6 +1,5 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
-import { type Bridge, createBridge } from '../device/bridge.ts'
-import { preferences } from '../device/preferences.ts'
+import type { Bridge } from '../device/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 import { codeOf, failure } from './failure.ts'
 
@@ -30,11 +29,11 @@ type Operation = 'check' | 'failure' | 'success'
 const IN_APP = { check: 'pinState', failure: 'pinFailure', success: 'pinSuccess' } as const
 
 export interface LockoutDeps {
-  now?(): number
-  storage?: Pick<Storage, 'getItem' | 'setItem'> | undefined
-  bridge?: Pick<Bridge, 'native' | 'offers' | 'bridgeCall'>
+  now(): number
+  storage: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  bridge: Pick<Bridge, 'native' | 'offers' | 'bridgeCall'>
   /** Shared by the windows of one browser, so that none loses another's count. */
-  locks?: { request(name: string, work: () => Promise<unknown>): Promise<unknown> } | undefined
+  locks: { request(name: string, work: () => Promise<unknown>): Promise<unknown> } | undefined
 }
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
@@ -67,10 +66,7 @@ function counted(record: LockoutRecord, clock: number, operation: Operation): Lo
 
 const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILABLE' })
 
-export function createPinLockout(deps: LockoutDeps = {}) {
-  const { now = Date.now, bridge = createBridge() } = deps
-  const storage = 'storage' in deps ? deps.storage : preferences()
-  const locks = 'locks' in deps ? deps.locks : globalThis.navigator?.locks
+export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
   let queue: Promise<unknown> = Promise.resolve()
 
   function inBrowser(operation: Operation): PinLock {

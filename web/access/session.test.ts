@@ -61,7 +61,8 @@ function browser(
       client.page.activeStore = id
     },
   }
-  const session = createSession(asClient, { ...LATER.session, access, identity, resetBasket() {} })
+  const account = { blocked: () => false, reset() {} }
+  const session = createSession(asClient, { ...LATER.session, access, identity, account, resetBasket() {} })
   const setup = createTillSetup(asClient, { ...LATER.setup, access, identity })
   return { client, calls, session, setup, confirm: async () => submit?.(FORM) }
 }

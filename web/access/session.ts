@@ -41,7 +41,7 @@ export interface SessionDeps {
   identity: Pick<Identity, 'applyBoundStore'>
   resetBasket(): void
   /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
-  account?: { blocked(): boolean; reset(): void }
+  account: { blocked(): boolean; reset(): void }
   /** Keeps what is being typed in the staff app. */
   saveDrafts: (() => Promise<void>) | null
   /** Other tills must not reach a workspace that is about to go. */
@@ -124,11 +124,11 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     clearRefusal(form)
     if (button) button.disabled = true
     try {
-      const count = deps.account?.blocked() ? pendingForServer(client.envelope) : 0
+      const count = deps.account.blocked() ? pendingForServer(client.envelope) : 0
       if (count) throw failure('consoleLogin.otherPending', {}, { count })
       const { apiUrl, token } = formValues(form)
       await connect({ token: String(token ?? '').trim(), ...(apiUrl !== undefined && { apiUrl: String(apiUrl) }) })
-      deps.account?.reset()
+      deps.account.reset()
     } catch (error) {
       showRefusal(form, error, client)
       if (button) button.disabled = false
@@ -163,7 +163,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       refuse(latest)
       return null
     })
-    deps.account?.reset()
+    deps.account.reset()
     enter()
   }
 

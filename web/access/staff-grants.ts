@@ -24,9 +24,9 @@ export interface StaffGrantDeps {
   lockout: PinLockout
   identity: Pick<Identity, 'boundStore'>
   online(): boolean
-  now?(): number
+  now(): number
   /** Ends the wait for a manager's PIN. */
-  cancelApproval?(): void
+  cancelApproval(): void
   /** Keeps what is being typed in the staff app. */
   saveDrafts: (() => Promise<void>) | null
   /** Open tasks of a member in the shop at work. */
@@ -51,7 +51,7 @@ function sealedGrants(envelope: Envelope | null): Record<string, SealedGrant> {
 }
 
 export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
-  const { lockout, now = Date.now } = deps
+  const { lockout, now } = deps
 
   function memberOf(staffId: string): Staff {
     const member = staffId ? findById(client.state.staff, staffId) : undefined
@@ -150,7 +150,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (currentGrant && stale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
       page.currentGrant = null
       page.operatorMenu = false
-      deps.cancelApproval?.()
+      deps.cancelApproval()
       client.closeModal()
       client.toast(t('error.GRANT_REVOKED'))
     }

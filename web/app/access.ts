@@ -24,12 +24,14 @@ export function createAccess(core: Core) {
   const session = createSession(client, { ...LATER.session, access, identity, resetBasket, account })
 
   const locks = globalThis.navigator?.locks
-  const lockout = createPinLockout({ storage: preferences, bridge, locks })
+  const now = () => Date.parse(client.now())
+  const lockout = createPinLockout({ now, storage: preferences, bridge, locks })
   const grants = createStaffGrants(client, {
     ...LATER.grants,
     lockout,
     identity,
     online,
+    now,
     cancelApproval: () => approval.close(),
   })
   const staffLogin = createStaffLogin(client, grants)

@@ -37,8 +37,6 @@ export interface Platform {
   online(): boolean
   preferences: Storage | undefined
   channel: WindowChannel | null
-  now?(): string
-  uid?(): string
 }
 
 /** What the screens bring once they are made. */
@@ -59,8 +57,8 @@ export interface LateParts {
 
 export function createCore(platform: Platform, late: LateParts) {
   const { storage, transport, bridge } = platform
-  const now = platform.now ?? (() => new Date().toISOString())
-  const uid = platform.uid ?? (() => randomId('web'))
+  const now = () => new Date().toISOString()
+  const uid = () => randomId('web')
   const page = createPageMemory(dayOf(now()))
   let workspace: Envelope | null = null
 

@@ -18,7 +18,13 @@ const sale = { ...coffee, payments: [{ methodId: 'cash', amount: 25_000 }] }
 function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
   const stored = { version: 1, state: shop(), outbox: [], deviceId: 'till-1', ...envelope } as Envelope
   const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: staffId })
-  const identity = createIdentity({ page, envelope: () => stored, host: 'app' })
+  const identity = createIdentity({
+    page,
+    envelope: () => stored,
+    host: 'app',
+    preferences: undefined,
+    shows: () => true,
+  })
   const queued: Array<[ClientCommand, EnqueueOptions | undefined]> = []
   const seen = { asked: [] as unknown[], frozen: false, syncs: 0, fails: false }
   const { command } = createDispatcher({

@@ -12,7 +12,7 @@ test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
 ])('%s acts as the right person', (_session, more, actor) => {
   const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'ana' })
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', ...more }) as Envelope
-  expect(createIdentity({ page, envelope, host: 'app' }).actor()).toBe(actor)
+  expect(createIdentity({ page, envelope, host: 'app', preferences: undefined, shows: () => true }).actor()).toBe(actor)
 })
 
 test('a manager sells into the drawer at hand, also when another till opened first', () => {
@@ -21,7 +21,13 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   const state = run(shop(), openAt('till-1', 'ana'), openAt('till-2', 'owner'))
   const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'owner' })
   const shiftAt = (deviceId: string) =>
-    createIdentity({ page, envelope: () => ({ version: 1, state, outbox: [], deviceId }), host: 'app' }).currentShift()
+    createIdentity({
+      page,
+      envelope: () => ({ version: 1, state, outbox: [], deviceId }),
+      host: 'app',
+      preferences: undefined,
+      shows: () => true,
+    }).currentShift()
   expect(['till-1', 'till-2', 'office'].map((deviceId) => shiftAt(deviceId)?.id)).toEqual([
     'at-till-1',
     'at-till-2',

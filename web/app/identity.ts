@@ -20,12 +20,12 @@ export interface IdentityDeps {
   envelope(): Envelope | null
   host: Host
   /** The device's small store of preferences; a page without one works all the same. */
-  preferences?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
   /** Pages without a screen are never offered. */
-  shows?(page: string): boolean
+  shows(page: string): boolean
 }
 
-export function createIdentity({ page, envelope, host, preferences, shows = () => true }: IdentityDeps) {
+export function createIdentity({ page, envelope, host, preferences, shows }: IdentityDeps) {
   /** A till in training stays what it is: its real workspace says whose it is, and who may open it. */
   const real = () => envelope()?.trainingOf ?? envelope()
   const principal = () => (real()?.demo ? undefined : real()?.principal)

@@ -4,6 +4,7 @@ import { createRefusedNotice } from '../cash/refused-notice.ts'
 import { createShiftUI } from '../cash/shifts.ts'
 import { createZSheet } from '../cash/z-sheet.ts'
 import { createCheckoutUI } from '../checkout/checkout-sheet.ts'
+import { createPayView } from '../checkout/pay-view.ts'
 import { createRefundUI } from '../checkout/refund-sheet.ts'
 import { createSplitBill } from '../checkout/split-bill.ts'
 import { createTicketShares } from '../checkout/ticket-shares.ts'
@@ -226,6 +227,7 @@ export function createTill(core: Core, hands: TillHands) {
     openShift: shifts.openShift,
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,
+    view: createPayView(page),
   })
   const options = createBasketOptions(client, {
     orderTypes,

@@ -108,6 +108,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     settleConflict: () => false,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
+    printSale: () => {},
     view,
   })
   const element = (dataset: Record<string, string>) => ({ dataset }) as unknown as HTMLElement

@@ -30,7 +30,7 @@ import {
   rowMethod,
   setHeld,
 } from './pay-session.ts'
-import { createPayView, type PayView } from './pay-view.ts'
+import type { PayView } from './pay-view.ts'
 import { qrisScreen } from './qris-screen.ts'
 import { proofGap, toggleTag } from './row-proof.ts'
 import { saleData } from './sale-data.ts'
@@ -76,7 +76,7 @@ export interface CheckoutDeps extends DrawerDeps {
   /** Stops the payment of a ticket that has no bill yet; true when it did. */
   requireBill(ticketId: string): boolean
   showReceipt(id: string, done: { change: number }): unknown
-  printSale?(id: string): unknown
+  printSale(id: string): unknown
   /** The customer display. */
   display: { paid(sale: { paid: number; change: number }): void; update(): void } | null
   /** With the camera, or from a file; nothing when somebody changes their mind. */
@@ -88,13 +88,12 @@ export interface CheckoutDeps extends DrawerDeps {
   /** Shares of an open ticket: taken one payment after the other, and given back. */
   takeShares(session: PaySession): Promise<number>
   refundPart(partId: string): void
-  view?: PayView
+  view: PayView
 }
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const { t, page } = client
-  const { basket, preferences, display } = deps
-  const view = deps.view ?? createPayView(document)
+  const { basket, preferences, display, view } = deps
   const autoDrawer = createDrawer(client, deps)
   let session: PaySession | null = null
   let paymentClock: string | null = null
@@ -113,7 +112,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const offers = {
       keepsOpen: Boolean(page.currentTicket),
       fastPay: preferences.fastCheckout(),
-      canPrint: Boolean(deps.printSale),
       more: deps.more(),
     }
     const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
@@ -144,7 +142,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       payload: basket.salePayload(),
       catalog: basket.catalogState(),
       providers: Boolean(deps.payAttempt),
-      prints: Boolean(deps.printSale),
     })
     session = opened
     paymentClock = opened.pricedAt
@@ -397,7 +394,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     try {
       await deps.showReceipt(saleId, { change })
       await autoDrawer('sale', saleId)
-      if (printReceipt) await deps.printSale?.(saleId)
+      if (printReceipt) await deps.printSale(saleId)
     } catch (error) {
       if (!view.refuse(client.errorText(error))) client.showError(error)
     }

@@ -27,7 +27,6 @@ export interface Opening {
   catalog: State
   /** This till can take money through a payment provider. */
   providers: boolean
-  prints: boolean
 }
 
 /** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
@@ -36,7 +35,7 @@ export function openSession(
   opening: Opening,
 ): PaySession {
   const { state, page } = client
-  const { payload, catalog, providers, prints } = opening
+  const { payload, catalog, providers } = opening
   const pricedAt = client.now()
   const total = basketDue(calculateSale(catalog, { ...payload, pricedAt }))
   const orderType = checkoutType(state, catalog, payload)
@@ -58,7 +57,7 @@ export function openSession(
     rows: [],
     activeId: 0,
     externalRef: '',
-    printReceipt: prints && state.settings.autoPrint === true,
+    printReceipt: state.settings.autoPrint === true,
     proofTags: storeProofTags(state, page.activeStore),
   }
   const row = addRow(session, first.id)

@@ -57,7 +57,6 @@ export interface SheetParts {
   /** Of an open ticket, a share can be paid. */
   keepsOpen: boolean
   fastPay: boolean
-  canPrint: boolean
   /** Ways to pay that plugins bring. */
   more: Content
 }
@@ -75,10 +74,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
       ${externalRefField(session.orderType, texts)}${parts.parts}
     </div>
     <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(t('ticketPay.payPart'), 'pay-part')}${parts.loyalty}
-      ${
-        parts.canPrint &&
-        switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })
-      }
+      ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
       ${switchRow({
         label: t('checkout.fastPay'),
         help: t('checkout.fastPayHint'),

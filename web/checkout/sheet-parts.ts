@@ -13,7 +13,7 @@ import type { SheetParts } from './sheet-markup.ts'
 type PartsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'role'>
 
 /** What this till can do beside taking money: the rest is not drawn. */
-export type Offers = Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'canPrint' | 'more'>
+export type Offers = Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'more'>
 
 function loyalty({ state, page, t }: PartsClient): Markup | false {
   const points = findById(state.customers, page.customerId)?.points ?? 0

@@ -15,12 +15,12 @@ export function mediaId(value: unknown): string | null {
 export const isMediaRef = (value: unknown): boolean => mediaId(value) !== null
 
 export interface PhotoSrcDeps {
-  native?(): boolean
-  apiBase?(): string
+  native(): boolean
+  apiBase(): string
 }
 
 /** The address to load a stored image from; any value but a media reference stays as it is. */
-export function createPhotoSrc({ native = () => false, apiBase = () => '' }: PhotoSrcDeps = {}) {
+export function createPhotoSrc({ native, apiBase }: PhotoSrcDeps) {
   return function photoSrc<T>(value: T): T | string {
     const id = mediaId(value)
     if (!id) return value

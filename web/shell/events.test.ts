@@ -23,6 +23,7 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}) {
     registry,
     sheets: { submitHandler: () => submit, modalOpen: () => true, modalName: () => 'pay' },
     screens: { form: () => undefined, fields: (type: string) => listeners[type] ?? [], enter: () => [] },
+    blocks: () => false,
     toast: note('toast'),
     errorText: (error: Error) => error.message,
     showError: note('error'),

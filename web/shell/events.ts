@@ -22,7 +22,7 @@ export interface EventDeps {
     enter(): readonly EnterListener[]
   }
   /** Training keeps some actions back. */
-  blocks?(action: string): boolean
+  blocks(action: string): boolean
   toast(text: string): void
   errorText(error: unknown): string
   showError(error: unknown): void
@@ -73,7 +73,7 @@ export function installEvents(deps: EventDeps): void {
     if (actor) {
       event.preventDefault()
       const name = actor.dataset.action ?? ''
-      if (!deps.blocks?.(name)) void dispatch(name, actor)
+      if (!deps.blocks(name)) void dispatch(name, actor)
       return
     }
     if (target.matches('.modal-backdrop.is-sheet, .modal-backdrop.is-dialog')) {

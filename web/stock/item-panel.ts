@@ -15,7 +15,7 @@ type PanelClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' 
 
 export interface ItemPanelDeps {
   /** What the other shops have of it. */
-  elsewhere: ((itemId: string) => Markup) | null
+  elsewhere(itemId: string): Markup
 }
 
 export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDeps) {
@@ -38,7 +38,7 @@ export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDep
     const body = html`<div class="stock-card">
       <p class="slots-title">${t('inventory.current')}</p><div class="slots">${slots.map(slot)}</div>
       <p class="threshold">${t('inventory.threshold')}: <b>${formatNumber(first.threshold)}</b> · ${t(`stockcard.source.${first.source}`)}</p>
-      ${elsewhere?.(itemId)}${moved.length > 0 && movementTable(client, moved, { costs: seesCosts(client) })}
+      ${elsewhere(itemId)}${moved.length > 0 && movementTable(client, moved, { costs: seesCosts(client) })}
       <p class="muted">${t('stockcard.recent')}</p></div>`
     client.showModal(item.name, body, null, { name: 'stock-panel', wide: true, footer: false })
   }

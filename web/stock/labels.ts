@@ -28,7 +28,7 @@ const PREVIEWS = 3
 const PLAN_ROWS = 200
 
 export interface LabelsDeps extends LabelPrintingDeps {
-  preferences?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
 }
 
 /** One line of the sheet. */

@@ -23,7 +23,7 @@ export interface BasketDeps {
   /** The order type of the basket, for every payload; empty where none is chosen. */
   orderType(): OrderTypeChoice
   /** True when the item is paused or used up and the add must stop; `retry` runs it again once a manager agrees. */
-  availabilityCheck: ((item: Item, variantId: string | null, retry: () => unknown) => boolean) | null
+  availabilityCheck(item: Item, variantId: string | null, retry: () => unknown): boolean
   /** Saves the basket on the device, shortly after. */
   scheduleCart(): void
   resetBasket(): void
@@ -116,7 +116,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       return
     }
     const retry = () => addItem(itemId, { ...options, passed: true })
-    if (known && !passed && deps.availabilityCheck?.(known, variantId, retry)) return
+    if (known && !passed && deps.availabilityCheck(known, variantId, retry)) return
 
     freezeCatalog()
     const item = basketItem(itemId)

@@ -14,7 +14,7 @@ export function createCategoryRow(
   client: Pick<Client, 'state' | 'page' | 't' | 'render'>,
   /** Other tiles, and the eye sees that they are others. */
   tilesIn: () => void,
-  document?: Document,
+  document: Document | undefined,
 ) {
   const { t, page } = client
   let measured = { key: '', more: false }

@@ -5,7 +5,18 @@ import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createBasketController } from './basket.ts'
 import { createTillPreferences } from './preferences.ts'
-import { createPosUI } from './till-screen.ts'
+import { type AvailabilityControls, createPosUI } from './till-screen.ts'
+
+const ALL_THERE: AvailabilityControls = {
+  editing: false,
+  arrange: (items) => items,
+  tile: () => null,
+  installHold: () => undefined,
+  editButton: () => false,
+  editBanner: () => false,
+  newTile: () => false,
+  favoriteTab: () => false,
+}
 
 /** A till without a page, for tests: what it says and opens is written down. */
 export function fakeTill(more: Partial<State> = {}) {
@@ -36,7 +47,7 @@ export function fakeTill(more: Partial<State> = {}) {
   } as unknown as Client & { state: State }
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
-    availabilityCheck: null,
+    availabilityCheck: () => false,
     orderType: () => ({}),
     editLine: (index, itemId) => opened.push([index, itemId]),
     scheduleCart: () => undefined,
@@ -45,11 +56,12 @@ export function fakeTill(more: Partial<State> = {}) {
   const screen = createPosUI(client, {
     panels: () => [],
     menuChip: () => null,
-    availability: null,
+    availability: ALL_THERE,
+    document: undefined,
     tilesIn: () => undefined,
     orderTypeControl: () => null,
     basket,
-    preferences: createTillPreferences({ native: () => false }),
+    preferences: createTillPreferences({ preferences: undefined, viewport: undefined, native: () => false }),
     offers: () => true,
     needsShift: () => false,
     shiftGate: () => false,

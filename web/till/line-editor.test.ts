@@ -42,7 +42,7 @@ function till(more: Partial<State> = {}) {
     },
   } as unknown as Client
   const basket = createBasketController(client, {
-    availabilityCheck: null,
+    availabilityCheck: () => false,
     orderType: () => ({}),
     editLine() {},
     scheduleCart() {},
@@ -50,7 +50,7 @@ function till(more: Partial<State> = {}) {
   })
   const reasons = createReasons(client)
   const discounts = createDiscounts(client, { ...basket, ...reasons })
-  const visual = { itemVisual: () => '', priceLabel: () => '', openForm: () => null }
+  const visual = { itemVisual: () => '', priceLabel: () => '' }
   const lines = createTicketOps(client, { ...basket, ...discounts, ...visual })
   const submit = async (values: Parameters<typeof fakeForm>[0]) => sheet?.submit?.(fakeForm(values))
   return { page, basket, reasons, discounts, lines, submit, sent, allowed, body: () => sheet?.body ?? '' }

@@ -47,8 +47,6 @@ export interface LineEditorDeps
     Pick<ReturnType<typeof createDiscounts>, 'discountFields' | 'discountValue'> {
   itemVisual(item: Item): Content
   priceLabel(item: Item): Content
-  /** The form of the open sheet. */
-  openForm?(): HTMLFormElement | null
 }
 
 export type LineEditorClient = Pick<
@@ -335,7 +333,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       ...(place === null && typed && !choosing && { autofocus: `[name="${typed}"]` }),
     }
     client.showModal(item.name, body(item, line, place), save, options)
-    const form = (deps.openForm ?? sheetForm)()
+    const form = sheetForm()
     if (form) mount(form, item, line, place)
   }
 

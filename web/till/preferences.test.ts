@@ -9,7 +9,11 @@ test.each([
   ['a tablet in a browser', 1280, 800, false, 'normal', false],
   ['a page not laid out yet', 0, 0, false, 'normal', false],
 ])('%s starts with what suits it', (_, width, height, native, size, focus) => {
-  const preferences = createTillPreferences({ viewport: viewport(width, height), native: () => native })
+  const preferences = createTillPreferences({
+    preferences: undefined,
+    viewport: viewport(width, height),
+    native: () => native,
+  })
   expect([preferences.tileSize(), preferences.tillFocus()]).toEqual([size, focus])
 })
 
@@ -21,7 +25,7 @@ test('a store that is full or forbidden never stops a switch', () => {
       throw new Error('full')
     },
   }
-  const preferences = createTillPreferences({ preferences: full, native: () => false })
+  const preferences = createTillPreferences({ preferences: full, viewport: undefined, native: () => false })
   preferences.saveTileSize('compact')
   preferences.saveTileSize('huge')
   expect(preferences.tileSize()).toBe('compact')

@@ -17,8 +17,8 @@ const TABLET_SIDE = 600
 
 export interface PreferenceDeps {
   /** The device's small store; a page without one works all the same. */
-  preferences?: Pick<Storage, 'getItem' | 'setItem'> | undefined
-  viewport?: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | undefined
+  preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  viewport: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | undefined
   /** The page runs in the Android app. */
   native(): boolean
 }

@@ -161,17 +161,13 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
   }
 
   /** The tiles of these items. `factsOf` speaks for what changes without the state: a tile is drawn again when it gives another object. */
-  function drawTiles(
-    items: readonly Item[],
-    factsOf?: (item: Item) => TileFacts | null | undefined,
-    action = 'add-item',
-  ): Markup[] {
+  function drawTiles(items: readonly Item[], factsOf: (item: Item) => TileFacts | null, action: string): Markup[] {
     const shared = surroundings()
     const { tiles } = shared
     const held = counts()
     return items.map((item) => {
       const count = held.get(item.id) ?? 0
-      const facts = factsOf?.(item) ?? NO_FACTS
+      const facts = factsOf(item) ?? NO_FACTS
       const drawn = tiles.get(item.id)
       const same = drawn?.item === item && drawn.count === count && drawn.facts === facts && drawn.action === action
       if (same) return drawn.markup

@@ -28,7 +28,7 @@ export interface PaneDeps {
   offers(action: string): boolean
   orderTypeControl(): Content
   /** The offer to make a cheaper set of what stands in the basket. */
-  menuChip: (() => Content) | null
+  menuChip(): Content
 }
 
 /** What is left of a ticket on which some guests paid their share. */
@@ -165,7 +165,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   }
 
   function chip(): Markup | false {
-    const offer = deps.menuChip?.()
+    const offer = deps.menuChip()
     return !!offer && html`<li class="basket-offer">${offer}</li>`
   }
 

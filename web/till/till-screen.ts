@@ -38,13 +38,13 @@ export interface AvailabilityControls {
 export interface PosDeps extends Pick<PaneDeps, 'offers' | 'orderTypeControl' | 'menuChip'> {
   basket: Basket
   preferences: TillPreferences
-  /** Absent where markup is made without a page. */
-  document?: Document
+  /** None where markup is made without a page. */
+  document: Document | undefined
   /** The catalogue waits until a shift is open. */
   needsShift(): boolean
   shiftGate(): Markup | false
   scheduleCart(): void
-  availability: AvailabilityControls | null
+  availability: AvailabilityControls
   /** Shows that the tiles are others now. */
   tilesIn(): void
   /** What plugins show under the tiles, one element each. */
@@ -78,10 +78,10 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function head(): Markup {
     const count = countText()
-    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability?.editButton()}${
+    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability.editButton()}${
       deps.offers('scan') && ghost(t('pos.scan'), 'scan', { icon: 'scan' })
     }</div>`
-    return live('div', { class: 'till-head' }, line, categories.categoryRow(availability?.favoriteTab()))
+    return live('div', { class: 'till-head' }, line, categories.categoryRow(availability.favoriteTab()))
   }
 
   function nothingFound(): Markup {
@@ -91,24 +91,24 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function grid() {
     const found = tiles.matching()
-    const inCategory = availability?.arrange(found) ?? found
+    const inCategory = availability.arrange(found)
     // Whoever searches wants the item, wherever it stands.
     const elsewhere = !inCategory.length && page.search !== '' && page.category !== ALL_ITEMS
     const ordered = elsewhere ? tiles.matching(ALL_ITEMS) : inCategory
     const drawn = ordered.slice(0, page.listLimit)
-    const ids = availability ? drawn.map((item) => item.id) : []
-    const facts = availability ? (item: Item) => availability.tile(item, ids) : undefined
+    const ids = drawn.map((item) => item.id)
+    const facts = (item: Item) => availability.tile(item, ids)
     const names = classes(
       'items-grid',
       `is-${preferences.tileSize()}`,
       !drawn.some((item) => item.imageUrl) && 'no-photos',
     )
-    const action = availability?.editing ? 'tile-edit-tap' : 'add-item'
-    const extra = availability?.editing && availability.newTile()
+    const action = availability.editing ? 'tile-edit-tap' : 'add-item'
+    const extra = availability.editing && availability.newTile()
     const content =
       (drawn.length > 0 || extra) && live('div', { class: names }, tiles.drawTiles(drawn, facts, action), extra)
     return [
-      availability?.editBanner(),
+      availability.editBanner(),
       elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
       content,
       deps.panels(),
@@ -135,7 +135,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   /** What needs the page in place: this runs right after the markup was put there. */
   function afterRender(): void {
-    availability?.installHold()
+    availability.installHold()
     document?.querySelector('.layout')?.classList.toggle('till-focus', preferences.tillFocus())
     showSearch()
     categories.markCategoryOverflow()

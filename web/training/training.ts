@@ -32,7 +32,6 @@ export interface TrainingDeps {
   locked(): boolean
   /** Shows the basket that a workspace was laid aside with. */
   restoreBasket(envelope: Envelope): void
-  wait?(time: number): Promise<unknown>
 }
 
 type TrainingClient = Pick<
@@ -58,7 +57,7 @@ const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, tim
 
 export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
   const { t, page } = client
-  const { page: document, wait = pause } = deps
+  const { page: document } = deps
   const fence = createOutputFence(document.defaultView as (Window & BridgeHost) | null, {
     allowed: (name, job) => trainingOutputAllowed(client.state, name, job),
     refusal: () => t('training.noOutput'),
@@ -121,10 +120,10 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     const queued = () => deps.online() && !client.envelope?.demo && Boolean(client.envelope?.outbox.length)
     for (let step = 0; queued() && step < QUEUE_STEPS; step++) {
       if (!page.syncRunning) await client.sync(false).catch(() => undefined)
-      if (queued()) await wait(QUEUE_STEP_MS)
+      if (queued()) await pause(QUEUE_STEP_MS)
     }
     // An answer still under way belongs to the real workspace.
-    while (page.syncRunning) await wait(QUEUE_STEP_MS)
+    while (page.syncRunning) await pause(QUEUE_STEP_MS)
   }
 
   async function start(): Promise<void> {
