@@ -122,15 +122,19 @@ export const DEFAULT_PERMISSIONS: Readonly<Record<RoleBase, readonly PermissionI
   waiter: WAITER.filter((id) => id !== 'price.override'),
 })
 
-/** Permissions that did not exist before version 2, and the older ones that implied them (none: every role did). */
-export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[]]> = [
-  ['price.override', ['sale.complete', 'ticket.save']],
-  ['sales.viewAll', []],
-  ['table.move', ['ticket.save']],
-  ['ticket.cancel', ['ticket.delete']],
-  ['drawer.noSale', ['drawer.open']],
-  ['customers.view', ['customers.write']],
-  ['reports.view', []],
+/**
+ * Permissions that came later, the older ones that implied them (none: every role did), and the version they came with.
+ * A role written in that version or since says itself whether it holds them.
+ */
+export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[], number]> = [
+  ['price.override', ['sale.complete', 'ticket.save'], 2],
+  ['sales.viewAll', [], 2],
+  ['table.move', ['ticket.save'], 2],
+  ['ticket.cancel', ['ticket.delete'], 2],
+  ['drawer.noSale', ['drawer.open'], 2],
+  ['customers.view', ['customers.write'], 2],
+  ['reports.view', [], 2],
 ]
 
+/** Rises with each row that `IMPLIED` gains. */
 export const PERMISSIONS_VERSION = 2

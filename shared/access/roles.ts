@@ -78,11 +78,10 @@ export function rolePermissions(role: Partial<Role>): readonly PermissionId[] {
   if (base === 'owner') return PERMISSION_IDS
   if (!Array.isArray(role.permissions)) return DEFAULT_PERMISSIONS[base]
   const held = new Set(role.permissions)
-  if ((role.permissionsVersion ?? 0) < PERMISSIONS_VERSION) {
-    for (const [id, parents] of IMPLIED) {
-      const implied = !parents.length || parents.some((parent) => held.has(parent))
-      if (implied && DEFAULT_PERMISSIONS[base].includes(id)) held.add(id)
-    }
+  for (const [id, parents, since] of IMPLIED) {
+    if ((role.permissionsVersion ?? 0) >= since) continue
+    const implied = !parents.length || parents.some((parent) => held.has(parent))
+    if (implied && DEFAULT_PERMISSIONS[base].includes(id)) held.add(id)
   }
   return PERMISSION_IDS.filter((id) => held.has(id) && BASE_PERMISSIONS[base].includes(id))
 }
