@@ -10,6 +10,7 @@ import { createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
 import type { Core } from './core.ts'
 import { LATER } from './later.ts'
+import type { Screen } from './screen.ts'
 
 /** How a device and its people get in, put together. */
 export function createAccess(core: Core) {
@@ -59,19 +60,20 @@ export function createAccess(core: Core) {
     enrollScanned: login.enrollScanned,
     signInBlocked: account.blocked,
     sessionEnded: account.noteFailure,
-    actions: {
-      ...session.actions,
-      ...account.actions,
-      ...appSignin.actions,
-      ...login.actions,
-      ...setup.actions,
-      'switch-staff': staffLogin.switchStaff,
-    },
-    forms: {
-      ...appSignin.forms,
-      'login-form': session.login,
-      'account-login-form': account.signIn,
-      'staff-login-form': staffLogin.staffLogin,
-    },
-  }
+    parts: [
+      session,
+      account,
+      appSignin,
+      login,
+      setup,
+      {
+        actions: { 'switch-staff': staffLogin.switchStaff },
+        forms: {
+          'login-form': session.login,
+          'account-login-form': account.signIn,
+          'staff-login-form': staffLogin.staffLogin,
+        },
+      },
+    ],
+  } satisfies Screen & Record<string, unknown>
 }

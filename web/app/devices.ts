@@ -14,16 +14,16 @@ import type { Till } from './till.ts'
 
 /** The pages about this device and its printers. */
 
-export function printJobs({ client, platform }: Core, till: Till): Screen {
+export function printJobs({ client, platform }: Core, till: Till) {
   const scanner = createScannerChoice(client, { ...till, ...till.scan })
   const { preferences } = platform
   return createPrintsPage(client, { ...till, scanner, preferences, stationSlips: till.production.slipsToCheck })
 }
 
-export const stations = ({ client }: Core, { hardware, printers }: Till): Screen =>
+export const stations = ({ client }: Core, { hardware, printers }: Till) =>
   createStations(client, createStationPrinters(hardware, printers))
 
-export function thisDevice({ client, platform }: Core, { hardware, receipts, training }: Till): Screen {
+export function thisDevice({ client, platform }: Core, { hardware, receipts, training }: Till) {
   const { bridge, page } = platform
   const printer = createPrinterPanel(client, bridge)
   const device = createDevicePage(client, {
@@ -40,5 +40,5 @@ export function thisDevice({ client, platform }: Core, { hardware, receipts, tra
     noSaleOpening: createNoSale(client),
     testPrint: receipts.testPrint,
   })
-  return { ...device, actions }
+  return { parts: [device, { actions }] } satisfies Screen
 }

@@ -3,9 +3,33 @@
  * which refuses with a code. Each row goes when its unit is wired; the file ends empty.
  */
 
+import type { PageKey } from '../shell/page-list.ts'
+
 const drafts = { saveDrafts: null }
 
 export const LATER = {
+  /** They stand in the list of pages, and in no menu until they have a screen. */
+  pages: [
+    'staff-stockops',
+    'staff-counts',
+    'staff-deliveries',
+    'staff-transfers',
+    'staff-activity',
+    'timeclock',
+    'customers',
+    'tasks',
+    'accounts',
+    'receivables',
+    'payment-review',
+    'prepaid',
+    'service-pool',
+    'folios',
+    'orders',
+    'integrations',
+    'fiscal',
+  ] satisfies PageKey[],
+  /** What their buttons would do. */
+  actions: ['order-create', 'import-menu'] as readonly string[],
   checkout: {
     display: null,
     payAttempt: null,

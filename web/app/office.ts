@@ -1,9 +1,9 @@
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Core } from './core.ts'
-import type { LazyScreen, Screen } from './screen.ts'
+import { type LateScreen, type Screen, whenOpened } from './screen.ts'
 import type { Till } from './till.ts'
 
-async function reports({ client, identity, platform, slots }: Core, till: Till): Promise<Screen> {
+async function reports({ client, identity, platform, slots }: Core, till: Till) {
   const [served, reports, digest, overview] = await Promise.all([
     import('../reports/served-reports.ts'),
     import('../reports/reports.ts'),
@@ -21,10 +21,10 @@ async function reports({ client, identity, platform, slots }: Core, till: Till):
     digest: digest.createDigestPanel(client, { document: page, bridge, storeAllowed }),
   })
   const home = overview.createDashboardUI(client, { ...deps, saleTable: till.sales.saleTable })
-  return { pages: { ...home.pages, ...figures.pages }, actions: { ...home.actions, ...figures.actions } }
+  return { parts: [home, figures] } satisfies Screen
 }
 
-async function catalogue({ client, identity, platform, slots }: Core, till: Till): Promise<Screen> {
+async function catalogue({ client, identity, platform, slots }: Core, till: Till) {
   const [{ createCatalogue }, { createItemStations }, { createLabelsUI }, staff] = await Promise.all([
     import('../catalogue/catalogue.ts'),
     import('../plugins/production/item-stations.ts'),
@@ -48,13 +48,7 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
     offers: till.offers,
     labels,
   }
-  const screen = createCatalogue(client, deps)
-  return {
-    ...screen,
-    actions: { ...screen.actions, ...printing.actions },
-    change: [...screen.change, ...printing.change],
-    input: [...screen.input, ...printing.input],
-  }
+  return { parts: [createCatalogue(client, deps), printing] } satisfies Screen
 }
 
 /** One item's stock, which the till shows too. */
@@ -66,12 +60,12 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function floor({ client }: Core, { tickets, ticketTotal, offers }: Till): Promise<Screen> {
+async function floor({ client }: Core, { tickets, ticketTotal, offers }: Till) {
   const { createFloorUI } = await import('../plugins/restaurant/floor.ts')
   return createFloorUI(client, { ...tickets, ticketTotal, offers })
 }
 
-async function replenish({ client, platform }: Core, { hardware: queue }: Till): Promise<Screen> {
+async function replenish({ client, platform }: Core, { hardware: queue }: Till) {
   const [{ createReplenish }, { createStockElsewhere }, { createDispatch, printBrowser }] = await Promise.all([
     import('../stock/replenish.ts'),
     import('../stock/stock-elsewhere.ts'),
@@ -86,68 +80,30 @@ async function replenish({ client, platform }: Core, { hardware: queue }: Till):
         ...order,
       }),
   })
-  const { actions } = createStockElsewhere(client, platform.page)
-  return { ...restocking, actions: { ...restocking.actions, ...actions } }
+  return { parts: [restocking, createStockElsewhere(client, platform.page)] } satisfies Screen
 }
 
 /**
  * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
- * `{ pages: ['catalog'], load: async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client) }`
+ * `whenOpened(['catalog'], async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client))`
  */
-export function officeScreens(core: Core, till: Till): readonly LazyScreen[] {
+export function officeScreens(core: Core, till: Till): readonly LateScreen[] {
+  const { client } = core
   return [
-    {
-      pages: ['settings'],
-      actions: ['account-security'],
-      load: async () => (await import('./settings.ts')).createSettingsScreen(core, till),
-    },
-    {
-      pages: ['dashboard', 'reports'],
-      // The list of receipts has its button too.
-      actions: ['export-sales'],
-      load: () => reports(core, till),
-    },
-    {
-      pages: ['device'],
-      // The settings have the same printers.
-      actions: ['test-print', 'discover-printers', 'choose-printer', 'open-drawer'],
-      load: async () => (await import('./devices.ts')).thisDevice(core, till),
-    },
-    {
-      pages: [],
-      actions: ['production-stations', 'production-station', 'production-station-delete'],
-      load: async () => (await import('./devices.ts')).stations(core, till),
-    },
-    {
-      pages: ['availability'],
-      load: async () =>
-        (await import('../till/availability-page.ts')).createAvailabilityPage(core.client, till.availability),
-    },
-    { pages: ['printjobs'], load: async () => (await import('./devices.ts')).printJobs(core, till) },
-    {
-      pages: ['catalog'],
-      // Lists of other pages open the same forms.
-      actions: [
-        'new-entity',
-        'edit-entity',
-        'seed-payment-presets',
-        'charges-preset',
-        'labels-document',
-        'labels-staff-document',
-      ],
-      load: () => catalogue(core, till),
-    },
-    {
-      pages: ['inventory', 'documents'],
-      // A delivery of an order has its freight too; counts and transfers begin on pages of their own.
-      actions: ['stock-charge', 'stock-transfer', 'new-document'],
-      load: async () => {
-        const [{ stockRoom }, panel] = await Promise.all([import('./stock-room.ts'), itemPanel(core)])
-        return stockRoom(core, till, panel)
-      },
-    },
-    { pages: ['floor'], actions: ['floor-settings'], plugin: 'restaurant', load: () => floor(core, till) },
-    // A till asks another store for an item.
-    { pages: ['replenish'], actions: ['rp-ask-transfer', 'rp-open'], load: () => replenish(core, till) },
+    whenOpened(['settings'], async () => (await import('./settings.ts')).createSettingsScreen(core, till)),
+    whenOpened(['dashboard', 'reports'], () => reports(core, till)),
+    whenOpened(['device'], async () => (await import('./devices.ts')).thisDevice(core, till)),
+    whenOpened([], async () => (await import('./devices.ts')).stations(core, till)),
+    whenOpened(['availability'], async () =>
+      (await import('../till/availability-page.ts')).createAvailabilityPage(client, till.availability),
+    ),
+    whenOpened(['printjobs'], async () => (await import('./devices.ts')).printJobs(core, till)),
+    whenOpened(['catalog'], () => catalogue(core, till)),
+    whenOpened(['inventory', 'documents'], async () => {
+      const [{ stockRoom }, panel] = await Promise.all([import('./stock-room.ts'), itemPanel(core)])
+      return stockRoom(core, till, panel)
+    }),
+    whenOpened(['floor'], () => floor(core, till)),
+    whenOpened(['replenish'], () => replenish(core, till)),
   ]
 }

@@ -32,22 +32,41 @@ export interface FieldEvents {
   enter?: readonly EnterListener[]
 }
 
-export interface Screen extends FieldEvents {
+/** The empty list makes TypeScript keep the type of each. */
+type Parts = readonly Screen[] | readonly []
+
+interface CoreScreen extends FieldEvents {
   pages?: Readonly<Partial<Record<PageKey, () => Markup>>>
   actions?: ActionTable
   /** Forms that stand on a page, by their id. A sheet brings its handler with `showModal`. */
   forms?: Readonly<Record<string, SubmitHandler>>
-  /** Its pages, actions and slots answer only while this plugin is on in the shop at work. */
-  plugin?: string
-  /** What a plugin adds to screens of the core. */
+  /** The screens that this one is made of. What they bring is never copied into it: a name given twice would get lost. */
+  parts?: Parts
+  plugin?: never
+  slots?: never
+}
+
+/** It answers only while its plugin is on in the shop at work, and so do its parts. */
+interface PluginScreen extends Omit<CoreScreen, 'plugin' | 'slots'> {
+  plugin: string
+  /** What it adds to screens of the core. */
   slots?: Slots
 }
 
-/** Pages whose code is loaded when one of them is first opened. */
-export interface LazyScreen {
+export type Screen = CoreScreen | PluginScreen
+
+/** A screen whose code comes when one of its pages is opened, or a button is pressed that no other screen answers. */
+export interface LateScreen {
   pages: readonly PageKey[]
-  /** Those of its actions that other pages show too. */
-  actions?: readonly string[]
-  plugin?: string
   load(): Promise<Screen>
 }
+
+type PagesOf<Part> =
+  | (Part extends { pages: infer Pages } ? keyof Pages : never)
+  | (Part extends { parts: ReadonlyArray<infer Inner> } ? PagesOf<Inner> : never)
+
+/** Takes only pages that the screen draws. */
+export const whenOpened = <Loaded extends Screen>(
+  pages: ReadonlyArray<PagesOf<Loaded> & PageKey>,
+  load: () => Promise<Loaded>,
+): LateScreen => ({ pages, load })

@@ -9,12 +9,12 @@ import { createScreens } from './screens.ts'
 
 function screensOf(plugins: Record<string, PluginSettings> = {}) {
   const client = {
-    state: shop({ settings: { ...shop().settings, plugins } }),
+    envelope: { state: shop({ settings: { ...shop().settings, plugins } }) },
     page: { activeStore: 'main' },
     render: vi.fn(),
     showError: vi.fn(),
   }
-  const registry = createActionRegistry(() => ({ state: client.state, storeId: 'main' }))
+  const registry = createActionRegistry(() => ({ state: client.envelope.state, storeId: 'main' }))
   return {
     client,
     registry,
@@ -29,9 +29,9 @@ test('a page of the office brings its code when it is opened, or when another pa
     pages: { catalog: () => html`<main>Items</main>` },
     actions: { 'edit-item': edited, 'new-item': edited },
   }))
-  screens.addLazy({ pages: ['catalog'], actions: ['edit-item'], load })
+  screens.addLate({ pages: ['catalog'], load })
   expect(screens.shows('catalog')).toBe(true)
-  await registry.dispatch('edit-item', {} as HTMLElement)
+  await screens.act('edit-item', {} as HTMLElement)
   expect(edited).toHaveBeenCalledOnce()
   expect(screens.draw('catalog')?.text).toContain('Items')
   expect([registry.has('new-item'), load.mock.calls.length, client.render.mock.calls.length]).toEqual([true, 1, 0])
@@ -39,7 +39,7 @@ test('a page of the office brings its code when it is opened, or when another pa
 
 test('a page that did not load says so', async () => {
   const { client, screens } = screensOf()
-  screens.addLazy({ pages: ['catalog'], load: () => Promise.reject(new Error('offline')) })
+  screens.addLate({ pages: ['catalog'], load: () => Promise.reject(new Error('offline')) })
   screens.draw('catalog')
   screens.draw('catalog')
   await vi.waitFor(() => expect(client.render).toHaveBeenCalledOnce())

@@ -1,12 +1,13 @@
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import type { ActionRegistry } from '../shell/actions.ts'
-import type { PageKey } from '../shell/page-list.ts'
+import { reportMistake } from '../shell/mistake.ts'
+import { navigationKeys } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
-import type { ActionTable, Client, SubmitHandler } from './client.ts'
-import type { EnterListener, FieldListener, LazyScreen, Screen } from './screen.ts'
+import type { Client, SubmitHandler } from './client.ts'
+import type { EnterListener, FieldListener, LateScreen, Screen } from './screen.ts'
 import type { SlotRegistry } from './slots.ts'
 
 /** The list of screens, folded: whoever draws a page or hears an event asks here and knows no screen by name. */
@@ -20,63 +21,59 @@ interface Page {
 
 const around = (content: Markup): Markup => html`<main class="main"><section class="panel">${content}</section></main>`
 
+/** What a late screen adds to other pages would be missing there until its own was opened. */
+function assertStaysHome(screen: Screen, pages: readonly string[]): void {
+  const { input = [], change = [], focus = [], enter = [], parts = [] } = screen
+  const places = [...input, ...change, ...focus, ...enter].map((listener) => listener.in)
+  const away = places.find((place) => place.startsWith('page:') && !pages.includes(place.slice('page:'.length)))
+  if (away || screen.slots) {
+    throw new Error(`What the screen of ${pages} adds to ${away ?? 'slots'} belongs in a screen of till.ts`)
+  }
+  for (const part of parts) assertStaysHome(part, pages)
+}
+
 export function createScreens(
-  client: Pick<Client, 'state' | 'page' | 'render' | 'showError'>,
+  client: Pick<Client, 'envelope' | 'page' | 'render' | 'showError'>,
   registry: ActionRegistry,
   slots: Pick<SlotRegistry, 'register'>,
 ) {
   const pages = new Map<string, Page>()
-  const forms = new Map<string, SubmitHandler>()
-  const fields: Record<FieldEvent, FieldListener[]> = { input: [], change: [], focus: [] }
-  const enter: EnterListener[] = []
+  const added: Array<{ screen: Screen; plugin: string | undefined }> = []
+  const late: Array<() => Promise<unknown>> = []
 
-  function register(actions: ActionTable, plugin: string | undefined): void {
-    if (plugin) registry.register(plugin, actions, { pluginId: plugin, legacyAliases: true })
-    else registry.register('core', actions)
-  }
+  const isOn = ({ plugin }: { plugin?: string | undefined }) =>
+    !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
+  const answering = () => added.filter(isOn).map(({ screen }) => screen)
 
   function addPage(key: string, page: Page): void {
     if (pages.has(key)) throw new Error(`Page drawn by two screens: ${key}`)
     pages.set(key, page)
   }
 
-  function addEvents(screen: Screen): void {
-    for (const [id, submit] of Object.entries(screen.forms ?? {})) {
-      if (forms.has(id)) throw new Error(`Form of two screens: ${id}`)
-      forms.set(id, submit)
-    }
-    for (const type of ['input', 'change', 'focus'] as const) fields[type].push(...(screen[type] ?? []))
-    enter.push(...(screen.enter ?? []))
+  function add(screen: Screen, plugin: string | undefined = screen.plugin): void {
+    const { pages = {}, actions = {}, forms = {}, parts = [] } = screen
+    for (const [key, draw] of Object.entries(pages)) addPage(key, { draw, plugin })
+    const taken = Object.keys(forms).find((id) => added.some((other) => other.screen.forms?.[id]))
+    if (taken) throw new Error(`Form of two screens: ${taken}`)
+    if (plugin) registry.register(plugin, actions, { pluginId: plugin, legacyAliases: true })
+    else registry.register('core', actions)
     if (screen.plugin && screen.slots) slots.register(screen.plugin, screen.slots)
-  }
-
-  function add(...screens: readonly Screen[]): void {
-    for (const screen of screens) {
-      const { plugin } = screen
-      for (const [key, draw] of Object.entries(screen.pages ?? {})) addPage(key, { draw, plugin })
-      if (screen.actions) register(screen.actions, plugin)
-      addEvents(screen)
-    }
+    added.push({ screen, plugin })
+    for (const part of parts) add(part, part.plugin ?? plugin)
   }
 
   /** The pages of a screen that isn't there yet: the first of them to open brings its code. */
-  function addLazy({ pages: keys, actions = [], plugin, load }: LazyScreen): void {
-    let screen: Promise<Screen> | undefined
+  function addLate({ pages: keys, load }: LateScreen): void {
+    let screen: Promise<void> | undefined
     let state: 'unasked' | 'coming' | 'failed' = 'unasked'
 
-    function arrive(loaded: Screen): Screen {
-      const others = Object.entries(loaded.actions ?? {}).filter(([name]) => !actions.includes(name))
-      register(Object.fromEntries(others), plugin)
-      addEvents(loaded)
-      for (const key of keys) {
-        const draw = loaded.pages?.[key]
-        if (!draw) throw new Error(`Page without a screen: ${key}`)
-        pages.set(key, { draw, plugin })
-      }
-      return loaded
+    function arrive(loaded: Screen): void {
+      assertStaysHome(loaded, keys)
+      for (const key of keys) pages.delete(key)
+      add(loaded)
     }
 
-    function ready(): Promise<Screen> {
+    function ready(): Promise<void> {
       screen ??= load().then(arrive)
       return screen
     }
@@ -97,13 +94,32 @@ export function createScreens(
       return around(skeleton('rows'))
     }
 
-    for (const key of keys) addPage(key, { draw: loading, plugin })
-    register(
-      Object.fromEntries(
-        actions.map((name) => [name, async (element: HTMLElement) => (await ready()).actions?.[name]?.(element)]),
-      ),
-      plugin,
-    )
+    for (const key of keys) addPage(key, { draw: loading })
+    late.push(ready)
+  }
+
+  /** Brings every late screen, and gives what went wrong. */
+  async function loadAll(): Promise<unknown[]> {
+    const results = await Promise.allSettled(late.map((ready) => ready()))
+    return results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))
+  }
+
+  /** Does what a button says. Those of a late screen stand on other pages too, which may be open first. */
+  async function act(name: string, element: HTMLElement): Promise<void> {
+    if (!registry.has(name)) {
+      const [failure] = await loadAll()
+      if (!registry.has(name) && failure) throw failure
+      if (!registry.has(name)) reportMistake(`No screen answers data-action="${name}"`)
+    }
+    await registry.dispatch(name, element)
+  }
+
+  /** Every page of the list has a screen, but for those that nobody has built yet. */
+  function assertComplete(unbuilt: readonly string[]): void {
+    const missing = navigationKeys().filter((key) => !pages.has(key) && !unbuilt.includes(key))
+    if (missing.length) throw new Error(`Pages without a screen in till.ts or office.ts: ${missing}`)
+    const built = unbuilt.filter((key) => pages.has(key))
+    if (built.length) throw new Error(`Pages that have a screen, and go from later.ts: ${built}`)
   }
 
   /** Its buttons would do nothing here. */
@@ -115,18 +131,20 @@ export function createScreens(
 
   function draw(key: string): Markup | undefined {
     const page = pages.get(key)
-    if (page?.plugin && !pluginActive(client.state, page.plugin, client.page.activeStore)) return pluginOff(page.plugin)
-    return page?.draw()
+    return page?.plugin && !isOn(page) ? pluginOff(page.plugin) : page?.draw()
   }
 
   return {
     add,
-    addLazy,
+    addLate,
+    loadAll,
+    assertComplete,
+    act,
     draw,
-    shows: (key: string) => pages.has(key as PageKey),
-    form: (id: string) => forms.get(id),
-    fields: (type: FieldEvent): readonly FieldListener[] => fields[type],
-    enter: (): readonly EnterListener[] => enter,
+    shows: (key: string) => pages.has(key),
+    form: (id: string): SubmitHandler | undefined => answering().find(({ forms }) => forms?.[id])?.forms?.[id],
+    fields: (type: FieldEvent): readonly FieldListener[] => answering().flatMap((screen) => screen[type] ?? []),
+    enter: (): readonly EnterListener[] => answering().flatMap(({ enter }) => enter ?? []),
   }
 }
 

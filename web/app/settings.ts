@@ -36,7 +36,7 @@ import type { Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
 /** The owner's settings, put together: their pages, and what other screens bring to the list of them. */
-export function createSettingsScreen({ client, platform, slots }: Core, till: Till): Screen {
+export function createSettingsScreen({ client, platform, slots }: Core, till: Till) {
   const { inviteRow, ...invitations } = createAccountInvites(client)
   const { securityRow, ...account } = createAccountSecurity(client)
   const access = createStaffAccess(client)
@@ -54,7 +54,7 @@ export function createSettingsScreen({ client, platform, slots }: Core, till: Ti
   const orders = createOrdersPage(client)
   const prepaid = createPrepaidPage(client)
   const fiscal = createFiscalPage(client, createChargesPreset(client))
-  const shop = createShopPages(client, { ...till.photos, ...rules })
+  const { pages: shopPages, ...shop } = createShopPages(client, { ...till.photos, ...rules })
   const profiles = createProfileSheet(client)
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
@@ -62,7 +62,7 @@ export function createSettingsScreen({ client, platform, slots }: Core, till: Ti
   const enrolling = createEnrollScreen(client, () => new URL(platform.apiUrl() || '/', platform.page.baseURI).href)
 
   const pages: SettingsPages = {
-    ...shop.pages,
+    ...shopPages,
     ...createListPages(client, {
       entityTable: createEntityTable(client, { paymentMethods, stores }),
       paymentHead: head,
@@ -94,35 +94,25 @@ export function createSettingsScreen({ client, platform, slots }: Core, till: Ti
     ],
   })
   return {
-    ...settings,
-    actions: {
-      ...invitations.actions,
-      ...account.actions,
-      ...access.actions,
-      ...roles.actions,
-      ...profiles.actions,
-      ...createConfigTransfer(client, platform).actions,
-      ...shop.actions,
-      ...fiscal.actions,
-      ...orders.actions,
-      ...proofs.actions,
-      ...custom.actions,
-      ...plugins.actions,
-      ...orderTypes.actions,
-      ...restocking.actions,
-      ...enrolling.actions,
-    },
-    input: [...shop.input, ...orderTypes.input, ...custom.input],
-    change: [
-      ...roles.change,
-      ...profiles.change,
-      ...settings.change,
-      ...rules.change,
-      ...fiscal.change,
-      ...orderTypes.change,
-      ...orders.change,
-      ...prepaid.change,
-      ...proofs.change,
+    parts: [
+      settings,
+      invitations,
+      account,
+      access,
+      roles,
+      profiles,
+      createConfigTransfer(client, platform),
+      shop,
+      rules,
+      fiscal,
+      orders,
+      prepaid,
+      proofs,
+      custom,
+      plugins,
+      orderTypes,
+      restocking,
+      enrolling,
     ],
-  }
+  } satisfies Screen
 }

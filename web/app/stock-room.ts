@@ -15,7 +15,7 @@ import type { Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
 /** The pages about stock: what is there, and the papers by which it comes and goes. */
-export function stockRoom({ client, platform }: Core, { photos }: Till, panel: ItemPanel): Screen {
+export function stockRoom({ client, platform }: Core, { photos }: Till, panel: ItemPanel) {
   const place = { document: platform.page }
   const adjust = createStockAdjust(client)
   const lines = createDocumentLines(client, place)
@@ -36,12 +36,7 @@ export function stockRoom({ client, platform }: Core, { photos }: Till, panel: I
       return new TextDecoder('utf-8', { ignoreBOM: true }).decode(await answer.arrayBuffer())
     },
   })
-  const papers = { ...lines.actions, ...receipt.actions, ...reception.actions, ...transfer.actions, ...sheet.actions }
   return {
-    pages: { ...inventory.pages, ...documents.pages },
-    actions: { ...inventory.actions, ...adjust.actions, ...papers },
-    change: [...inventory.change, ...adjust.change],
-    input: lines.input,
-    enter: lines.enter,
-  }
+    parts: [inventory, documents, adjust, lines, receipt, reception, transfer, sheet],
+  } satisfies Screen
 }

@@ -14,6 +14,7 @@ import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
+import { LATER } from './later.ts'
 import { itemPanel, officeScreens } from './office.ts'
 import { createRender } from './render.ts'
 import { createScreens } from './screens.ts'
@@ -51,23 +52,25 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   function act(action: string, data: DOMStringMap = {}): void {
     const button = page.createElement('button')
     Object.assign(button.dataset, data)
-    void Promise.resolve(registry.dispatch(action, button)).catch(showError)
+    void screens.act(action, button).catch(showError)
   }
+  const offers = (action: string) => !LATER.actions.includes(action)
   const till = createTill(core, {
-    offers: registry.has,
+    offers,
     act,
     askApproval: access.askApproval,
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
   })
 
   const screens = createScreens(client, registry, core.slots)
-  screens.add(language, shell, access, syncSheet, backup, ...till.screens)
-  for (const screen of officeScreens(core, till)) screens.addLazy(screen)
+  screens.add({ parts: [language, shell, access, syncSheet, backup, ...till.screens] })
+  for (const screen of officeScreens(core, till)) screens.addLate(screen)
+  screens.assertComplete(LATER.pages)
   const firstRun = createFirstRunGate(client, {
     modalOpen: sheets.modalOpen,
     async load() {
       const { createOnboarding } = await import('../setup/first-run.ts')
-      const steps = createOnboarding(client, { ...language, page, hashPin, offers: registry.has })
+      const steps = createOnboarding(client, { ...language, page, hashPin, offers })
       screens.add(steps)
       return steps
     },
@@ -91,7 +94,6 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   installEvents({
     page,
     memory,
-    registry,
     sheets,
     screens,
     blocks(action) {
@@ -123,5 +125,5 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     applyLanguage: language.applyLanguage,
     startPrinting: till.hardware.start,
   })
-  return { client, start, handleBack }
+  return { client, screens, start, handleBack }
 }

@@ -177,7 +177,8 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
 
   return {
     pages: { printjobs: renderPage },
-    actions: { 'hw-resolve': decide, ...scanner.actions },
+    actions: { 'hw-resolve': decide },
     change,
+    parts: [scanner],
   } satisfies Screen
 }

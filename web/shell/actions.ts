@@ -19,6 +19,7 @@ export interface ActionRegistry {
   register(namespace: string, table: ActionTable, options?: RegisterOptions): void
   /** Runs an enabled action; an unknown or disabled name does nothing. */
   dispatch(name: string, element: HTMLElement): unknown
+  /** Whether it was registered, also for a plugin that is off. */
   has(name: string): boolean
 }
 
@@ -58,6 +59,6 @@ export function createActionRegistry(
   return {
     register,
     dispatch: (name, element) => enabled(name)?.run(element),
-    has: (name) => enabled(name) !== undefined,
+    has: (name) => entries.has(name),
   }
 }

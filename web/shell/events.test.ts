@@ -20,9 +20,13 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}) {
   installEvents({
     page,
     memory,
-    registry,
     sheets: { submitHandler: () => submit, modalOpen: () => true, modalName: () => 'pay' },
-    screens: { form: () => undefined, fields: (type: string) => listeners[type] ?? [], enter: () => [] },
+    screens: {
+      act: async (name: string, element: HTMLElement) => registry.dispatch(name, element),
+      form: () => undefined,
+      fields: (type: string) => listeners[type] ?? [],
+      enter: () => [],
+    },
     blocks: () => false,
     toast: note('toast'),
     errorText: (error: Error) => error.message,

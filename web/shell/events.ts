@@ -1,7 +1,7 @@
 import type { PageMemory, SubmitHandler } from '../app/client.ts'
 import type { EnterListener, FieldListener, Place } from '../app/screen.ts'
-import type { ActionRegistry } from './actions.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
+import { reportMistake } from './mistake.ts'
 import type { Sheets } from './sheets.ts'
 
 /** Screens are redrawn whole and carry no listeners: these few on the document turn what the user does into work. */
@@ -13,10 +13,10 @@ const NEVER_BY_ROW = /delete|remove|void|refund|cancel|archive|revoke|close|writ
 export interface EventDeps {
   page: Document
   memory: PageMemory
-  registry: ActionRegistry
   sheets: Sheets
-  /** What the screens listen to. It grows when a page of the office is first opened. */
+  /** What the screens answer to. It grows when a page of the office is first opened. */
   screens: {
+    act(action: string, element: HTMLElement): Promise<void>
     form(id: string): SubmitHandler | undefined
     fields(type: 'input' | 'change' | 'focus'): readonly FieldListener[]
     enter(): readonly EnterListener[]
@@ -38,7 +38,7 @@ function soleRowAction(row: Element): HTMLElement | null {
 }
 
 export function installEvents(deps: EventDeps): void {
-  const { page, memory, registry, sheets, screens, showError } = deps
+  const { page, memory, sheets, screens, showError } = deps
 
   /** A field of another page or sheet never wakes a listener, whatever its name. */
   function stands(field: Element, place: Place): boolean {
@@ -50,7 +50,7 @@ export function installEvents(deps: EventDeps): void {
 
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
     try {
-      await registry.dispatch(name, element)
+      await screens.act(name, element)
       deps.changed()
     } catch (error) {
       showError(error)
@@ -88,7 +88,9 @@ export function installEvents(deps: EventDeps): void {
   })
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const handler = form.id === 'modal-form' ? sheets.submitHandler() : screens.form(form.id)
+    const inSheet = form.id === 'modal-form'
+    const handler = inSheet ? sheets.submitHandler() : screens.form(form.id)
+    if (!handler && !inSheet && form.id) reportMistake(`No screen answers the form "${form.id}"`)
     // "Save" too while "Save & send" is at work.
     const sending = form.querySelectorAll<HTMLButtonElement>('button[type="submit"], button.primary')
     const buttons = [...sending].filter((button) => !button.disabled)
@@ -113,8 +115,13 @@ export function installEvents(deps: EventDeps): void {
   function listen(type: 'input' | 'change' | 'focus', event: string = type): void {
     page.addEventListener(event, async (event) => {
       const field = event.target as HTMLInputElement
-      for (const { in: place, on, run } of screens.fields(type)) {
-        if (!field.closest?.(on) || !stands(field, place)) continue
+      const meant = screens.fields(type).filter(({ on }) => field.closest?.(on))
+      const lost = meant.find(({ on }) => on.startsWith('#'))
+      if (lost && !meant.some(({ in: place }) => stands(field, place))) {
+        reportMistake(`The listener of ${lost.on} waits for it in ${lost.in}`)
+      }
+      for (const { in: place, run } of meant) {
+        if (!stands(field, place)) continue
         try {
           await run(field, event)
         } catch (error) {

@@ -6,6 +6,7 @@ import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { fakeForm } from '../../access/fake-form.ts'
 import type { Client } from '../../app/client.ts'
+import { buttonsOf } from '../../app/fake-buttons.ts'
 import { fakeTill } from '../../till/fake-till.ts'
 import { plainText } from '../../ui/html.ts'
 import { createFloorUI } from './floor.ts'
@@ -66,7 +67,7 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     startTable: (table, covers = 0) => started.push([table.name, covers]),
   })
   const act = async (action: string, id = '') => {
-    await (ui.actions as Record<string, (element: HTMLElement) => unknown>)[action]?.({ dataset: { id } } as never)
+    await buttonsOf(ui)[action]?.({ dataset: { id } } as never)
   }
   const confirm = async (values: Record<string, string | boolean> = {}) => submit(fakeForm(values))
   const tiles = () =>

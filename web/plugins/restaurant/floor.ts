@@ -36,6 +36,6 @@ export function createFloorUI(client: FloorClient, deps: FloorDeps) {
   return {
     plugin: 'restaurant',
     pages: { [FLOOR_PAGE]: floor.renderPage },
-    actions: { ...floor.actions, ...covers.actions, ...sheet.actions, ...moves.actions, ...editor.actions },
+    parts: [floor, covers, sheet, moves, editor],
   } satisfies Screen
 }

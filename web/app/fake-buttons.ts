@@ -1,0 +1,6 @@
+import type { ActionTable } from './client.ts'
+import type { Screen } from './screen.ts'
+
+/** What the buttons of a screen and of its parts do, for tests without a browser. */
+export const buttonsOf = ({ actions, parts = [] }: Screen): ActionTable =>
+  Object.assign({}, actions, ...parts.map(buttonsOf))
