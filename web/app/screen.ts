@@ -1,3 +1,4 @@
+import type { PluginId } from '../../shared/plugins/texts.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import type { Markup } from '../ui/html.ts'
 import type { ActionTable, SubmitHandler } from './client.ts'
@@ -48,7 +49,7 @@ interface CoreScreen extends FieldEvents {
 
 /** It answers only while its plugin is on in the shop at work, and so do its parts. */
 interface PluginScreen extends Omit<CoreScreen, 'plugin' | 'slots'> {
-  plugin: string
+  plugin: PluginId
   /** What it adds to screens of the core. */
   slots?: Slots
 }

@@ -5,6 +5,7 @@ import { shop } from '../../shared/testing/shop.ts'
 import { createActionRegistry } from '../shell/actions.ts'
 import { html } from '../ui/html.ts'
 import type { Client } from './client.ts'
+import type { Screen } from './screen.ts'
 import { createScreens } from './screens.ts'
 
 function screensOf(plugins: Record<string, PluginSettings> = {}) {
@@ -37,6 +38,13 @@ test('a page of the office brings its code when it is opened, or when another pa
   expect([registry.has('new-item'), load.mock.calls.length, client.render.mock.calls.length]).toEqual([true, 1, 0])
 })
 
+test('a button that no screen answers is told to whoever writes the code', async () => {
+  vi.useFakeTimers()
+  await screensOf().screens.act('edit-itm', {} as HTMLElement)
+  expect(() => vi.runAllTimers()).toThrow('edit-itm')
+  vi.useRealTimers()
+})
+
 test('a page that did not load says so', async () => {
   const { client, screens } = screensOf()
   screens.addLate({ pages: ['catalog'], load: () => Promise.reject(new Error('offline')) })
@@ -46,14 +54,39 @@ test('a page that did not load says so', async () => {
   expect(screens.draw('catalog')?.text).toContain('did not load')
 })
 
-test('a page of a plugin that is off in this shop says so', () => {
+test('a plugin that is off in this shop says so on its page, and neither a button nor a field of it answers', async () => {
   const before = installPlugins([{ id: 'restaurant' }])
-  const draws = (plugins: Record<string, PluginSettings>) => {
+  async function answers(plugins: Record<string, PluginSettings>) {
     const { screens } = screensOf(plugins)
-    screens.add({ plugin: 'restaurant', pages: { floor: () => html`<main>Tables</main>` } })
-    return screens.draw('floor')?.text
+    const pressed = vi.fn()
+    const seats: Screen = {
+      actions: { seat: pressed },
+      forms: { seats: pressed },
+      input: [{ in: 'page:floor', on: '#seats', run: pressed }],
+    }
+    screens.add({ plugin: 'restaurant', pages: { floor: () => html`<main>Tables</main>` }, parts: [seats] })
+    await screens.act('seat', {} as HTMLElement)
+    const heard = [pressed.mock.calls.length, screens.fields('input').length, screens.form('seats') ? 1 : 0]
+    return [screens.draw('floor')?.text.includes('Tables'), ...heard]
   }
-  expect(draws({ restaurant: { enabled: true, stores: { main: { enabled: false } } } })).toContain('Restaurant')
-  expect(draws({ restaurant: { enabled: true } })).toContain('Tables')
+  expect(await answers({ restaurant: { enabled: true, stores: { main: { enabled: false } } } })).toEqual([
+    false,
+    0,
+    0,
+    0,
+  ])
+  expect(await answers({ restaurant: { enabled: true } })).toEqual([true, 1, 1, 1])
   installPlugins(before)
+})
+
+const nothing = () => undefined
+test.each<[string, Screen]>([
+  ['Form of two screens: pay', { parts: [{ forms: { pay: nothing } }, { forms: { pay: nothing } }] }],
+  ['Action collision: pay', { parts: [{ actions: { pay: nothing } }, { actions: { pay: nothing } }] }],
+  ['adds to page:pos', { parts: [{ change: [{ in: 'page:pos', on: '#note', run: nothing }] }] }],
+  ['adds to slots', { plugin: 'restaurant', slots: { 'till.panel': nothing } }],
+])('a late screen that would lose something is refused: %s', async (why, screen) => {
+  const { screens } = screensOf()
+  screens.addLate({ pages: ['floor'], load: async () => screen })
+  expect(String(await screens.loadAll())).toContain(why)
 })

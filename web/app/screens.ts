@@ -1,5 +1,6 @@
+import type { PluginId } from '../../shared/plugins/texts.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
-import { type TextKey, t, tIf } from '../i18n.ts'
+import { t, tIf } from '../i18n.ts'
 import type { ActionRegistry } from '../shell/actions.ts'
 import { reportMistake } from '../shell/mistake.ts'
 import { navigationKeys } from '../shell/pages.ts'
@@ -16,7 +17,7 @@ type FieldEvent = 'input' | 'change' | 'focus'
 
 interface Page {
   draw(): Markup
-  plugin?: string | undefined
+  plugin?: PluginId | undefined
 }
 
 const around = (content: Markup): Markup => html`<main class="main"><section class="panel">${content}</section></main>`
@@ -38,10 +39,10 @@ export function createScreens(
   slots: Pick<SlotRegistry, 'register'>,
 ) {
   const pages = new Map<string, Page>()
-  const added: Array<{ screen: Screen; plugin: string | undefined }> = []
+  const added: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
   const late: Array<() => Promise<unknown>> = []
 
-  const isOn = ({ plugin }: { plugin?: string | undefined }) =>
+  const isOn = ({ plugin }: { plugin?: PluginId | undefined }) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
   const answering = () => added.filter(isOn).map(({ screen }) => screen)
 
@@ -50,7 +51,7 @@ export function createScreens(
     pages.set(key, page)
   }
 
-  function add(screen: Screen, plugin: string | undefined = screen.plugin): void {
+  function add(screen: Screen, plugin: PluginId | undefined = screen.plugin): void {
     const { pages = {}, actions = {}, forms = {}, parts = [] } = screen
     for (const [key, draw] of Object.entries(pages)) addPage(key, { draw, plugin })
     const taken = Object.keys(forms).find((id) => added.some((other) => other.screen.forms?.[id]))
@@ -123,8 +124,8 @@ export function createScreens(
   }
 
   /** Its buttons would do nothing here. */
-  function pluginOff(plugin: string): Markup {
-    const name = t(`plugin.${plugin}.name` as TextKey)
+  function pluginOff(plugin: PluginId): Markup {
+    const name = t(`plugin.${plugin}.name`)
     const hint = tIf(`plugin.${plugin}.off`) ?? t('plugins.offHereHint')
     return around(empty(t('plugins.offHere', { name }), hint, { icon: 'settings' }))
   }

@@ -1,3 +1,4 @@
+import type { PluginId } from '../../shared/plugins/texts.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Markup } from '../ui/html.ts'
@@ -24,9 +25,9 @@ export type Slots = Readonly<Partial<Record<UiSlot, SlotRenderer>>>
 
 /** Whether a plugin is on in the shop at work is asked at every drawing. */
 export function createSlotRegistry(getContext: () => SlotContext) {
-  const entries = new Map<UiSlot, Map<string, SlotRenderer>>(UI_SLOTS.map((slot) => [slot, new Map()]))
+  const entries = new Map<UiSlot, Map<PluginId, SlotRenderer>>(UI_SLOTS.map((slot) => [slot, new Map()]))
 
-  function register(pluginId: string, slots: Slots): void {
+  function register(pluginId: PluginId, slots: Slots): void {
     const added = Object.entries(slots) as Array<[UiSlot, SlotRenderer]>
     for (const [slot] of added) {
       if (!entries.has(slot)) throw new Error(`Unknown UI slot: ${slot}`)

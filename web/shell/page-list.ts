@@ -1,4 +1,5 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
+import type { PluginId } from '../../shared/plugins/texts.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
@@ -40,7 +41,7 @@ const OWNER: readonly RoleBase[] = ['owner']
 const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.review']
 const HELD_ACCOUNTS: readonly unknown[] = ['folio', 'agent', 'company']
 
-const pluginOn = (id: string) => (state: State) => state.stores.some((store) => pluginActive(state, id, store.id))
+const pluginOn = (id: PluginId) => (state: State) => state.stores.some((store) => pluginActive(state, id, store.id))
 const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
 const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
 const hasOpenFolio = (state: State) =>
