@@ -4,13 +4,13 @@ import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { pendingRefusals } from '../device/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
-import { receiptWords } from '../documents/paper.ts'
+import { receiptWords } from '../documents/receipt-words.ts'
 import { formatDate, t } from '../i18n.ts'
-import type { ZDocument } from '../reports/z-document.ts'
 import { field } from '../ui/fields.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { verdict } from './shift-facts.ts'
+import type { ZDocument } from './z-document.ts'
 
 /** The report that closes a shift, on the screen, on paper and in a message. */
 
@@ -35,7 +35,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
   async function zReport(shiftId: string): Promise<ZDocument> {
     const [{ shiftReport }, { zReportDocument }] = await Promise.all([
       import('../../shared/reports/shift.ts'),
-      import('../reports/z-document.ts'),
+      import('./z-document.ts'),
     ])
     const { state, envelope } = client
     const { settings } = state

@@ -1,4 +1,4 @@
-import type { PlainObject } from '../../shared/core/validate.ts'
+import { searchText } from '../../shared/core/search-text.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
@@ -8,19 +8,6 @@ import { colorDot } from './color-choice.ts'
 import type { EntityForms, EntityRow, FormField } from './entity-forms.ts'
 
 /** The list of any simple record, with the columns that its form names first. */
-
-/** Secrets, and pictures: their letters are no words. */
-const UNREAD = ['pin', 'pinHash', 'pinSalt', 'photo']
-const texts = new WeakMap<PlainObject, string>()
-
-/** A search finds a record by anything that it holds. */
-export function textOf(row: PlainObject): string {
-  const known = texts.get(row)
-  if (known !== undefined) return known
-  const text = JSON.stringify(row, (key, value) => (UNREAD.includes(key) ? undefined : value)).toLowerCase()
-  texts.set(row, text)
-  return text
-}
 
 export const editButton = (entity: string, id: string): Markup =>
   html`<button type="button" class="text-button small" ${attributes({
@@ -52,7 +39,9 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page'>, forms:
     if (!form) throw new Error(t('edit.unknownType'))
     const columns = form.fields.slice(1, 3)
     const words = client.page.search.toLowerCase()
-    const found = rowsOf<EntityRow>({ ...client.state }, entity).filter((row) => !words || textOf(row).includes(words))
+    const found = rowsOf<EntityRow>({ ...client.state }, entity).filter(
+      (row) => !words || searchText(row).includes(words),
+    )
     const counts = entity === 'categories' ? itemCounts() : null
     const name = (row: EntityRow): Content =>
       counts ? html`${row.name}<small>${t('common.items', { count: counts.get(row.id) ?? 0 })}</small>` : row.name

@@ -1,9 +1,9 @@
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { initialsTile, tileTint } from '../till/tiles.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
+import { initialsTile, tileTint } from '../ui/item-tile.ts'
 import { textButton } from '../ui/kit.ts'
 import { colorChoice } from './color-choice.ts'
 

@@ -1,8 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
+import type { DrawerOrigin } from '../device/printers.ts'
 import { t } from '../i18n.ts'
-
-export type DrawerOrigin = 'sale' | 'refund'
 
 export interface DrawerDeps {
   /** The hardware service: one opening for each operation, skipped where the till has no drawer. */

@@ -1,6 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
-import type { DrawerOrigin } from '../checkout/drawer.ts'
 import type { Answer, Hardware } from './hardware.ts'
 
 /** What the printers of this device can do, and the cash drawer that hangs on one of them. */
@@ -13,6 +12,9 @@ export interface PrinterProfile {
   config?: PlainObject
   capabilities?: PlainObject
 }
+
+/** Whose money opens the drawer without being asked for. */
+export type DrawerOrigin = 'sale' | 'refund'
 
 export interface DrawerOrder {
   origin: DrawerOrigin

@@ -5,7 +5,7 @@ import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Client } from '../app/client.ts'
-import { receiptWords } from './paper.ts'
+import { receiptWords } from './receipt-words.ts'
 
 /** Which print of a receipt is its original: the first one, on the till that made the sale, soon after it. */
 

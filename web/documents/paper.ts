@@ -8,33 +8,8 @@ import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/docum
 import type { DocumentFormat } from '../../shared/documents/text.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
-import type { Settings } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
-import { formatDate, formatMoney, formatNumber, getLanguage, isLanguage, type Language, translator } from '../i18n.ts'
-
-/** Words, amounts and times in the language that the shop prints its receipts in. */
-export interface ReceiptWords {
-  language: Language
-  t: ReturnType<typeof translator>
-  money: (amount: number) => string
-  date: (instant: string | null | undefined) => string
-  /** A weight of 1.233 kg would read as over a thousand where the full stop groups digits. */
-  number: (value: number) => string
-}
-
-export function receiptWords({
-  receiptLanguage,
-  currency,
-}: Pick<Settings, 'receiptLanguage' | 'currency'>): ReceiptWords {
-  const language = isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
-  return {
-    language,
-    t: translator(language),
-    money: (amount) => formatMoney(amount, { currency, lang: language }),
-    date: (instant) => formatDate(instant, undefined, language),
-    number: (value) => formatNumber(value, language),
-  }
-}
+import { type ReceiptWords, receiptWords } from './receipt-words.ts'
 
 /** What a receipt is drawn from: the shop as it looked when the receipt was issued, and the words of that paper. */
 export interface Paper {

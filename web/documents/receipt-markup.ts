@@ -5,9 +5,10 @@ import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from
 import { lineAmount } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
-import { chargeLines, optionLines, type Paper, promotionNotes, type ReceiptWords, shopLine } from './paper.ts'
+import { chargeLines, optionLines, type Paper, promotionNotes, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { renderReceiptTemplate, reviewHTML } from './receipt-template.ts'
+import type { ReceiptWords } from './receipt-words.ts'
 import { proofRows } from './side-rows.ts'
 
 /** The receipt as the customer holds it: the same on the screen and on paper. */

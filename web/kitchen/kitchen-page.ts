@@ -16,7 +16,7 @@ import {
   statusName,
   ticketTitle,
   typeBanner,
-} from './slip-texts.ts'
+} from './slip-words.ts'
 
 /** What a station watches: the orders of its shop, oldest first. */
 

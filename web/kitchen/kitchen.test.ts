@@ -5,7 +5,7 @@ import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { plainText } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
-import { bindKitchenOrderTypes } from './slip-texts.ts'
+import { bindKitchenOrderTypes } from './slip-words.ts'
 
 const coffee = (quantity: number) => ({ id: 'a', itemId: 'coffee', quantity, modifierIds: [], note: 'Hot' })
 const voidReason = { reason: 'Mistake' }

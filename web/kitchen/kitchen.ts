@@ -5,7 +5,7 @@ import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { renderKitchen } from './kitchen-page.ts'
 import { createKitchenSend, type KitchenClient, type KitchenDeps } from './send-kitchen.ts'
-import { bindKitchenOrderTypes } from './slip-texts.ts'
+import { bindKitchenOrderTypes } from './slip-words.ts'
 
 /** The kitchen's own page, and the orders that the till sends there. */
 

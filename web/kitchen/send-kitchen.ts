@@ -8,7 +8,7 @@ import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
-import { stationLabel, ticketTitle } from './slip-texts.ts'
+import { stationLabel, ticketTitle } from './slip-words.ts'
 
 /** Tells a station what to prepare, and prints what it was told. */
 

@@ -13,7 +13,7 @@ import {
   stationLabel,
   ticketTitle,
   typeBanner,
-} from './slip-texts.ts'
+} from './slip-words.ts'
 
 /** A slip on paper: plain text for receipt printers, and a page for the others. */
 

@@ -1,8 +1,8 @@
+import { searchText } from '../../shared/core/search-text.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { StockDocument } from '../../shared/stock/document-rows.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { textOf } from '../catalogue/entity-table.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary, segmented, textButton } from '../ui/kit.ts'
@@ -43,7 +43,7 @@ export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'can
     const { state, page } = client
     const words = page.search.trim().toLowerCase()
     const found = state.documents
-      .filter((document) => !words || textOf(document).includes(words))
+      .filter((document) => !words || searchText(document).includes(words))
       .sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
     const shown = found.slice(0, page.listLimit)
     const headers = [t('documents.document'), t('common.type'), t('common.date'), t('common.status'), '']

@@ -1,8 +1,8 @@
 import { itemText } from '../../shared/catalogue/item-text.ts'
+import { tileLabels } from '../../shared/catalogue/tile-labels.ts'
 import type { Category } from '../../shared/schemas/catalogue.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
-import { tileLabels } from './tile-labels.ts'
 
 /** The items behind the tiles. All that is done over the whole catalogue is done once, never at a tap. */
 

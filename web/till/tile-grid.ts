@@ -8,20 +8,13 @@ import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, getLanguage } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { initialsTile, type TileStyle, tileTint } from '../ui/item-tile.ts'
 import { live } from '../ui/live.ts'
 import type { Basket } from './basket.ts'
 import type { TillPreferences } from './preferences.ts'
 import { createPromotionBadges } from './promotion-badges.ts'
 import { categoryOf, createTileCatalogue } from './tile-catalogue.ts'
-import {
-  initialsTile,
-  type TileListPrice,
-  type TileStyle,
-  tilePricer,
-  tileStock,
-  tileTint,
-  unavailableReason,
-} from './tiles.ts'
+import { type TileListPrice, tilePricer, tileStock, unavailableReason } from './tiles.ts'
 
 export type TileClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'now'>
 

@@ -9,36 +9,11 @@ import {
 import { offsetOf } from '../../shared/catalogue/promotions.ts'
 import { itemAvailability, type StockLevel, stockLevel } from '../../shared/catalogue/recipes.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { Category } from '../../shared/schemas/catalogue.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { State } from '../../shared/state/model.ts'
-import { html, type Markup, raw } from '../ui/html.ts'
-import { tag } from '../ui/states.ts'
-import { tileColors } from './tile-colors.ts'
-import { tileLabel } from './tile-labels.ts'
 
 /** What the till asks of one item, answered by the engine's own rules. */
-
-export interface TileStyle {
-  label?: string | undefined
-  category?: Pick<Category, 'id'> | null | undefined
-}
-
-/** Colours for the style sheet, which takes them as `--tile` and `--tile-ink`. */
-export function tileTint(item: Item, category?: TileStyle['category']): string {
-  const { bg, fg } = tileColors(item, category)
-  return `--tile:${bg};--tile-ink:${fg}`
-}
-
-/** The face of an item without a picture. Label and colours hold no sign that markup could take for its own. */
-export function initialsTile(item: Item, { label = tileLabel(item.name), category }: TileStyle = {}): Markup {
-  const long = [...label].length > 2 ? ' long' : ''
-  return raw(`<span class="item-initials${long}" style="${tileTint(item, category)}">${label}</span>`)
-}
-
-export const stockMinusMark = (past: boolean, label: string): Markup | false =>
-  past && html`<span class="stock-minus">${tag(label, 'red')}</span>`
 
 export type TillPriceContext = PriceContext & { orderTypeId?: string }
 

@@ -6,16 +6,16 @@ import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
-import { ticketPaidLine } from '../tickets/paid-line.ts'
+import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import { initialsTile, stockMinusMark, tileTint } from '../ui/item-tile.ts'
 import { dataAttr, ghost, iconButton, primary, stepper, summaryRow } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, tag } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
 import type { TillSale } from './basket-contract.ts'
 import type { TileGrid } from './tile-grid.ts'
-import { initialsTile, stockMinusMark, tileTint } from './tiles.ts'
 
 /** The ticket beside the tiles: what was rung up, what it comes to, and the way to the payment. */
 

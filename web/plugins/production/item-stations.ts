@@ -13,7 +13,7 @@ import {
   stationSectionHtml,
 } from '../../catalogue/kitchen-section.ts'
 import { t, tIf } from '../../i18n.ts'
-import { allergenName, stationName } from '../../kitchen/slip-texts.ts'
+import { allergenName, stationName } from '../../kitchen/slip-words.ts'
 import { type Content, html } from '../../ui/html.ts'
 import { anywhere } from './settings-row.ts'
 

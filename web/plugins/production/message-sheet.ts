@@ -4,7 +4,7 @@ import { MAX_MESSAGE } from '../../../shared/plugins/production/slip-commands.ts
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Client } from '../../app/client.ts'
 import { type TextKey, t } from '../../i18n.ts'
-import { stationName } from '../../kitchen/slip-texts.ts'
+import { stationName } from '../../kitchen/slip-words.ts'
 import { field, switchRow } from '../../ui/fields.ts'
 import { checkedValues, formValues } from '../../ui/forms.ts'
 import { html } from '../../ui/html.ts'

@@ -4,7 +4,7 @@ import { formerName } from '../../../shared/plugins/production/send.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine } from '../../../shared/tickets/rows.ts'
 import { t } from '../../i18n.ts'
-import { lineQuantity, stationLabel, ticketTitle } from '../../kitchen/slip-texts.ts'
+import { lineQuantity, stationLabel, ticketTitle } from '../../kitchen/slip-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
 
 /** What a send means for each station, in words. */

@@ -8,7 +8,7 @@ import type { Client } from '../../app/client.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
 import { t } from '../../i18n.ts'
 import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
-import { stationLabel } from '../../kitchen/slip-texts.ts'
+import { stationLabel } from '../../kitchen/slip-words.ts'
 import type { NetworkPrinter } from './network-printer.ts'
 import { pause } from './pause.ts'
 

@@ -1,6 +1,6 @@
 import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
 import { type TextKey, t } from '../../i18n.ts'
-import { stationLabel, ticketTitle } from '../../kitchen/slip-texts.ts'
+import { stationLabel, ticketTitle } from '../../kitchen/slip-words.ts'
 import { fieldGroup } from '../../ui/fields.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'

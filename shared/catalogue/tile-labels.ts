@@ -1,4 +1,4 @@
-import type { Item } from '../../shared/schemas/items.ts'
+import type { Item } from '../schemas/items.ts'
 
 /** The two to four signs that stand for an item without a picture, worked out so that no two look alike. */
 

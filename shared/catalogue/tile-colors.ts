@@ -1,5 +1,5 @@
-import type { Category } from '../../shared/schemas/catalogue.ts'
-import type { Item } from '../../shared/schemas/items.ts'
+import type { Category } from '../schemas/catalogue.ts'
+import type { Item } from '../schemas/items.ts'
 
 /** The two colours of a tile without a photo. */
 export interface TileColors {

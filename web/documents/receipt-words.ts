@@ -1,0 +1,26 @@
+import type { Settings } from '../../shared/schemas/settings.ts'
+import { formatDate, formatMoney, formatNumber, getLanguage, isLanguage, type Language, translator } from '../i18n.ts'
+
+/** Words, amounts and times in the language that the shop prints its receipts in. */
+export interface ReceiptWords {
+  language: Language
+  t: ReturnType<typeof translator>
+  money: (amount: number) => string
+  date: (instant: string | null | undefined) => string
+  /** A weight of 1.233 kg would read as over a thousand where the full stop groups digits. */
+  number: (value: number) => string
+}
+
+export function receiptWords({
+  receiptLanguage,
+  currency,
+}: Pick<Settings, 'receiptLanguage' | 'currency'>): ReceiptWords {
+  const language = isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
+  return {
+    language,
+    t: translator(language),
+    money: (amount) => formatMoney(amount, { currency, lang: language }),
+    date: (instant) => formatDate(instant, undefined, language),
+    number: (value) => formatNumber(value, language),
+  }
+}
