@@ -2,12 +2,16 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   test: {
+    reporters: 'minimal',
     projects: [
       {
         test: {
           name: 'rules',
           include: ['{shared,web,dev}/**/*.test.ts'],
           environment: 'node',
+          // Loading the program anew for each file takes longer than all tests.
+          isolate: false,
+          setupFiles: 'dev/test-setup.ts',
           // A busy machine is slow, and no fault of a whole simulated day.
           testTimeout: 30_000,
         },

@@ -14,7 +14,7 @@ export function ensureInstalled() {
   if (status !== 0) process.exit(status ?? 1)
 }
 
-/** Runs one tool of node_modules and passes its output on once it ends, so that several can run side by side. */
+/** Runs one tool of node_modules. What it says counts only if it fails, and comes in one piece: several run side by side. */
 export function tool(name, ...args) {
   return new Promise((resolve) => {
     const manifest = JSON.parse(readFileSync(`node_modules/${name}/package.json`, 'utf8'))
@@ -26,7 +26,7 @@ export function tool(name, ...args) {
     child.stdout.on('data', (data) => output.push(data))
     child.stderr.on('data', (data) => output.push(data))
     child.on('close', (status) => {
-      process.stdout.write(Buffer.concat(output))
+      if (status !== 0) process.stdout.write(Buffer.concat(output))
       resolve(status === 0)
     })
   })
@@ -43,4 +43,5 @@ export const codeChecks = () => [
 export async function allPass(...runs) {
   const passed = await Promise.all(runs)
   if (passed.includes(false)) process.exit(1)
+  console.log(`All passed in ${(performance.now() / 1000).toFixed(0)} s`)
 }
