@@ -77,7 +77,7 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
 }
 
 /** A device's store without a device. */
-export function createMemoryStorage(first?: Envelope | null): Required<EnvelopeStorage> {
+export function createMemoryStorage(first?: Envelope | null): EnvelopeStorage {
   const databases = createMemoryDatabases((entries) => first !== undefined && writeWorkspace(entries, first, null))
   return createStorage({ bridge: createBridge({}), databases })
 }

@@ -137,7 +137,7 @@ async function enrol(id: string, storeId: string, ownerKey: string, fetch: typeo
 }
 
 /** The till's disk as one page sees it: full at times, and silent once the page was killed, also while it writes. */
-function diskOf(page: Page, storage: Required<EnvelopeStorage>, world: World): EnvelopeStorage {
+function diskOf(page: Page, storage: EnvelopeStorage, world: World): EnvelopeStorage {
   const whileOpen = <T>(work: Promise<T>) => (page.alive ? work : never)
   return {
     load: () => whileOpen(storage.load()),

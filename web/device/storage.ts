@@ -15,9 +15,9 @@ export interface EnvelopeStorage {
   load(): Promise<Envelope | null>
   save(envelope: Envelope | null): Promise<void>
   /** Reads, changes and writes in one step, so that two windows never overwrite each other. */
-  update?(writeId: string | undefined, transform: Transform, options?: { fresh?: boolean }): Promise<Envelope | null>
+  update(writeId: string | undefined, transform: Transform, options?: { fresh?: boolean }): Promise<Envelope | null>
   /** Id of the last write; none when the device cannot tell, or nothing was ever stored. */
-  stamp?(): Promise<string | null | undefined>
+  stamp(): Promise<string | null | undefined>
 }
 
 export interface StorageDeps {
@@ -29,7 +29,7 @@ export interface StorageDeps {
 const saveFailed = (cause: unknown) => new Error(t('storage.saveFailed'), { cause })
 
 /** The device's durable store: one record, in the browser's database or in the Android app. */
-export function createStorage({ bridge = createBridge(), databases }: StorageDeps = {}): Required<EnvelopeStorage> {
+export function createStorage({ bridge = createBridge(), databases }: StorageDeps = {}): EnvelopeStorage {
   let connection: Promise<IDBDatabase> | null = null
   /** What this window stored or read last; it tells which pieces a write has to change. */
   let held: Envelope | null = null

@@ -109,7 +109,7 @@ export function createWrites(deps: WritesDeps) {
       }
       const options = { fresh: typeof next !== 'function' }
       try {
-        setEnvelope(await write(transform, options))
+        setEnvelope(await storage.update(getEnvelope()?.writeId, transform, options))
       } catch (error) {
         if (lost) {
           await takeOver()
@@ -124,17 +124,10 @@ export function createWrites(deps: WritesDeps) {
     return next && { ...pruneCatalogSnapshots(next, deps.keepVersions()), writeId: randomId('w') }
   }
 
-  async function write(transform: (stored?: Stored) => Envelope | null, options: { fresh: boolean }) {
-    if (storage.update) return storage.update(getEnvelope()?.writeId, transform, options)
-    const next = transform()
-    await storage.save(next)
-    return next
-  }
-
   /** Takes over what another window wrote; true when there was something. */
   const refresh = (): Promise<boolean> =>
     inTurn(async () => {
-      const stamp = await storage.stamp?.()
+      const stamp = await storage.stamp()
       if (stamp === undefined || stamp === (getEnvelope()?.writeId ?? null)) return false
       const stored = await storage.load()
       // Only a sign-out leaves a stamp without a workspace; a store that the browser emptied has none.
