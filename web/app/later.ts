@@ -28,12 +28,14 @@ export const LATER = {
     'integrations',
     'fiscal',
   ] satisfies PageKey[],
-  /** What their buttons would do. */
-  actions: ['order-create', 'import-menu'] as readonly string[],
   checkout: {
     display: null,
     payAttempt: null,
   },
+  /** Orders for another day, taken at the till. */
+  pos: { ordersAhead: false },
+  /** A menu read from its photo. */
+  catalogue: { menuImport: false },
   sales: { paymentProofsOf: null },
   bills: { onBill: null },
   shifts: { shiftAttendanceHtml: null },

@@ -1,5 +1,6 @@
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Core } from './core.ts'
+import { LATER } from './later.ts'
 import { type LateScreen, type Screen, whenOpened } from './screen.ts'
 import type { Till } from './till.ts'
 
@@ -45,7 +46,7 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
     accessRows,
     boundStore,
     cameraScan,
-    offers: till.offers,
+    ...LATER.catalogue,
     labels,
   }
   return { parts: [createCatalogue(client, deps), printing] } satisfies Screen
@@ -60,9 +61,9 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function floor({ client }: Core, { tickets, ticketTotal, offers }: Till) {
+async function floor({ client }: Core, { tickets, ticketTotal }: Till) {
   const { createFloorUI } = await import('../plugins/restaurant/floor.ts')
-  return createFloorUI(client, { ...tickets, ticketTotal, offers })
+  return createFloorUI(client, { ...tickets, ticketTotal })
 }
 
 async function replenish({ client, platform }: Core, { hardware: queue }: Till) {

@@ -61,8 +61,6 @@ async function newPerson(
 }
 
 export interface TillHands {
-  /** Whether an action has somebody who answers it. */
-  offers(action: string): boolean
   /** Does what a tap on a button with this data would. */
   act(action: string, data?: DOMStringMap): unknown
   askApproval(needs: readonly object[]): Promise<unknown>
@@ -72,7 +70,6 @@ export interface TillHands {
 
 /** The screens of the day at the till, each handed what it needs of the others. */
 export function createTill(core: Core, hands: TillHands) {
-  const { offers } = hands
   const { client, platform, resetBasket } = core
   const { page, bridge } = platform
   const scheduleCart = core.cart.schedule
@@ -173,7 +170,7 @@ export function createTill(core: Core, hands: TillHands) {
     basket,
     preferences,
     document: page,
-    offers,
+    ...LATER.pos,
     needsShift: shifts.needsShift,
     shiftGate: shifts.shiftGate,
     scheduleCart,
@@ -206,7 +203,6 @@ export function createTill(core: Core, hands: TillHands) {
     ...voidRules,
     ...paper,
     reasonLabel: reasons.reasonLabel,
-    offers,
     shareText,
   })
   const whatsapp = createWhatsApp(client, { chatSheet, showReceipt: (id) => receipts.showReceipt(id) })
@@ -252,7 +248,6 @@ export function createTill(core: Core, hands: TillHands) {
     ...bills,
     ticketTotal,
     unprintedMark: production.unprintedMark,
-    offers,
     history: older,
     showReceipt: (id) => receipts.showReceipt(id),
   })
@@ -295,7 +290,6 @@ export function createTill(core: Core, hands: TillHands) {
   ]
   return {
     screens,
-    offers,
     older,
     hardware,
     printers,

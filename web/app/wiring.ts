@@ -54,9 +54,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     Object.assign(button.dataset, data)
     void screens.act(action, button).catch(showError)
   }
-  const offers = (action: string) => !LATER.actions.includes(action)
   const till = createTill(core, {
-    offers,
     act,
     askApproval: access.askApproval,
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
@@ -70,7 +68,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     modalOpen: sheets.modalOpen,
     async load() {
       const { createOnboarding } = await import('../setup/first-run.ts')
-      const steps = createOnboarding(client, { ...language, page, hashPin, offers })
+      const steps = createOnboarding(client, { ...language, page, hashPin })
       screens.add(steps)
       return steps
     },

@@ -26,8 +26,8 @@ const TABS = ['items', 'categories', 'taxes', 'discounts', 'promotions', 'paymen
 type Tab = (typeof TABS)[number]
 
 export interface CatalogueDeps extends ItemListDeps, ItemFormDeps, PaymentMethodsDeps, PeopleDeps {
-  /** Whether some screen answers to an action. */
-  offers(action: string): boolean
+  /** A menu can be read from its photo. */
+  menuImport: boolean
   labels: LabelTicks
 }
 
@@ -70,7 +70,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   }
 
   function importMenuRow(): Markup | false {
-    if (!deps.offers('import-menu')) return false
+    if (!deps.menuImport) return false
     return listRow({
       title: t('mi.open'),
       subtitle: t('mi.openHelp'),

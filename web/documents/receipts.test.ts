@@ -73,7 +73,6 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
       },
     },
     printBrowser: (markup) => log.push(`dialog ${markup.length > 0}`),
-    offers: (action) => action !== 'whatsapp-receipt',
     canVoid: () => false,
     canRepay: () => false,
     shareText: async (_title, text) => {
@@ -157,7 +156,7 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
   expect(done).toContain('data-action="new-sale"')
   expect(done).not.toContain('data-action="refund-sale"')
   expect(opened).toContain('data-action="refund-sale"')
-  expect(opened).not.toMatch(/new-sale|whatsapp-receipt/)
+  expect(opened).not.toContain('new-sale')
 })
 
 test('money received against an account has a receipt of its own, which nothing undoes', () => {

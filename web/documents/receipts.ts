@@ -40,8 +40,6 @@ export type ReceiptsClient = Pick<
 >
 
 export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
-  /** Whether a button's action exists: without it, the button is not drawn. */
-  offers(action: string): boolean
   canVoid(sale: ReceiptRow): boolean
   canRepay(sale: ReceiptRow): boolean
   /** Hands a text to the app, to the device's share sheet or to the clipboard. */
@@ -115,8 +113,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     // The shop server mails sales and refunds only.
     if (sale.type !== 'SETTLEMENT') others.push(['mail', 'receipt.emailShort', 'email-receipt'])
     return html`<div class="action-tiles">${done ? ghost(print, 'print-sale', { id, attrs }) : primary(print, 'print-sale', id, { attrs })}${others.map(
-      ([icon, label, action]) =>
-        deps.offers(action) && ghost(html`${payIcon(icon)}<span>${t(label)}</span>`, action, { id }),
+      ([icon, label, action]) => ghost(html`${payIcon(icon)}<span>${t(label)}</span>`, action, { id }),
     )}</div>`
   }
 
@@ -132,7 +129,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       { label: 'voids.saleButton', action: 'void-sale', allowed: deps.canVoid(sale), danger: true },
       { label: 'receipt.refund', action: 'refund-sale', allowed: refundable, danger: true },
     ]
-    const offered = choices.filter(({ action, allowed }) => allowed && deps.offers(action))
+    const offered = choices.filter(({ allowed }) => allowed)
     return (
       offered.length > 0 &&
       html`<div class="money-actions">${offered.map(({ label, action, danger }) =>

@@ -32,7 +32,7 @@ const sale = (id: string, at: string, total: number, more: object = {}) =>
     ...more,
   }) as unknown as ReceiptRow
 
-function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] } = {}) {
+function pages(more: Partial<State>, { actor = 'owner' } = {}) {
   const state = shop(more)
   const page = createPageMemory('2026-03-02')
   const client: SalesClient = {
@@ -60,7 +60,6 @@ function pages(more: Partial<State>, { actor = 'owner', offers = [] as string[] 
         loadOlder: async () => ({ count: 0 }),
         ensureSale: async () => undefined,
       },
-      offers: (name) => offers.includes(name),
       showReceipt() {},
       ticketTotal: (ticket) => openTotal(client.state, ticket, page.activeStore, client.now()),
     }),
@@ -134,21 +133,11 @@ describe('open tickets', () => {
   })
 
   test('two tickets of one place make its tile a plain one; a waiter sees it taken without seeing them', () => {
-    const { ui } = pages({ tickets, stores }, { actor: 'wira', offers: ['load-ticket', 'save-ticket'] })
+    const { ui } = pages({ tickets, stores }, { actor: 'wira' })
     const page = ui.pages.tickets().text
     expect(page).toContain('1 free of 2')
     expect(page).toContain('<span class="place occupied"><b>Table 1</b><small>2 tickets')
     expect(page).toContain('data-action="start-place" data-id="Table 2"')
     expect(page).toContain('No saved tickets')
-  })
-
-  test('what cannot be done yet has no button', () => {
-    const later = ['load-ticket', 'split-ticket', 'merge-tickets', 'delete-ticket', 'kitchen-send']
-    const drawn = (offers: string[]) => {
-      const page = pages({ tickets, stores }, { offers }).ui.pages.tickets().text
-      return later.filter((action) => page.includes(`"${action}"`))
-    }
-    expect(drawn([])).toEqual([])
-    expect(drawn(later)).toEqual(later)
   })
 })

@@ -70,8 +70,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const { listLimit } = client.page
     const all = kept()
     const shown = all.slice(0, listLimit)
-    const mayExport = client.can('sales.viewAll') && deps.offers('export-sales')
-    const tools = mayExport && ghost(t('dashboard.export'), 'export-sales', { icon: 'download' })
+    const tools = client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download' })
     return live(
       'main',
       { class: 'main', 'data-page': 'sales' },

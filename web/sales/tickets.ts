@@ -22,8 +22,6 @@ export type TicketsClient = Pick<
 >
 
 export interface TicketsDeps {
-  /** Whether an action can run: a control is drawn only when what it does is there. */
-  offers(action: string): boolean
   /** The buttons for the bill of one ticket: print it, send it, release it. */
   billActions(ticket: Ticket): Content
   /** Whether its guests hold a bill, and whether that still holds. */
@@ -51,13 +49,12 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const [only, second] = tickets
     const inside = (state: Content) => html`<b>${name}</b><small>${state}</small>`
     if (!only) {
-      if (!deps.offers('save-ticket')) return html`<span class="place">${inside(t('tickets.free'))}</span>`
       return html`<button type="button" class="place" data-action="start-place" data-id="${name}">${inside(t('tickets.free'))}</button>`
     }
     const total = html`<span class="amount">${client.money(sum(tickets, deps.ticketTotal))}</span>`
     const state = second ? t('tickets.groupCount', { count: tickets.length }) : t('tickets.occupied')
     const text = inside(html`${state} · ${total}`)
-    if (second || !deps.offers('load-ticket')) return html`<span class="place occupied">${text}</span>`
+    if (second) return html`<span class="place occupied">${text}</span>`
     return html`<button type="button" class="place occupied" data-action="load-ticket" data-id="${only.id}">${text}</button>`
   }
 
@@ -94,22 +91,18 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
 
   function buttons(ticket: Ticket): Markup {
     const { id } = ticket
-    const slip =
-      deps.offers('kitchen-print-ticket') && client.state.kitchenOrders.some((order) => order.ticketId === id)
+    const slip = client.state.kitchenOrders.some((order) => order.ticketId === id)
     const small = (label: Content, action: string) => ghost(label, action, { id })
     return html`<div class="ticket-actions">
-      ${deps.offers('load-ticket') && primary(t('tickets.resume'), 'load-ticket', id)}
-      ${deps.offers('split-ticket') && client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
-      ${deps.offers('kitchen-send') && small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
+      ${primary(t('tickets.resume'), 'load-ticket', id)}
+      ${client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
+      ${small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
       ${deps.billActions(ticket)}
       ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
   }
 
   function card(ticket: Ticket): Markup {
-    const deletes =
-      deps.offers('delete-ticket') &&
-      client.can('ticket.delete') &&
-      (!ticket.lines.length || client.can('ticket.cancel'))
+    const deletes = client.can('ticket.delete') && (!ticket.lines.length || client.can('ticket.cancel'))
     const total = deps.ticketTotal(ticket)
     const paid = ticketPaid(client.state, ticket.id)
     const time = formatDate(ticket.updatedAt || ticket.createdAt || (ticket as { at?: string }).at)
@@ -141,13 +134,12 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const tickets = groupTickets(storeTickets().filter((ticket) => ticketVisible(client.state, viewer, ticket)))
     const tools = html`${
       client.role() === 'owner' &&
-      deps.offers('edit-entity') &&
       ghost(t('tickets.configure'), 'edit-entity', {
         id: client.page.activeStore,
         icon: 'settings',
         attrs: { 'data-entity': 'stores' },
       })
-    }${deps.offers('merge-tickets') && ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 })}${primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' })}`
+    }${ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 })}${primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' })}`
     const list = tickets.length
       ? cards(tickets)
       : html`<section class="panel">${empty(t('tickets.empty'), t('tickets.emptyHint'), { icon: 'tickets' })}</section>`

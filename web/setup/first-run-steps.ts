@@ -22,8 +22,6 @@ export interface StepFacts {
   hasOwner: boolean
   /** Signed in with an account, whose session ends with a new PIN. */
   byAccount: boolean
-  /** This device can print a test. */
-  prints: boolean
 }
 
 const radio = (name: string, value: string, checked: boolean): Markup =>
@@ -128,15 +126,12 @@ function charges(draft: Draft): Markup {
     })}</fieldset>`
 }
 
-function lastStep(draft: Draft, { prints }: StepFacts): Markup {
+function lastStep(draft: Draft): Markup {
   const { items, categories } = SAMPLE_CATALOGUES[draft.type]
   const pictures = [...new Set(items.map(([, , , , emoji]) => emoji))].slice(0, MOST_PICTURES)
   return html`<label class="choice sample"><input type="checkbox" name="sample" ${draft.sample && 'checked'}><span class="kind-text"><b>${t('onboarding.sample', { type: t(`onboarding.type.${draft.type}`) })}</b><small>${t('onboarding.sampleHelp', { count: items.length, categories: categories.length })}</small></span><span class="samples" aria-hidden="true">${pictures.map((emoji) => html`<i>${emoji}</i>`)}</span></label>
     ${charges(draft)}
-    ${
-      prints &&
-      html`<div class="printer-test">${uiIcon('print')}<span class="kind-text"><b>${t('onboarding.printer')}</b><small>${t('onboarding.printerHelp')}</small></span>${ghost(t('onboarding.printerTest'), 'test-print')}</div>`
-    }`
+    <div class="printer-test">${uiIcon('print')}<span class="kind-text"><b>${t('onboarding.printer')}</b><small>${t('onboarding.printerHelp')}</small></span>${ghost(t('onboarding.printerTest'), 'test-print')}</div>`
 }
 
 export function stepMarkup(step: number, draft: Draft, facts: StepFacts): Markup {
@@ -147,6 +142,6 @@ export function stepMarkup(step: number, draft: Draft, facts: StepFacts): Markup
         ? facts.hasOwner
           ? ['onboarding.ownerIntro', ownerStep(draft, facts)]
           : ['onboarding.staffIntro', memberStep(draft, facts)]
-        : ['onboarding.finalIntro', lastStep(draft, facts)]
+        : ['onboarding.finalIntro', lastStep(draft)]
   return html`<div class="welcome">${side(step, t(intro))}<div class="welcome-fields">${fields}</div>${bar(step)}</div>`
 }

@@ -42,7 +42,6 @@ function firstRun(state: State, refuses = '') {
     page: {} as Document,
     hashPin,
     chooseDeviceLanguage: async () => {},
-    offers: () => false,
   })
   steps.open()
   return { client, sheet, sent, next: async (values = {}) => sheet.submit?.(fakeForm(values)) }

@@ -31,7 +31,6 @@ export interface FirstRunDeps {
   page: Document
   hashPin(pin: string): Promise<Partial<Staff>>
   chooseDeviceLanguage(language: string): Promise<void>
-  offers(action: string): boolean
 }
 
 type FirstRunClient = Pick<
@@ -53,7 +52,6 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
       profiles,
       hasOwner: owner !== undefined,
       byAccount: client.envelope?.principal?.kind === 'staff',
-      prints: deps.offers('test-print'),
     }
     client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, { footer: false, name: SHEET })
   }

@@ -62,7 +62,7 @@ export function fakeTill(more: Partial<State> = {}) {
     orderTypeControl: () => null,
     basket,
     preferences: createTillPreferences({ preferences: undefined, viewport: undefined, native: () => false }),
-    offers: () => true,
+    ordersAhead: true,
     needsShift: () => false,
     shiftGate: () => false,
     scheduleCart: () => undefined,

@@ -24,8 +24,8 @@ export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can'>
 export interface PaneDeps {
   basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName' | 'stockMinus' | 'lineName'>
   tiles: Pick<TileGrid, 'tileStyle' | 'lineBadge'>
-  /** Whether an action has somebody who answers it: a control without one is not drawn. */
-  offers(action: string): boolean
+  /** An order for another day can be taken here. */
+  ordersAhead: boolean
   orderTypeControl(): Content
   /** The offer to make a cheaper set of what stands in the basket. */
   menuChip(): Content
@@ -36,7 +36,7 @@ const toPay = (sale: TillSale, paid: number): number => Math.max(0, sale.total -
 
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   const { t, page, money } = client
-  const { basket, tiles, offers } = deps
+  const { basket, tiles } = deps
 
   function lineDetail(line: BasketLine, priced: SaleLine | undefined): Content {
     const item = basket.basketItem(line.itemId)
@@ -81,36 +81,30 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   function head(sale: TillSale, count: number): Markup {
     const ticket = findById(client.state.tickets, page.currentTicket)
     const name = page.currentTicket ? ticket?.name || t('pos.savedTicket') : t('pos.newSale')
-    const discount = !sale.discount && offers('ticket-discount')
     const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b> · ${t('common.items', { count: formatNumber(count) })}</p></div>`
     return live(
       'div',
       { class: 'basket-head' },
       iconButton('back', t('pos.basketClose'), 'collapse-basket', { className: 'basket-back' }),
       title,
-      discount && iconButton('percent', t('pos.discount'), 'ticket-discount'),
+      !sale.discount && iconButton('percent', t('pos.discount'), 'ticket-discount'),
       iconButton('trash', t('pos.clear'), 'clear-basket', { disabled: !page.basket.length }),
-      offers('basket-options') && iconButton('more-vert', t('pos.ticketOptions'), 'basket-options'),
+      iconButton('more-vert', t('pos.ticketOptions'), 'basket-options'),
     )
   }
 
   /** For whom, and how it leaves. */
-  function context(): Markup | false {
+  function context(): Markup {
     const customer = findById(client.state.customers, page.customerId)
-    const button =
-      offers('choose-customer') &&
-      html`<button type="button" class="context-button${customer && ' set'}" ${dataAttr('choose-customer')}>${uiIcon(customer ? 'person' : 'person-add')}<span>${customer?.name ?? t('pos.addCustomer')}</span></button>`
-    const orderType = deps.orderTypeControl()
-    return !!(button || orderType) && html`<div class="basket-context">${button}${orderType}</div>`
+    const button = html`<button type="button" class="context-button${customer && ' set'}" ${dataAttr('choose-customer')}>${uiIcon(customer ? 'person' : 'person-add')}<span>${customer?.name ?? t('pos.addCustomer')}</span></button>`
+    return html`<div class="basket-context">${button}${deps.orderTypeControl()}</div>`
   }
 
   function summary(sale: TillSale, paid: number): Markup {
     const charges = basket.chargeList(sale).filter((row) => row.amount !== 0)
     const between = sale.discount !== 0 || charges.length > 0
     const lessText = `− ${money(sale.discount)}`
-    const less = offers('ticket-discount')
-      ? html`<button type="button" class="summary-row" ${dataAttr('ticket-discount')}><span>${t('pos.discount')}</span><span class="amount">${lessText}</span></button>`
-      : summaryRow(t('pos.discount'), lessText)
+    const less = html`<button type="button" class="summary-row" ${dataAttr('ticket-discount')}><span>${t('pos.discount')}</span><span class="amount">${lessText}</span></button>`
     const open = page.summaryOpen
     const toggle =
       between &&
@@ -128,7 +122,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   }
 
   /** Whoever takes no money, as a waiter, is done once the order is saved, and goes on to the next table. */
-  function nextStep(sale: TillSale, paid: number, sells: boolean): Markup | false {
+  function nextStep(sale: TillSale, paid: number, sells: boolean): Markup {
     const disabled = !page.basket.length
     const className = 'charge'
     if (!sells && disabled && restaurantOn(client.state, page.activeStore)) {
@@ -137,9 +131,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const face = (text: string, amount: number) =>
       html`<span>${text}</span><span class="amount">${money(amount)}</span>`
     if (sells) return primary(face(t('pos.charge'), toPay(sale, paid)), 'checkout', '', { className, disabled })
-    return (
-      offers('save-ticket') && primary(face(t('common.save'), sale.total), 'save-ticket', '', { className, disabled })
-    )
+    return primary(face(t('common.save'), sale.total), 'save-ticket', '', { className, disabled })
   }
 
   function bar(sale: TillSale, paid: number, count: number): Markup {
@@ -153,12 +145,10 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       html`<button type="button" class="ghost basket-toggle" ${dataAttr('expand-basket')} aria-label="${label}" title="${t('pos.basketOpen')}">${uiIcon('cart')}${
         count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`
       }</button>`,
-      sells &&
-        offers('save-ticket') &&
-        ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
-      orders &&
+      sells && ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
+      deps.ordersAhead &&
+        orders &&
         sells &&
-        offers('order-create') &&
         ghost(t('orders.button'), 'order-create', { disabled, attrs: { title: t('orders.create') } }),
       nextStep(sale, paid, sells),
     )

@@ -35,7 +35,7 @@ export interface AvailabilityControls {
   favoriteTab(): Markup | false
 }
 
-export interface PosDeps extends Pick<PaneDeps, 'offers' | 'orderTypeControl' | 'menuChip'> {
+export interface PosDeps extends Pick<PaneDeps, 'ordersAhead' | 'orderTypeControl' | 'menuChip'> {
   basket: Basket
   preferences: TillPreferences
   /** None where markup is made without a page. */
@@ -78,9 +78,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function head(): Markup {
     const count = countText()
-    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability.editButton()}${
-      deps.offers('scan') && ghost(t('pos.scan'), 'scan', { icon: 'scan' })
-    }</div>`
+    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}</div>`
     return live('div', { class: 'till-head' }, line, categories.categoryRow(availability.favoriteTab()))
   }
 

@@ -18,7 +18,6 @@ export type FloorClient = TablesClient & FloorPageClient & CoversClient & SheetC
 export interface FloorDeps extends Pick<CoversDeps, 'assertFree' | 'startTable'> {
   ticketTotal(ticket: Ticket): number
   loadTicket(id: string): void
-  offers(action: string): boolean
 }
 
 export function createFloorUI(client: FloorClient, deps: FloorDeps) {

@@ -22,8 +22,6 @@ export interface SheetDeps {
   ticketTotal(ticket: Ticket): number
   openTable(table: Table): void
   assertFree(): void
-  /** Whether an action has somebody who answers it. */
-  offers(action: string): boolean
   loadTicket(id: string): void
 }
 
@@ -56,7 +54,6 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
       attrs: { disabled: Boolean(claim) },
     })
     const send =
-      deps.offers('kitchen-send') &&
       client.can('kitchen.send') &&
       listRow({ title: t('tickets.sendKitchen'), leading: uiIcon('kitchen'), action: 'kitchen-send', id })
     const covers = listRow({
