@@ -3,24 +3,22 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { pendingCount } from '../device/sync.ts'
-import { formatDate, type TextKey, t } from '../i18n.ts'
+import { formatDate, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, icon, uiIcon } from '../ui/icons.ts'
 import { avatar, dataAttr, iconButton } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
-import { navFamilies, navGroups, pageEntry, tabBars } from './pages.ts'
+import { type NavFamily, navFamilies, pageEntry, tabBars } from './pages.ts'
 import { roleName } from './role-name.ts'
 import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.ts'
 
 /** The frame around every page: navigation, the state of the device, and who is at work. */
 
 const FAMILIES = navFamilies()
-const GROUPS = navGroups()
 const TABS = tabBars()
 
-interface Family {
-  id: string
-  pages: string[]
+/** As whoever is at work sees it. */
+interface Family extends NavFamily {
   label: string
   short: string
 }
@@ -47,17 +45,14 @@ const badge = (count: number) => count > 0 && html`<span class="badge-count">${c
 
 export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet }: ChromeDeps) {
   function families(): Family[] {
-    return FAMILIES.flatMap(([id, keys]) => {
-      const pages = keys.filter(identity.canView)
+    return FAMILIES.flatMap((family) => {
+      const pages = family.pages.filter(({ key }) => identity.canView(key))
       const [first] = pages
       if (!first) return []
-      const label = pages.length > 1 ? t(`nav.family.${id}` as TextKey) : t(`nav.${first}` as TextKey)
-      const short = pages.length > 1 ? label : t(`nav.short.${first}` as TextKey)
-      return [{ id, pages, label, short }]
+      if (pages.length === 1) return { ...family, pages, label: t(first.title), short: t(first.short) }
+      return { ...family, pages, label: t(family.title), short: t(family.title) }
     })
   }
-
-  const groupOf = (family: string) => [...GROUPS].find(([, ids]) => ids.includes(family))?.[0] ?? 'management'
 
   function familyCount(family: string): number {
     if (family === 'printjobs') return prints.attentionCount()
@@ -65,9 +60,9 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
   }
 
   function familyButton({ id, pages, label, short }: Family): Markup {
-    const on = pages.includes(client.page.view)
-    const picture = id as IconName
-    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', pages[0] ?? '')} data-family="${id}" data-pages="${pages.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${badge(familyCount(id))}</button>`
+    const keys = pages.map(({ key }) => key)
+    const on = keys.some((key) => key === client.page.view)
+    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${current(on)}>${icon(id)}<span>${names(label, short)}</span>${badge(familyCount(id))}</button>`
   }
 
   /** On a till only a PIN opens it again; elsewhere one signs out. */
@@ -89,9 +84,8 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
   function sidebar(sync: SyncState, storeName: string, link: Content): Markup {
     let group = ''
     const entries = families().map((family) => {
-      const heading = groupOf(family.id)
-      const label = heading !== group && html`<div class="nav-label">${t(`nav.group.${heading}`)}</div>`
-      group = heading
+      const label = family.group !== group && html`<div class="nav-label">${t(`nav.group.${family.group}`)}</div>`
+      group = family.group
       return html`${label}${familyButton(family)}`
     })
     const place = client.page.view === 'pos' ? 'POINT OF SALE' : 'CONSOLE'
@@ -166,11 +160,11 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
 
   function subnav(): Markup | false {
     const { view } = client.page
-    const family = families().find(({ pages }) => pages.includes(view))
+    const family = families().find(({ pages }) => pages.some(({ key }) => key === view))
     if (!family || family.pages.length < 2) return false
     const tabs = family.pages.map(
-      (key) =>
-        html`<button type="button" class="tab${key === view && ' active'}" ${dataAttr('navigate', key)} ${current(key === view)}>${t(`nav.${key}` as TextKey)}</button>`,
+      ({ key, title }) =>
+        html`<button type="button" class="tab${key === view && ' active'}" ${dataAttr('navigate', key)} ${current(key === view)}>${t(title)}</button>`,
     )
     return html`<nav class="subnav" aria-label="${family.label}" data-subnav="${family.id}"><div class="subnav-tabs tabs">${tabs}</div></nav>`
   }
@@ -200,7 +194,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
       if (!label || !identity.canView(opens)) return []
       const on = opens === view
       const action = key === 'review' ? 'tab-review' : 'tab-nav'
-      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(key as IconName)}${t(label)}${key === 'review' && reviewBadge()}</button>`
+      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(key)}${t(label)}${key === 'review' && reviewBadge()}</button>`
     })
     return html`<nav class="tab-bar" aria-label="${t('nav.tabBar')}">${entries}<button type="button" class="tab-button" data-action="tab-more" aria-expanded="${String(navOpen)}">${icon('more')}${t('nav.more')}</button></nav>`
   }

@@ -3,33 +3,44 @@ import type { PluginId } from '../../shared/plugins/texts.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
+import type { IconName } from '../ui/icons.ts'
 
 /** Every page of the client, one row each: who may open it, where it runs, and its place in the navigation. */
 
 export const SURFACES = ['app', 'dashboard', 'both'] as const
 export type Surface = (typeof SURFACES)[number]
-export type NavGroup = 'operations' | 'mine' | 'management'
+/** In the order of the sidebar. */
+export const NAV_GROUPS = ['operations', 'mine', 'management'] as const
+export type NavGroup = (typeof NAV_GROUPS)[number]
 
-export interface PageRow {
-  readonly key: string
-  /** Pages of one family share one entry of the sidebar. */
-  readonly family?: string
-  readonly group?: NavGroup
-  /** Place in the sidebar. */
-  readonly sidebar?: number
+type FamilyOf<Key> = Key extends `nav.family.${infer Family}` ? Family : never
+
+export interface NavEntry {
+  /** Its picture has the same name in `web/ui/icons.ts`. */
+  readonly key: IconName
   readonly roles: readonly RoleBase[]
-  /** Any one of these opens the page; an owner needs none. */
-  readonly needs?: readonly PermissionId[]
-  /** Whom a sign-in leads here. */
-  readonly home?: readonly RoleBase[]
   /** Place in the phone's tab bar. */
   readonly tab?: Partial<Record<RoleBase, number>>
   readonly tabLabel?: TextKey
   readonly surface: Surface
-  /** The page is there only while the shop works this way. */
-  readonly when?: (state: State) => boolean
   /** Another entry's page, which this one leads to. */
   readonly opens?: string
+}
+
+/** Its texts are `nav.<key>` and `nav.short.<key>`. */
+export interface PageRow extends NavEntry {
+  readonly group: NavGroup
+  /** Place within its group of the sidebar. */
+  readonly sidebar: number
+  /** Pages of one family share one entry of the sidebar, which has the text `nav.family.<family>`. */
+  readonly family?: FamilyOf<TextKey> & IconName
+  /** Any one of these opens the page; an owner needs none. */
+  readonly needs?: readonly PermissionId[]
+  /** Whom a sign-in leads here. */
+  readonly home?: readonly RoleBase[]
+  /** The page is there only while the shop works this way. */
+  readonly when?: (state: State) => boolean
+  readonly opens?: never
 }
 
 const ALL = ROLE_BASES
@@ -50,7 +61,6 @@ const hasOpenFolio = (state: State) =>
 const ROWS = [
   {
     key: 'pos',
-    family: 'pos',
     group: 'operations',
     sidebar: 1,
     roles: FLOOR,
@@ -60,7 +70,6 @@ const ROWS = [
   },
   {
     key: 'kitchen',
-    family: 'kitchen',
     group: 'operations',
     sidebar: 2,
     roles: FLOOR,
@@ -89,7 +98,6 @@ const ROWS = [
   },
   {
     key: 'sales',
-    family: 'sales',
     group: 'operations',
     sidebar: 4,
     roles: DESK,
@@ -100,7 +108,6 @@ const ROWS = [
   },
   {
     key: 'printjobs',
-    family: 'printjobs',
     group: 'operations',
     sidebar: 4.5,
     roles: DESK,
@@ -157,7 +164,6 @@ const ROWS = [
   },
   {
     key: 'timeclock',
-    family: 'timeclock',
     group: 'mine',
     sidebar: 14,
     roles: ALL,
@@ -166,7 +172,6 @@ const ROWS = [
   },
   {
     key: 'shifts',
-    family: 'shifts',
     group: 'operations',
     sidebar: 5,
     roles: DESK,
@@ -176,7 +181,6 @@ const ROWS = [
   },
   {
     key: 'dashboard',
-    family: 'dashboard',
     group: 'management',
     sidebar: 15,
     roles: OFFICE,
@@ -187,7 +191,6 @@ const ROWS = [
   },
   {
     key: 'reports',
-    family: 'reports',
     group: 'management',
     sidebar: 16,
     roles: OFFICE,
@@ -197,7 +200,6 @@ const ROWS = [
   },
   {
     key: 'catalog',
-    family: 'catalog',
     group: 'management',
     sidebar: 17,
     roles: OFFICE,
@@ -206,7 +208,6 @@ const ROWS = [
   },
   {
     key: 'availability',
-    family: 'availability',
     group: 'management',
     sidebar: 17.5,
     roles: OFFICE,
@@ -242,7 +243,6 @@ const ROWS = [
   },
   {
     key: 'customers',
-    family: 'customers',
     group: 'management',
     sidebar: 18,
     roles: FLOOR,
@@ -261,7 +261,6 @@ const ROWS = [
   },
   {
     key: 'accounts',
-    family: 'accounts',
     group: 'management',
     sidebar: 18.5,
     roles: OFFICE,
@@ -270,7 +269,6 @@ const ROWS = [
   },
   {
     key: 'receivables',
-    family: 'receivables',
     group: 'management',
     sidebar: 18.6,
     roles: OFFICE,
@@ -279,7 +277,6 @@ const ROWS = [
   },
   {
     key: 'payment-review',
-    family: 'payment-review',
     group: 'management',
     sidebar: 18.65,
     roles: OFFICE,
@@ -288,7 +285,6 @@ const ROWS = [
   },
   {
     key: 'prepaid',
-    family: 'prepaid',
     group: 'management',
     sidebar: 18.7,
     roles: OFFICE,
@@ -298,7 +294,6 @@ const ROWS = [
   },
   {
     key: 'service-pool',
-    family: 'service-pool',
     group: 'management',
     sidebar: 18.8,
     roles: OFFICE,
@@ -308,7 +303,6 @@ const ROWS = [
   },
   {
     key: 'folios',
-    family: 'folios',
     group: 'operations',
     sidebar: 4.7,
     roles: DESK,
@@ -318,7 +312,6 @@ const ROWS = [
   },
   {
     key: 'orders',
-    family: 'orders',
     group: 'operations',
     sidebar: 4.8,
     roles: DESK,
@@ -326,11 +319,10 @@ const ROWS = [
     surface: 'both',
     when: takesOrders,
   },
-  { key: 'settings', family: 'settings', group: 'management', sidebar: 19, roles: OWNER, surface: 'dashboard' },
-  { key: 'device', family: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, surface: 'app' },
+  { key: 'settings', group: 'management', sidebar: 19, roles: OWNER, surface: 'dashboard' },
+  { key: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, surface: 'app' },
   {
     key: 'integrations',
-    family: 'integrations',
     group: 'management',
     sidebar: 19.2,
     roles: OWNER,
@@ -338,23 +330,23 @@ const ROWS = [
   },
   {
     key: 'fiscal',
-    family: 'fiscal',
     group: 'management',
     sidebar: 19.3,
     roles: OWNER,
     surface: 'dashboard',
     when: pluginOn('l10n_id'),
   },
-  {
-    key: 'review',
-    roles: OFFICE,
-    tab: { owner: 4, manager: 4 },
-    tabLabel: 'nav.review',
-    surface: 'both',
-    opens: 'staff-activity',
-  },
 ] as const satisfies readonly PageRow[]
 
 /** Every page that can be opened. */
-export type PageKey = Exclude<(typeof ROWS)[number], { opens: string }>['key']
-export const PAGE_ROWS: readonly PageRow[] = ROWS
+export type PageKey = (typeof ROWS)[number]['key']
+export const PAGE_ROWS: ReadonlyArray<PageRow & { readonly key: PageKey }> = ROWS
+
+export const REVIEW_TAB: NavEntry = {
+  key: 'review',
+  roles: OFFICE,
+  tab: { owner: 4, manager: 4 },
+  tabLabel: 'nav.review',
+  surface: 'both',
+  opens: 'staff-activity' satisfies PageKey,
+}

@@ -2,14 +2,15 @@ import { ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, roleList } from '../../shared/access/roles.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
-import { type NavGroup, PAGE_ROWS, type PageKey, type PageRow } from './page-list.ts'
+import type { IconName } from '../ui/icons.ts'
+import { NAV_GROUPS, type NavEntry, type NavGroup, PAGE_ROWS, type PageKey, REVIEW_TAB } from './page-list.ts'
 
 /** What follows from the list of pages: who may open one, and every way to get there. */
 
 /** Where the client runs: at the till (browser or Android app), or as the office in a browser. */
 export type Host = 'app' | 'console'
 
-export interface PageEntry extends PageRow {
+export interface PageEntry extends NavEntry {
   readonly title?: TextKey
   readonly short?: TextKey
 }
@@ -18,15 +19,13 @@ export interface PageEntry extends PageRow {
 const titleOf = (key: PageKey): TextKey => `nav.${key}`
 const shortOf = (key: PageKey): TextKey => `nav.short.${key}`
 
+const ROUTABLE = PAGE_ROWS.map((row) => Object.freeze({ ...row, title: titleOf(row.key), short: shortOf(row.key) }))
 /** The order is that of navigation. The review tab opens another entry's page and has no title of its own. */
-export const PAGES: readonly PageEntry[] = Object.freeze(
-  PAGE_ROWS.map((row) =>
-    Object.freeze(row.opens ? row : { ...row, title: titleOf(row.key as PageKey), short: shortOf(row.key as PageKey) }),
-  ),
-)
+export const PAGES: readonly PageEntry[] = Object.freeze([...ROUTABLE, REVIEW_TAB])
 
-const ROUTABLE = PAGES.filter((page) => !page.opens)
-const byRank = [...ROUTABLE].sort((one, other) => (one.sidebar ?? 0) - (other.sidebar ?? 0))
+const IN_SIDEBAR = NAV_GROUPS.flatMap((group) =>
+  ROUTABLE.filter((page) => page.group === group).sort((one, other) => one.sidebar - other.sidebar),
+)
 
 export function pageEntry(key: string): PageEntry | undefined {
   return PAGES.find((page) => page.key === key)
@@ -57,32 +56,32 @@ export function roleViews(state: State | null): Map<string, string[]> {
   return new Map(ids.map((id) => [id, navigationKeys().filter((key) => canOpen(state, id, key))]))
 }
 
-/** The sidebar's entries: pages that serve one purpose share one. */
-export function navFamilies(): Array<[family: string, pages: string[]]> {
-  const families = new Map<string, string[]>()
-  for (const page of byRank) {
-    const family = page.family ?? page.key
-    families.set(family, [...(families.get(family) ?? []), page.key])
-  }
-  return [...families]
+type MenuPage = (typeof IN_SIDEBAR)[number]
+const familyOf = ({ key, family }: MenuPage): IconName => family ?? key
+
+/** One entry of the sidebar: a page, or several that serve one purpose. */
+export interface NavFamily {
+  id: IconName
+  group: NavGroup
+  title: TextKey
+  pages: readonly MenuPage[]
 }
 
-export function navGroups(): Map<NavGroup, string[]> {
-  const groups = new Map<NavGroup, string[]>()
-  for (const [family, [first = '']] of navFamilies()) {
-    const group = pageEntry(first)?.group ?? 'management'
-    groups.set(group, [...(groups.get(group) ?? []), family])
-  }
-  return groups
+export function navFamilies(): NavFamily[] {
+  return [...new Set(IN_SIDEBAR.map(familyOf))].map((id) => {
+    const pages = IN_SIDEBAR.filter((page) => familyOf(page) === id)
+    const [{ group, family, title }] = pages as [MenuPage]
+    return { id, group, title: family ? `nav.family.${family}` : title, pages }
+  })
 }
 
 /** The phone's tab bar for each base, in order. */
-export function tabBars(): Record<RoleBase, string[]> {
+export function tabBars(): Record<RoleBase, IconName[]> {
   const bar = (base: RoleBase) =>
     PAGES.filter((page) => page.tab?.[base])
       .sort((one, other) => (one.tab?.[base] ?? 0) - (other.tab?.[base] ?? 0))
       .map((page) => page.key)
-  return Object.fromEntries(ROLE_BASES.map((base) => [base, bar(base)])) as Record<RoleBase, string[]>
+  return Object.fromEntries(ROLE_BASES.map((base) => [base, bar(base)])) as Record<RoleBase, IconName[]>
 }
 
 export function homeOf(base: string): string | undefined {
