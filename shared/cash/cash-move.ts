@@ -15,7 +15,7 @@ import { parseReason } from '../tickets/reasons.ts'
 import type { CashMovement } from './rows.ts'
 import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 
-const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos']
+const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos'] as const
 
 const given = (value: unknown) => value !== undefined && value !== null
 

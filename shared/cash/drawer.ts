@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin, type Shift } from './rows.ts'
 import { rowId } from './shift-rows.ts'
 
-const KEYS = ['id', 'origin', 'refId', 'storeId', 'shiftId', 'reason', 'note']
+const KEYS = ['id', 'origin', 'refId', 'storeId', 'shiftId', 'reason', 'note'] as const
 const given = (value: unknown) => value !== undefined && value !== null
 
 interface Source {

@@ -28,7 +28,7 @@ export const AUDIT_SOLD_WHILE_PAUSED = 'availability.soldWhilePaused'
 const HOUR_MS = 3_600_000
 /** An instant names its zone: without one, the till and the server could read two different times. */
 const INSTANT = /^\d{4}-\d{2}-\d{2}T.*(Z|[+-]\d{2}:?\d{2})$/
-const TARGET_KEYS = ['storeId', 'itemId', 'variantId']
+const TARGET_KEYS = ['storeId', 'itemId', 'variantId'] as const
 
 /** Tills work offline and their commands arrive in any order: the later one, by time and then by id, always wins. */
 function isNewer({ at, id }: Command, stampAt: string | null | undefined, stampBy: string | null | undefined): boolean {

@@ -47,11 +47,16 @@ export function assertPlainObject(value: unknown, path: string): PlainObject {
   return value
 }
 
-export function allowKeys(value: unknown, allowed: readonly string[], path: string): PlainObject {
+/** Only the keys that were allowed can be read from what it gives. */
+export function allowKeys<const Key extends string>(
+  value: unknown,
+  allowed: readonly Key[],
+  path: string,
+): Partial<Record<Key, unknown>> {
   const object = assertPlainObject(value, path)
-  const unknown = Object.keys(object).find((key) => !allowed.includes(key))
+  const unknown = Object.keys(object).find((key) => !(allowed as readonly string[]).includes(key))
   if (unknown !== undefined) fail('UNKNOWN_FIELD', `${path}.${unknown} is not a known field`)
-  return object
+  return object as Partial<Record<Key, unknown>>
 }
 
 export function assertId(value: unknown, path: string, { command = false } = {}): string {

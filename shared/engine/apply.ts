@@ -22,8 +22,8 @@ import { engagementReception } from '../value/engagements.ts'
 import { COMMANDS } from './commands.ts'
 import { assertPluginActive, commandStore } from './plugin-switches.ts'
 
-const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval']
-const APPROVAL_KEYS = ['staffId', 'grant', 'actions', 'offline', 'self']
+const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval'] as const
+const APPROVAL_KEYS = ['staffId', 'grant', 'actions', 'offline', 'self'] as const
 
 export function assertApproval(value: unknown): void {
   const path = 'command.approval'

@@ -50,7 +50,7 @@ const RECEIPT_KEYS = [
   'loyaltyEarned',
   'redeemedPoints',
   'source',
-]
+] as const
 const LINE_KEYS = [
   'itemId',
   'variantId',
@@ -65,7 +65,7 @@ const LINE_KEYS = [
   'taxes',
   'costTotal',
   'note',
-]
+] as const
 const MAX_TAXES = 10
 const MAX_PAYMENTS = 20
 

@@ -130,7 +130,8 @@ export function chargesPreset(state: State, command: Command): void {
   const store = findById(state.stores, storeId)
   if (!store) fail('UNKNOWN_STORE', `data.storeId references unknown store "${storeId}"`)
   const mode = assertEnum(data.mode, ['cafe', 'retail'], 'data.mode')
-  const rate = (key: string, usual: number) => (data[key] == null ? usual : assertPercent(data[key], `data.${key}`))
+  const rate = (key: keyof typeof data, usual: number) =>
+    data[key] == null ? usual : assertPercent(data[key], `data.${key}`)
   const serviceRate = mode === 'cafe' ? rate('serviceChargeRate', DEFAULT_SERVICE_RATE) : 0
   const taxRate = mode === 'cafe' ? rate('pb1Rate', PB1_DEFAULT_RATE) : 0
 

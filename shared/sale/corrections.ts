@@ -17,7 +17,7 @@ import type { PaymentRow, Settlement } from './rows.ts'
 import { MAX_PAYMENTS, settlePayments } from './settlement.ts'
 import { saleTipTotal } from './tips.ts'
 
-export const REPAY_KEYS = ['id', 'saleId', 'payments', 'reason', 'reasonId', 'note']
+export const REPAY_KEYS = ['id', 'saleId', 'payments', 'reason', 'reasonId', 'note'] as const
 
 const MAX_REASON = 300
 

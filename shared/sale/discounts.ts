@@ -18,7 +18,7 @@ import { parseReason } from '../tickets/reasons.ts'
 import { isOrderTax, itemTaxClass } from './charges.ts'
 import type { DiscountDetail, SaleLine } from './rows.ts'
 
-const SPEC_KEYS = ['id', 'type', 'value', 'name', 'reasonId', 'comp', 'note']
+const SPEC_KEYS = ['id', 'type', 'value', 'name', 'reasonId', 'comp', 'note'] as const
 
 /** What a discount takes off, before it meets an amount. */
 type Terms = Pick<DiscountDetail, 'type' | 'value' | 'id' | 'name' | 'reasonId'>

@@ -44,7 +44,7 @@ export const LINE_KEYS = [
   'code',
   'redeem',
   'unitId',
-]
+] as const
 
 const MAX_OPTIONS = 50
 const validateLineExt = validateExt('saleLine')

@@ -17,7 +17,7 @@ import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './re
 import { refundedQuantity, refundsOfLine } from './refund-status.ts'
 import type { FrozenComponent, SaleLine, ValueLine } from './rows.ts'
 
-export const REFUND_LINE_KEYS = ['lineId', 'itemId', 'quantity', 'restock']
+export const REFUND_LINE_KEYS = ['lineId', 'itemId', 'quantity', 'restock'] as const
 
 /** An entry with its place in the command, which every refusal names. */
 interface SentEntry {

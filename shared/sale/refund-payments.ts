@@ -23,7 +23,7 @@ import { assertValueKeys } from './value-rows.ts'
 
 /** The way the money of a refund goes back, and what goes back with it beside the total. */
 
-export const REFUND_PAYMENT_KEYS = [...PAYMENT_KEYS, 'accountId', 'issue']
+export const REFUND_PAYMENT_KEYS = [...PAYMENT_KEYS, 'accountId', 'issue'] as const
 
 const MAX_CODE = 200
 const NOT_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']

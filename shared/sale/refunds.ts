@@ -49,7 +49,7 @@ export const REFUND_KEYS = [
   'shiftId',
   'note',
   'refundTip',
-]
+] as const
 
 /** What a refund would give back, worked out without writing anything. */
 export interface RefundPreview {

@@ -27,7 +27,7 @@ import { assertValueKeys } from './value-rows.ts'
 
 export const MAX_PAYMENTS = 20
 /** What a payment of a sale and one of a refund may both say. */
-export const PAYMENT_KEYS = ['methodId', 'amount', 'reference', 'verified', 'depositId', 'code', 'attemptId']
+export const PAYMENT_KEYS = ['methodId', 'amount', 'reference', 'verified', 'depositId', 'code', 'attemptId'] as const
 export const SALE_PAYMENT_KEYS = [
   ...PAYMENT_KEYS,
   'part',
@@ -37,7 +37,7 @@ export const SALE_PAYMENT_KEYS = [
   'routes',
   'tip',
   'proof',
-]
+] as const
 
 const MAX_CODE = 200
 

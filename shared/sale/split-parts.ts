@@ -5,8 +5,8 @@ import type { LineShare, PricedBasket, SaleLine, SplitPart } from './rows.ts'
 
 /** The parts of a split bill: who paid for what. They never change an amount. */
 
-export const PART_KEYS = ['label', 'lineShares']
-export const LINE_SHARE_KEYS = ['lineId', 'quantity']
+export const PART_KEYS = ['label', 'lineShares'] as const
+export const LINE_SHARE_KEYS = ['lineId', 'quantity'] as const
 
 const refuse = (detail: string) => fail('SPLIT_PART_INVALID', detail)
 

@@ -18,8 +18,8 @@ import { resolveShift } from './shift.ts'
 /** Above this share of what is due the till asks whether the tip is right; it never refuses for it. */
 export const TIP_WARN_PERCENT = 30
 
-const TIP_KEYS = ['id', 'saleId', 'methodId', 'amount', 'staff', 'note', 'shiftId']
-const STAFF_KEYS = ['staffId', 'amount']
+const TIP_KEYS = ['id', 'saleId', 'methodId', 'amount', 'staff', 'note', 'shiftId'] as const
+const STAFF_KEYS = ['staffId', 'amount'] as const
 const MAX_RECIPIENTS = 20
 const SUGGESTION_STEPS = [10_000, 50_000, 100_000]
 /** The actor of commands sent with the owner's own key, who is no member of the staff. */

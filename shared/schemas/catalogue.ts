@@ -39,7 +39,7 @@ function validateCategoryWindows(value: unknown, path: string): CategoryWindow[]
     const at = `${path}[${index}]`
     if (!isPlainObject(entry)) fail('AVAILABILITY_WINDOW_INVALID', `${at} must be a sale window`)
     const data = allowKeys(entry, ['days', 'startTime', 'endTime'], at)
-    const time = (key: string) => (data[key] == null ? '00:00' : validateTime(data[key], `${at}.${key}`))
+    const time = (key: keyof typeof data) => (data[key] == null ? '00:00' : validateTime(data[key], `${at}.${key}`))
     return {
       ...(data.days != null && { days: validateDays(data.days, `${at}.days`) }),
       startTime: time('startTime'),

@@ -72,7 +72,17 @@ export interface ValueConfig {
   bearer?: true
 }
 
-const VALUE_CONFIG_KEYS = ['type', 'amountMode', 'units', 'targets', 'validityDays', 'min', 'max', 'facial', 'bearer']
+const VALUE_CONFIG_KEYS = [
+  'type',
+  'amountMode',
+  'units',
+  'targets',
+  'validityDays',
+  'min',
+  'max',
+  'facial',
+  'bearer',
+] as const
 const MAX_FREE_AMOUNT = 100_000_000
 const MAX_CODE = 64
 
@@ -184,7 +194,7 @@ function validateTargets(
   context: FieldContext,
 ): ValueTargets | undefined {
   const data = allowKeys(value, ['itemIds', 'categoryIds', 'tags'], path)
-  const refs = (key: string, collection: string) =>
+  const refs = (key: keyof typeof data, collection: string) =>
     data[key] == null ? [] : validateRefs(collection)(data[key], `${path}.${key}`, record, context)
   const targets = {
     itemIds: refs('itemIds', 'items'),
@@ -197,8 +207,8 @@ function validateTargets(
 function validateValueConfig(value: unknown, path: string, record: PlainObject, context: FieldContext): ValueConfig {
   const refuse = (detail: string) => fail('VALUE_ITEM_INVALID', `${path}${detail}`)
   const data = allowKeys(value, VALUE_CONFIG_KEYS, path)
-  const has = (key: string) => data[key] !== undefined && data[key] !== null
-  const amount = (key: string, fallback: number) =>
+  const has = (key: keyof typeof data) => data[key] !== undefined && data[key] !== null
+  const amount = (key: keyof typeof data, fallback: number) =>
     has(key) ? assertMoney(data[key], `${path}.${key}`, { min: 1 }) : fallback
 
   const type = assertEnum(data.type, VALUE_ITEM_TYPES, `${path}.type`)

@@ -103,7 +103,9 @@ function validateEntry(entry: unknown, at: string, context: FieldContext): Price
       fail('UNKNOWN_VARIANT', `${at}.variantId does not belong to "${item.name}"`)
     }
   }
-  const kinds = ['hidden', 'price', 'percent', 'tiers'].filter((key) => data[key] != null && data[key] !== false)
+  const kinds = (['hidden', 'price', 'percent', 'tiers'] as const).filter(
+    (key) => data[key] != null && data[key] !== false,
+  )
   if (kinds.length !== 1) {
     fail('PRICE_LIST_INVALID_ENTRY', `${at}: give exactly one of price, percent, tiers or hidden`)
   }

@@ -42,7 +42,7 @@ interface Ingredient {
 }
 
 const MAX_COMPONENTS = 100
-const COMPONENT_KEYS = ['itemId', 'variantId', 'quantity', 'unitId', 'unitQuantity']
+const COMPONENT_KEYS = ['itemId', 'variantId', 'quantity', 'unitId', 'unitQuantity'] as const
 
 /** A recipe may be written in any active unit of the ingredient; stock moves in its base unit. */
 function componentQuantity(

@@ -32,8 +32,18 @@ export interface VariantUnit {
 }
 
 export const MAX_UNITS = 10
-export const UNIT_KEYS = ['id', 'name', 'factor', 'barcode', 'sku', 'price', 'sellable', 'purchasable', 'active']
-export const VARIANT_UNIT_KEYS = ['unitId', 'price', 'barcode', 'sku']
+export const UNIT_KEYS = [
+  'id',
+  'name',
+  'factor',
+  'barcode',
+  'sku',
+  'price',
+  'sellable',
+  'purchasable',
+  'active',
+] as const
+export const VARIANT_UNIT_KEYS = ['unitId', 'price', 'barcode', 'sku'] as const
 const MAX_UNIT_FACTOR = 100_000
 
 export function assertUnitFactor(value: unknown, path: string): number {
@@ -68,7 +78,7 @@ function validateUnit(value: unknown, path: string): ItemUnit {
   const id = assertId(data.id, `${path}.id`)
   const name = assertString(data.name, `${path}.name`, { min: 1, max: 20 }).trim()
   if (!name) fail('INVALID_STRING', `${path}.name cannot be blank`)
-  const flag = (key: string, missing: boolean) =>
+  const flag = (key: keyof typeof data, missing: boolean) =>
     data[key] === undefined ? missing : assertBoolean(data[key], `${path}.${key}`)
   return {
     id,

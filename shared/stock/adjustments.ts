@@ -16,9 +16,9 @@ import { transferArrivalCost } from './costing.ts'
 import { applyStockChanges, assertReason } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
-const ADJUST_KEYS = ['itemId', 'storeId', 'quantity', 'variantId', 'reason', 'reasonId']
-const TRANSFER_KEYS = ['fromStoreId', 'toStoreId', 'lines', 'note']
-const TRANSFER_LINE_KEYS = ['itemId', 'quantity', 'variantId']
+const ADJUST_KEYS = ['itemId', 'storeId', 'quantity', 'variantId', 'reason', 'reasonId'] as const
+const TRANSFER_KEYS = ['fromStoreId', 'toStoreId', 'lines', 'note'] as const
+const TRANSFER_LINE_KEYS = ['itemId', 'quantity', 'variantId'] as const
 
 function stockItem(state: State, value: unknown, path: string): Item {
   return findById(state.items, assertId(value, path)) ?? fail('UNKNOWN_ITEM', 'Unknown item')

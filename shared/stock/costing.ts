@@ -82,7 +82,7 @@ export function receptionLineCost(state: State, type: string, line: { cost?: unk
   return typeof line.cost === 'number' && line.cost > 0 ? { unitCost: roundUnitCost(line.cost), valued: true } : {}
 }
 
-const CORRECTION_KEYS = ['itemId', 'variantId', 'storeId', 'unitCost', 'reason', 'documentId']
+const CORRECTION_KEYS = ['itemId', 'variantId', 'storeId', 'unitCost', 'reason', 'documentId'] as const
 
 /** Revises what the stock on hand cost. No quantity moves: the row records the gap in value. */
 export function costCorrectCommand(state: State, command: Command): StockMovement {

@@ -16,7 +16,7 @@ import type { DocumentType } from './document-rows.ts'
 
 /** The lines of a stock document, judged alike for every type. */
 
-const SIMPLE_KEYS = ['itemId', 'quantity', 'counted', 'variantId', 'cost', 'note']
+const SIMPLE_KEYS = ['itemId', 'quantity', 'counted', 'variantId', 'cost', 'note'] as const
 const PURCHASE_LINE_KEYS = [
   'itemId',
   'quantity',
@@ -27,7 +27,7 @@ const PURCHASE_LINE_KEYS = [
   'unitName',
   'damaged',
   'serials',
-]
+] as const
 const MAX_NOTE = 1000
 const MAX_PURCHASE_NOTE = 300
 const WITHOUT_LINES: readonly DocumentType[] = ['task_done', 'supplier_invoice', 'supplier_payment']

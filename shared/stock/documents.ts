@@ -65,7 +65,7 @@ export const PURCHASE_CYCLE_KEYS = [
   'invoiceDate',
   'closeReason',
   'inputs',
-]
+] as const
 
 const TEXTS = { note: 1000, photo: MAX_PHOTO_LENGTH, reference: 120 }
 const APPLYING: readonly SimpleType[] = ['inventory_count', 'reception', 'stock_op', 'purchase']

@@ -26,7 +26,7 @@ export interface ReorderRule {
 
 export const REORDER_RULES_MAX = 500
 
-const RULE_KEYS = ['itemId', 'variantId', 'min', 'max']
+const RULE_KEYS = ['itemId', 'variantId', 'min', 'max'] as const
 
 function ruleIn(entry: unknown): ReorderRule | null {
   if (!isPlainObject(entry)) return null

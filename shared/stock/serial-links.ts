@@ -14,7 +14,7 @@ import { findSerial, serialTexts, serialTracked } from './serials.ts'
 
 /** Says which numbered units a receipt took out, or which a refund brought back; the receipt itself never changes. */
 
-const LINK_KEYS = ['id', 'type', 'status', 'saleId', 'lines', 'storeId', 'note', 'createdAt', 'updatedAt']
+const LINK_KEYS = ['id', 'type', 'status', 'saleId', 'lines', 'storeId', 'note', 'createdAt', 'updatedAt'] as const
 const MAX_LINES = 100
 
 interface Link {

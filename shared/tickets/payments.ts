@@ -37,8 +37,8 @@ export const TICKET_PAY_KEYS = [
   'lineShares',
   'shiftId',
   'attemptId',
-]
-const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'shiftId', 'storeId']
+] as const
+const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'shiftId', 'storeId'] as const
 
 const MAX_REFERENCE = 120
 const MAX_PAYER = 40

@@ -32,7 +32,7 @@ import {
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
 
-const SPLIT_KEYS = ['id', 'newId', 'name', 'expectedRevision', 'expectedVersion', 'lineIds', 'lines']
+const SPLIT_KEYS = ['id', 'newId', 'name', 'expectedRevision', 'expectedVersion', 'lineIds', 'lines'] as const
 
 interface SplitLines {
   moved: BasketLine[]

@@ -141,7 +141,7 @@ export function sendSale(state: State, command: Command): void {
   addSlips(state, [...slips, ...passes])
 }
 
-const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy']
+const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy'] as const
 
 export function sendCommand(state: State, command: Command): void {
   if (command.data.saleId !== undefined) sendSale(state, command)
