@@ -1,8 +1,7 @@
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { refundPreview } from '../sale/refunds.ts'
 import type { Approval, ApprovedNeed } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
+import { approvalNeeds, moneyBack, type NeedsRequest } from './approval-needs.ts'
 import { ceilingState, roleLimits } from './ceilings.ts'
 import { permissionOf, writtenEntity } from './command-permissions.ts'
 import { type DenialReason, type DenialRow, deny } from './denials.ts'
@@ -49,16 +48,7 @@ function beyondApprover(state: State, need: ApprovedNeed, approverRole: string |
   if (need.action === 'comp') return above(need.amount, limits.compAmount)
   if (need.action === 'discount') return above(need.percent, limits.discountPercent)
   if (need.action !== 'refund' || limits.refundAmount === undefined) return false
-  return above(need.amount ?? previewTotal(state, request), limits.refundAmount)
-}
-
-function previewTotal(state: State, { type, data }: ApprovalRequest): number | null {
-  if (type !== 'sale.refund') return null
-  try {
-    return refundPreview(state, data).total
-  } catch {
-    return null
-  }
+  return above(need.amount ?? moneyBack(state, request), limits.refundAmount)
 }
 
 const actionsOf = (approval: Approval) =>

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { billCopyRefused, receiptAddressAllowed, typedPrice } from './predicates.ts'
+import '../engine/commands.ts'
+import { commandPermissions } from './command-permissions.ts'
+import { decide } from './decision.ts'
 import { saleVisible, ticketVisible } from './visibility.ts'
 
 test('a cashier sees their own sales, and a colleague’s while their shift is open', () => {
@@ -34,7 +36,7 @@ test('a copy of a bill is for managers where the shop says so', () => {
     bills: [{ id: 'b', ticketId: 'T', storeId: 'main', revision: 3 }],
   }
   const refused = (base: 'cashier' | 'manager', revision: number) =>
-    billCopyRefused(base, 'ticket.bill', { ticketId: 'T', revision }, state)
+    !decide({ role: base, type: 'ticket.bill', data: { ticketId: 'T', revision }, state }).ok
   expect([refused('cashier', 3), refused('cashier', 4), refused('manager', 3)]).toEqual([true, false, false])
 })
 
@@ -44,9 +46,9 @@ test('receipts and statements of a named customer go to their own address', () =
     accounts: [{ id: 'firm', customerId: 'c' }],
     sales: [{ id: 's', customerId: 'c' }, { id: 'walk-in' }],
   }
-  const receipt = (saleId: string, to: string) => receiptAddressAllowed({ saleId, to }, state)
-  const statement = (accountId: string, recipient: string) =>
-    receiptAddressAllowed({ accountId, recipient }, state, 'statement.email')
+  const sent = (type: string, data: object) => decide({ role: 'cashier', type, data, state, boundStoreId: 'main' }).ok
+  const receipt = (saleId: string, to: string) => sent('receipt.email', { saleId, to })
+  const statement = (accountId: string, recipient: string) => sent('statement.email', { accountId, recipient })
   expect([receipt('s', 'budi@shop.id'), receipt('s', 'else@shop.id'), receipt('walk-in', 'else@shop.id')]).toEqual([
     true,
     false,
@@ -59,7 +61,8 @@ test('receipts and statements of a named customer go to their own address', () =
 
 test('only a new or changed price counts as typed', () => {
   const state = { tickets: [{ id: 'T', lines: [{ id: '1', itemId: 'coffee', price: 500 }] }] }
-  const typed = (line: object) => typedPrice('ticket.save', { id: 'T', lines: [line] }, state)
+  const typed = (line: object) =>
+    commandPermissions('ticket.save', undefined, { id: 'T', lines: [line] }, state).includes('price.override')
   expect([typed({ id: '1', price: 500 }), typed({ id: '1', price: 400 }), typed({ price: 500 }), typed({})]).toEqual([
     false,
     true,

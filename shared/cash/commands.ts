@@ -1,3 +1,4 @@
+import { differenceApproval } from '../access/approval-rules.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.ts'
 import { cashMove } from './cash-move.ts'
@@ -12,8 +13,20 @@ const ofOpening: ShopsOf = (data, state) => {
 }
 
 export const CASH_COMMANDS = {
-  'shift.open': { run: openShift, needs: 'shift.manage', cashier: 'shift', shops: ofData },
-  'shift.close': { run: closeShift, needs: 'shift.manage', cashier: 'shift', shops: ofShift },
+  'shift.open': { run: openShift, needs: 'shift.manage', cashier: 'self', shops: ofData },
+  'shift.close': {
+    run: closeShift,
+    needs: 'shift.manage',
+    cashier: 'shift',
+    shops: ofShift,
+    approval: differenceApproval,
+  },
   'cash.move': { run: cashMove, needs: 'cash.move', cashier: 'shift', shops: ofShift },
-  'drawer.open': { run: drawerCommand, needs: 'drawer.open', cashier: 'self', shops: ofOpening },
+  'drawer.open': {
+    run: drawerCommand,
+    needs: 'drawer.open',
+    alsoNeeds: ({ origin }) => (origin === 'no_sale' ? 'drawer.noSale' : null),
+    cashier: 'self',
+    shops: ofOpening,
+  },
 } satisfies CommandTable

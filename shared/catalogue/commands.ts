@@ -1,12 +1,21 @@
+import { fromOtherShop } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
+import { anyShop } from '../state/shops.ts'
 import { pauseItem, resumeItem, setPortions } from './availability.ts'
 import { barcodeCommand } from './barcodes.ts'
 import { reorderCatalog } from './layout.ts'
 
+const ofTheDay = { needs: 'sale.complete', cashier: 'self', shops: anyShop, refuses: fromOtherShop } as const
+
 export const CATALOGUE_COMMANDS = {
-  'availability.pause': { run: pauseItem, needs: 'sale.complete', cashier: 'self' },
-  'availability.resume': { run: resumeItem, needs: 'sale.complete', cashier: 'self' },
-  'availability.portions': { run: setPortions, needs: 'sale.complete', cashier: 'self' },
-  'items.barcodes': { run: barcodeCommand, needs: 'stock.write' },
-  'catalog.reorder': { run: reorderCatalog, needs: 'catalog.write' },
+  'availability.pause': { run: pauseItem, ...ofTheDay },
+  'availability.resume': { run: resumeItem, ...ofTheDay },
+  'availability.portions': { run: setPortions, ...ofTheDay },
+  'items.barcodes': { run: barcodeCommand, needs: 'stock.write', shops: anyShop },
+  'catalog.reorder': {
+    run: reorderCatalog,
+    needs: 'catalog.write',
+    shops: anyShop,
+    refuses: (sending) => (sending.data.target === 'favorites' ? fromOtherShop(sending) : null),
+  },
 } satisfies CommandTable

@@ -1,13 +1,16 @@
+import { billCopyForManagers } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { ofSale } from '../state/shops.ts'
+import { anyShop, ofSale } from '../state/shops.ts'
 import { billTicket, releaseBill } from './bill-commands.ts'
 import { issueReceipt, reprintReceipt } from './issues.ts'
 import { shareReceipt } from './whatsapp.ts'
 
+const bill = { needs: null, cashier: 'self', waiter: 'self', shops: anyShop } as const
+
 export const DOCUMENT_COMMANDS = {
-  'receipt.whatsapp': { run: shareReceipt, needs: 'receipt.send', cashier: 'shift', shops: ofSale },
-  'receipt.issue': { run: issueReceipt, cashier: 'shift' },
-  'print.reprint': { run: reprintReceipt, needs: 'print.reprint', cashier: 'shift' },
-  'ticket.bill': { run: billTicket, cashier: 'shift', waiter: 'self' },
-  'ticket.unbill': { run: releaseBill, cashier: 'shift', waiter: 'self' },
+  'receipt.whatsapp': { run: shareReceipt, needs: 'receipt.send', cashier: 'self', shops: ofSale },
+  'receipt.issue': { run: issueReceipt, needs: null, cashier: 'self', shops: anyShop },
+  'print.reprint': { run: reprintReceipt, needs: 'print.reprint', cashier: 'self', shops: anyShop },
+  'ticket.bill': { run: billTicket, ...bill, refuses: billCopyForManagers },
+  'ticket.unbill': { run: releaseBill, ...bill },
 } satisfies CommandTable

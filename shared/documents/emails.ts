@@ -1,3 +1,4 @@
+import { receiptToOtherAddress, statementToOtherAddress } from '../access/command-rules.ts'
 import { findAccount } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
@@ -5,7 +6,7 @@ import { allowKeys, assertId, assertISODate, assertString, isDayString } from '.
 import type { Command } from '../state/command.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import type { OpaqueRow, State } from '../state/model.ts'
-import { ofSale } from '../state/shops.ts'
+import { anyShop, ofSale } from '../state/shops.ts'
 
 /** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
 
@@ -56,6 +57,18 @@ function statementEmail(state: State, command: Command): void {
 }
 
 export const EMAIL_COMMANDS = {
-  'receipt.email': { run: receiptEmail, needs: 'receipt.send', cashier: 'shift', shops: ofSale },
-  'statement.email': { run: statementEmail, needs: 'account.settle', cashier: 'shift' },
+  'receipt.email': {
+    run: receiptEmail,
+    needs: 'receipt.send',
+    cashier: 'self',
+    shops: ofSale,
+    refuses: receiptToOtherAddress,
+  },
+  'statement.email': {
+    run: statementEmail,
+    needs: 'account.settle',
+    cashier: 'self',
+    shops: anyShop,
+    refuses: statementToOtherAddress,
+  },
 } satisfies CommandTable

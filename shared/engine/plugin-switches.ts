@@ -1,3 +1,4 @@
+import { fromOtherShop } from '../access/command-rules.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import {
@@ -21,6 +22,7 @@ import type { Command } from '../state/command.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { anyShop } from '../state/shops.ts'
 
 /** Which plugins are on in which store, and what each store set for them. Both live in the shop's settings. */
 
@@ -228,20 +230,24 @@ function rewriteEntry(state: State, data: PlainObject, change: (change: Change) 
   state.settings.plugins = { ...state.settings.plugins, [id]: normalizeEntry(id, entry) }
 }
 
+const byOwner = { needs: null, only: 'owner', shops: anyShop } as const
+
 export const PLUGIN_COMMANDS = {
   'plugins.enable': {
     run: (state, { data }) => rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), enable),
-    only: 'owner',
+    ...byOwner,
   },
   'plugins.disable': {
     run: (state, { data }) => rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), disable),
-    only: 'owner',
+    ...byOwner,
   },
   'plugins.configure': {
     run: (state, { data }) =>
       rewriteEntry(state, allowKeys(data, ['id', 'storeId', 'config'], 'data'), (change) =>
         configure(change, data.config),
       ),
-    only: 'owner',
+    ...byOwner,
+    // What all stores have in common names none of them.
+    refuses: (sending) => (sending.base === 'owner' && sending.data.storeId != null ? fromOtherShop(sending) : null),
   },
 } satisfies CommandTable

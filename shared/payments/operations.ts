@@ -1,5 +1,5 @@
 import type { AccessSpec } from '../state/command-table.ts'
-import { ofDataAnd } from '../state/shops.ts'
+import { anyShop, ofDataAnd } from '../state/shops.ts'
 
 /** What the shop server does itself, and judges by the same rules as a command: payments at a provider, and the relay. */
 
@@ -7,8 +7,8 @@ const ofTicket = ofDataAnd('tickets', 'ticketId')
 
 export const SERVER_OPERATIONS = {
   'payment.start': { needs: 'sale.complete', cashier: 'money', shops: ofTicket },
-  'payment.cancel': { needs: 'sale.complete', cashier: 'shift', shops: ofTicket },
+  'payment.cancel': { needs: 'sale.complete', cashier: 'self', shops: ofTicket },
   'payment.refund': { needs: 'sale.refund', shops: ofTicket },
-  'payment.resolve': { needs: 'sale.refund' },
-  'relay.designate': {},
+  'payment.resolve': { needs: 'sale.refund', shops: anyShop },
+  'relay.designate': { needs: null, shops: anyShop },
 } satisfies Readonly<Record<string, AccessSpec>>

@@ -1,4 +1,3 @@
-import type { PluginPermission } from '../access/command-permissions.ts'
 import type { PermissionId, RoleBase } from '../access/permissions.ts'
 import type { Text, TextRow } from '../core/texts.ts'
 import type { CommandTable } from '../state/command-table.ts'
@@ -91,7 +90,6 @@ export interface LoadedPlugin {
   readonly engine: PluginEngine
   readonly locales: PluginLocales
   readonly registration: PluginInput
-  readonly permissions: readonly PluginPermission[]
 }
 
 /** One dictionary a language, from rows that hold the three side by side. */

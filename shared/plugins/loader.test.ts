@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
-import { pluginPermission } from '../access/command-permissions.ts'
+import type { RoleBase } from '../access/permissions.ts'
+import { anyShop } from '../state/shops.ts'
 import { refusal } from '../testing/shop.ts'
 import { type CommandDeclaration, localesOf, type PluginBundle, type PluginManifest } from './bundle.ts'
 import { PLUGINS, pluginCommands } from './index.ts'
@@ -16,9 +17,12 @@ const bundle = (manifest: object, more: object = {}): PluginBundle => ({
   manifest: { id: 'salon', version: '1.0.0', engineApi: '^1.0.0', dataVersion: 1, ...manifest } as PluginManifest,
   ...more,
 })
-/** A plugin with the one command `salon.book`, declared as given. */
-const booking = (declaration: object) =>
-  bundle({ commands: { 'salon.book': declaration } }, { engine: { commands: { 'salon.book': { run: () => null } } } })
+const book = { run: () => null, needs: null, shops: anyShop }
+/** A plugin with the one command `salon.book`, declared as given; its row lets cashiers send it. */
+const booking = (declaration: Partial<CommandDeclaration>, row: object = {}) => {
+  const spec = { ...book, needs: declaration.permission ?? null, cashier: 'self', ...row }
+  return bundle({ commands: { 'salon.book': declaration } }, { engine: { commands: { 'salon.book': spec } } })
+}
 const loading = (...bundles: PluginBundle[]) => refusal(() => loadPlugins(bundles))
 
 test('the delivered plugins load, each with the hooks and commands of its own', () => {
@@ -62,15 +66,18 @@ test.each<[bundles: PluginBundle[], detail: string]>([
   ],
   [[bundle({ legacyCommands: ['cut.hair'] })], 'Plugin salon: legacy command cut.hair must be a namespace'],
   [
-    [bundle({}, { engine: { commands: { 'sale.book': { run: () => null } } } })],
+    [bundle({}, { engine: { commands: { 'sale.book': book } } })],
     'Plugin salon: command sale.book is outside its namespace',
   ],
   [
-    [bundle({}, { engine: { commands: { 'salon.book': { run: () => null } } } })],
+    [bundle({}, { engine: { commands: { 'salon.book': book } } })],
     'Plugin salon: command salon.book is not declared in its manifest',
   ],
   [[bundle({ commands: { 'salon.book': cashier } })], 'Plugin salon: declared command salon.book has no handler'],
-  [[booking({ roles: ['barber'], offline: true })], 'Plugin salon: command salon.book needs roles and offline'],
+  [
+    [booking({ roles: ['barber'] as unknown as RoleBase[], offline: true })],
+    'Plugin salon: command salon.book needs roles and offline',
+  ],
   [[booking(cashier)], 'Plugin salon: command salon.book is open to cashier without a permission'],
   [
     [booking({ ...cashier, permission: 'reports.view' })],
@@ -79,6 +86,14 @@ test.each<[bundles: PluginBundle[], detail: string]>([
   [
     [booking({ ...cashier, permission: 'stock.write' })],
     'Plugin salon: command salon.book: the cashier base cannot hold stock.write',
+  ],
+  [
+    [booking({ ...cashier, permission: 'sale.complete' }, { needs: 'ticket.save' })],
+    'Plugin salon: command salon.book declares sale.complete, its handler ticket.save',
+  ],
+  [
+    [booking({ roles: ['owner'], offline: true }, { needs: 'sale.complete' })],
+    'Plugin salon: command salon.book is open to owner, its handler to owner, manager, cashier',
   ],
   [
     [bundle({}, { locales: { id: text, en: text } })],
@@ -103,14 +118,8 @@ test.each<[name: string, keys: readonly string[], detail: string]>([
   expect(refusal(() => deliverPlugins({ [name]: salon }))).toBe(detail)
 })
 
-test('a plugin’s command may be given a permission, which the access rules then read', () => {
-  usePlugins(loadPlugins([booking({ ...cashier, permission: 'sale.complete' })]))
-  expect(pluginPermission('salon.book')).toEqual({
-    type: 'salon.book',
-    permission: 'sale.complete',
-    roles: ['cashier'],
-    plugin: 'salon',
-  })
-  usePlugins(delivered)
-  expect(pluginPermission('salon.book')).toBeNull()
+test('a plugin’s command loads where its manifest and its row agree', () => {
+  const roles = ['owner', 'manager', 'cashier'] as const
+  const [salon] = loadPlugins([booking({ roles, offline: true, permission: 'sale.complete' })])
+  expect(salon?.engine.commands?.['salon.book']).toMatchObject({ needs: 'sale.complete', cashier: 'self' })
 })

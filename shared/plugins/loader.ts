@@ -1,4 +1,3 @@
-import { installPluginPermissions, type PluginPermission } from '../access/command-permissions.ts'
 import { installPlugins, type PluginInput } from '../state/hooks.ts'
 import {
   type LoadedPlugin,
@@ -41,12 +40,6 @@ function registrationOf(manifest: PluginManifest, engine: PluginEngine): PluginI
   }
 }
 
-function permissionsOf({ id, commands = {} }: PluginManifest): PluginPermission[] {
-  return Object.entries(commands).flatMap(([type, { permission, roles }]) =>
-    permission ? [Object.freeze({ type, permission, roles, plugin: id })] : [],
-  )
-}
-
 function loadPlugin(bundle: PluginBundle, taken: (id: string) => boolean, engineApi: string): LoadedPlugin {
   const { manifest, engine = {} } = bundle
   const id = assertManifestId(manifest, taken)
@@ -61,7 +54,6 @@ function loadPlugin(bundle: PluginBundle, taken: (id: string) => boolean, engine
     engine,
     locales,
     registration: Object.freeze(registrationOf(manifest, engine)),
-    permissions: Object.freeze(permissionsOf(manifest)),
   })
 }
 
@@ -96,7 +88,6 @@ export function findLoadedPlugin(id: string): LoadedPlugin | null {
 export function usePlugins(list: readonly LoadedPlugin[]): readonly LoadedPlugin[] {
   const previous = loaded
   installPlugins(list.map((plugin) => plugin.registration))
-  installPluginPermissions(list.flatMap((plugin) => plugin.permissions))
   loaded = list
   return previous
 }

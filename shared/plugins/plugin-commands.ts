@@ -1,4 +1,4 @@
-import { APPROVABLE, BASE_PERMISSIONS, type PermissionId, ROLE_BASES, type RoleBase } from '../access/permissions.ts'
+import { APPROVABLE, BASE_PERMISSIONS, ROLE_BASES, type RoleBase } from '../access/permissions.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { CommandSpec } from '../state/command-table.ts'
 import type { CommandDeclaration, PluginEngine, PluginManifest } from './bundle.ts'
@@ -8,34 +8,38 @@ const DECLARATION_KEYS = ['roles', 'offline', 'permission']
 /** The bases that need no permission: every other base may send only what a permission covers. */
 const OFFICE: readonly RoleBase[] = ['owner', 'manager']
 
-export function permissionError(detail: string): Error {
+function permissionError(detail: string): Error {
   return Object.assign(new Error(detail), { code: 'PERMISSION_UNKNOWN' })
 }
 
-/** The permission that a plugin gives its command, or null; it can neither widen a base nor contradict the core. */
-export function commandPermission(
-  type: string,
-  declaration: CommandDeclaration,
-  spec: CommandSpec | undefined,
-  where: string,
-): PermissionId | null {
+/** Whom the row of a command lets send it; null for everyone. */
+function sendersOf(spec: CommandSpec): readonly RoleBase[] | null {
+  if (spec.only === 'everyone') return null
+  const below = (['cashier', 'waiter', 'stock'] as const).filter((base) => spec[base] && spec[base] !== 'reviewed')
+  return spec.only ? ['owner'] : [...OFFICE, ...below]
+}
+
+/** The manifest tells what the command's row decides: it can neither widen a base nor contradict the row. */
+function assertDeclaration(type: string, declaration: CommandDeclaration, spec: CommandSpec, where: string): void {
   const at = `${where}: command ${type}`
   const unknown = Object.keys(declaration).find((key) => !DECLARATION_KEYS.includes(key))
   if (unknown !== undefined) stop(`${at} has an unknown key ${unknown}`)
   const { roles, permission } = declaration
-  const core = spec?.needs
-  if (permission === undefined) {
-    const below = roles.filter((base) => !OFFICE.includes(base))
-    if (below.length && !core && spec?.only !== 'everyone') {
-      throw permissionError(`${at} is open to ${below.join(', ')} without a permission`)
-    }
-    return null
+  const senders = sendersOf(spec)
+  const { needs } = spec
+  if (permission !== undefined) {
+    if (!APPROVABLE.includes(permission)) throw permissionError(`${at} declares an unknown permission ${permission}`)
+    if (needs !== permission) throw permissionError(`${at} declares ${permission}, its handler ${needs}`)
   }
-  if (!APPROVABLE.includes(permission)) throw permissionError(`${at} declares an unknown permission ${permission}`)
-  if (core && core !== permission) throw permissionError(`${at} declares ${permission}, its handler ${core}`)
-  const unable = roles.filter((base) => !BASE_PERMISSIONS[base].includes(permission))
-  if (unable.length) throw permissionError(`${at}: the ${unable.join(', ')} base cannot hold ${permission}`)
-  return permission
+  const unable = needs ? roles.filter((base) => !BASE_PERMISSIONS[base].includes(needs)) : []
+  if (unable.length) throw permissionError(`${at}: the ${unable.join(', ')} base cannot hold ${needs}`)
+  const below = roles.filter((base) => !OFFICE.includes(base))
+  if (below.length && senders && !needs) {
+    throw permissionError(`${at} is open to ${below.join(', ')} without a permission`)
+  }
+  if (senders && ROLE_BASES.some((base) => roles.includes(base) !== senders.includes(base))) {
+    stop(`${at} is open to ${roles.join(', ')}, its handler to ${senders.join(', ')}`)
+  }
 }
 
 function isDeclaration(value: unknown): value is CommandDeclaration {
@@ -47,17 +51,16 @@ function isDeclaration(value: unknown): value is CommandDeclaration {
 export function assertCommands({ id, legacyCommands, commands = {} }: PluginManifest, engine: PluginEngine): void {
   const where = `Plugin ${id}`
   const prefixes = [`${id}.`, ...(legacyCommands ?? []).map((namespace) => namespace.slice(0, -1))]
-  const registered = new Set<string>()
   for (const [type, spec] of Object.entries(engine.commands ?? {})) {
     const at = `${where}: command ${type}`
     const inside = prefixes.some((prefix) => type.startsWith(prefix))
     if (typeof spec?.run !== 'function' || !inside) stop(`${at} is outside its namespace`)
     if (!type.endsWith('.*') && !Object.hasOwn(commands, type)) stop(`${at} is not declared in its manifest`)
-    registered.add(type)
   }
   for (const [type, declaration] of Object.entries(commands)) {
-    if (!registered.has(type)) stop(`${where}: declared command ${type} has no handler`)
+    const spec = engine.commands?.[type]
+    if (!spec) stop(`${where}: declared command ${type} has no handler`)
     if (!isDeclaration(declaration)) stop(`${where}: command ${type} needs roles and offline`)
-    commandPermission(type, declaration, engine.commands?.[type], where)
+    assertDeclaration(type, declaration, spec, where)
   }
 }

@@ -1,22 +1,33 @@
+import { saleApproval } from '../access/approval-rules.ts'
+import { fromOwnDrawer, typedPrice, voidOfClosedShift, whileOwnShiftIsOpen } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { ofDataAnd, ofSale } from '../state/shops.ts'
+import { anyShop, ofDataAnd, ofSale } from '../state/shops.ts'
 import { archiveCommand } from './archive.ts'
 import { chargesPreset } from './charges.ts'
 import { saleComplete } from './complete.ts'
 import { repaySale } from './corrections.ts'
-import { refundSale } from './refunds.ts'
+import { refundPreview, refundSale } from './refunds.ts'
 import { tipCommand } from './tips.ts'
 
 export const SALE_COMMANDS = {
   'sale.complete': {
     run: saleComplete,
     needs: 'sale.complete',
+    alsoNeeds: typedPrice('ticketId'),
     cashier: 'money',
     shops: ofDataAnd('tickets', 'ticketId'),
+    approval: saleApproval,
   },
-  'sale.refund': { run: refundSale, needs: 'sale.refund', cashier: 'money' },
-  'sale.repay': { run: repaySale, needs: 'sale.refund' },
-  'sale.archive': { run: archiveCommand, only: 'owner' },
-  'sale.tip': { run: tipCommand, needs: 'sale.complete', shops: ofSale },
-  'settings.chargesPreset': { run: chargesPreset, only: 'owner' },
+  'sale.refund': {
+    run: refundSale,
+    needs: 'sale.refund',
+    cashier: fromOwnDrawer,
+    shops: anyShop,
+    refuses: voidOfClosedShift,
+    givesBack: (state, data) => refundPreview(state, data).total,
+  },
+  'sale.repay': { run: repaySale, needs: 'sale.refund', shops: anyShop },
+  'sale.archive': { run: archiveCommand, needs: null, only: 'owner', shops: anyShop },
+  'sale.tip': { run: tipCommand, needs: 'sale.complete', cashier: whileOwnShiftIsOpen, shops: ofSale },
+  'settings.chargesPreset': { run: chargesPreset, needs: null, only: 'owner', shops: anyShop },
 } satisfies CommandTable

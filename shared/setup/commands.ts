@@ -11,6 +11,7 @@ import type { CommandTable, Handler } from '../state/command-table.ts'
 import type { EntityRow } from '../state/finalize.ts'
 import { MAX_IMPORT_ROWS } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
+import { anyShop } from '../state/shops.ts'
 import { customerPrepaid, heldDeposits } from '../value/balances.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
@@ -68,14 +69,19 @@ const writes =
     write(state, collection, command)
   }
 
+/** The permission is that of the collection. */
+const entity = { needs: null, shops: anyShop } as const
+
 export const ENTITY_COMMANDS = {
-  'entity.upsert': { run: writes((state, name, command) => upsertRow(state, name, command.data, command)) },
-  'entity.delete': { run: writes(deleteRow) },
-  'entity.import': { run: writes(importRows) },
+  'entity.upsert': { run: writes((state, name, command) => upsertRow(state, name, command.data, command)), ...entity },
+  'entity.delete': { run: writes(deleteRow), ...entity },
+  'entity.import': { run: writes(importRows), ...entity },
   'settings.update': {
     run: (state, command: Command) => {
       state.settings = normalizeSettings(state, command.data)
     },
+    needs: null,
     only: 'owner',
+    shops: anyShop,
   },
 } satisfies CommandTable

@@ -1,7 +1,8 @@
-import type { PermissionId } from '../access/permissions.ts'
+import type { DenialReason } from '../access/denials.ts'
+import type { PermissionId, RoleBase } from '../access/permissions.ts'
 import type { PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
-import type { Command } from './command.ts'
+import type { ApprovedNeed, Command } from './command.ts'
 import type { State } from './model.ts'
 
 /**
@@ -16,25 +17,61 @@ export type Handler = (state: State, command: Command<any>) => unknown
 /** The shops that a command writes in; undefined for one that can't be told. It never throws. */
 export type ShopsOf = (data: PlainObject, state: Rows) => Array<string | undefined>
 
-/** Who may send a command, and from where. Without a word on operators only owners and managers may. */
+/** A command as the rules of its row read it: who sends it, and from where. */
+export interface Sending {
+  side: 'server' | 'client'
+  role: string
+  base: RoleBase
+  type: string
+  entity: unknown
+  data: PlainObject
+  /** The shop that the till is bound to. */
+  bound: string | null
+  /** That shop, when it exists. */
+  shop: string | null
+  state: Rows
+  actorId: string | null
+  deviceId: string | null
+}
+
+/** Why a command is refused; null lets it pass. */
+export type AccessRule = (sending: Sending) => DenialReason | null
+
+/**
+ * How somebody below the managers sends a command; a rule answers where none of the words does.
+ * - `free`: in anybody's name
+ * - `self`: in their own name
+ * - `shift`: in their own name and for their own shift
+ * - `money`: the same, and the money goes into their own drawer
+ * - `reviewed`: not at all, they submit it and a manager books it
+ */
+export type Way = 'free' | 'self' | 'shift' | 'money' | 'reviewed' | AccessRule
+
+/** What needs a manager's PIN; nothing where the list is empty. */
+export type ApprovalRule = (
+  state: State,
+  sending: Pick<Sending, 'role' | 'base' | 'data'> & { at: string },
+) => ApprovedNeed[]
+
+/** Who may send a command, and from where. Owners and managers may; each base below them where the row says how. */
 export interface AccessSpec {
-  /** The permission that covers it. */
-  needs?: PermissionId
-  /**
-   * How a cashier sends it: `free`, in their own name (`self`), in their own shift (`shift`), or in the very shift whose
-   * drawer takes its money (`money`).
-   */
-  cashier?: 'free' | 'self' | 'shift' | 'money'
-  /** A waiter sends it in their own name. */
-  waiter?: 'self'
-  /** Evidence that staff send for a manager's review. */
-  submission?: true
-  /** A stock keeper submits this for review instead. */
-  reviewed?: true
+  /** The permission that covers it; null where the role alone decides. */
+  needs: PermissionId | null
+  /** A till bound to a shop keeps these writes there; `anyShop` for what it may send for the others too. */
+  shops: ShopsOf
+  cashier?: Way
+  waiter?: Way
+  stock?: Way
   /** Nobody else, whatever their role; `everyone` needs no right at all. */
   only?: 'owner' | 'server' | 'everyone'
-  /** A till bound to a shop keeps these writes there. */
-  shops?: ShopsOf
+  /** What nobody may do of it, whatever their role. */
+  refuses?: AccessRule
+  /** A further permission that its data calls for. */
+  alsoNeeds?: (data: PlainObject, state: Rows) => PermissionId | null
+  /** What a manager approves before it passes. */
+  approval?: ApprovalRule
+  /** The money that it returns to a customer, null for none. A manager approves it as the role's ceiling says. */
+  givesBack?: (state: State, data: PlainObject) => number | null
 }
 
 export interface CommandSpec extends AccessSpec {
@@ -64,6 +101,11 @@ export function defineCommands(...tables: ReadonlyArray<CommandTable | PluginCom
     const { plugin, commands } = isOfPlugin(table) ? table : { plugin: null, commands: table }
     for (const [type, spec] of Object.entries(commands)) {
       if (!type || typeof spec?.run !== 'function') throw new Error(`Invalid command registration: ${type}`)
+      if (spec.needs === 'sale.refund' && spec.cashier && !spec.givesBack) {
+        throw new Error(
+          `${type} lets a cashier return money: \`givesBack\` tells how much, so that a manager approves it`,
+        )
+      }
       if (registry.has(type)) throw new Error(`Command type registered twice: ${type}`)
       registry.set(type, Object.freeze({ ...spec, type, plugin }))
     }
@@ -89,6 +131,8 @@ let declared: ReadonlyMap<string, AccessSpec> | null = null
 
 /** Hands the whole table to those who judge commands, once while the program loads. */
 export function declareCommands(registry: CommandRegistry, others: Readonly<Record<string, AccessSpec>>): void {
+  const twice = Object.keys(others).find((type) => registry.has(type))
+  if (twice) throw new Error(`Command type registered twice: ${twice}`)
   declared = new Map<string, AccessSpec>([...registry, ...Object.entries(others)])
 }
 

@@ -22,6 +22,9 @@ const shopOf = (state: Rows, collection: string, id: unknown): string | undefine
 export const namedShop = ({ storeId }: PlainObject): string =>
   typeof storeId === 'string' && storeId ? storeId : MAIN_STORE
 
+/** For what a till bound to a shop may send for the others too. */
+export const anyShop: ShopsOf = () => []
+
 export const ofData: ShopsOf = (data) => [namedShop(data)]
 
 /** That of the row whose id stands in the data under this key. */

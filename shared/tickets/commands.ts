@@ -1,8 +1,13 @@
+import { deletionApproval, voidApproval } from '../access/approval-rules.ts'
+import { typedPrice } from '../access/command-rules.ts'
+import { findById } from '../core/validate.ts'
+import { rowsOf } from '../schemas/fields.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { ofDataAnd, ofRow } from '../state/shops.ts'
+import { anyShop, ofDataAnd, ofRow } from '../state/shops.ts'
 import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
 import { mergeTickets } from './merge.ts'
 import { payTicket, refundTicketPayment } from './payments.ts'
+import type { Ticket } from './rows.ts'
 import { splitTicket } from './split.ts'
 import { claimTicket } from './ticket-claim.ts'
 import { deleteTicket } from './ticket-delete.ts'
@@ -15,28 +20,39 @@ export const TICKET_COMMANDS = {
   'ticket.save': {
     run: saveTicket,
     needs: 'ticket.save',
-    cashier: 'shift',
+    alsoNeeds: typedPrice('id'),
+    cashier: 'self',
     waiter: 'self',
     shops: ofDataAnd('tickets'),
+    approval: voidApproval,
   },
-  'ticket.delete': { run: deleteTicket, needs: 'ticket.delete', cashier: 'shift', shops: ofRow('tickets') },
+  'ticket.delete': {
+    run: deleteTicket,
+    needs: 'ticket.delete',
+    alsoNeeds: ({ id }, state) =>
+      findById(rowsOf<Ticket>(state, 'tickets'), id)?.lines?.length ? 'ticket.cancel' : null,
+    cashier: 'self',
+    shops: ofRow('tickets'),
+    approval: deletionApproval,
+  },
   'ticket.split': {
     run: splitTicket,
     needs: 'ticket.split',
-    cashier: 'shift',
+    cashier: 'self',
     waiter: 'self',
     shops: ofRow('tickets'),
   },
   'ticket.merge': {
     run: mergeTickets,
     needs: 'ticket.merge',
-    cashier: 'shift',
+    cashier: 'self',
     waiter: 'self',
     shops: ({ ids }, state) => (Array.isArray(ids) ? ids.flatMap((id) => ofMerged({ id }, state)) : []),
   },
   'ticket.lines.add': {
     run: addTicketLines,
     needs: 'ticket.save',
+    alsoNeeds: typedPrice('id'),
     cashier: 'self',
     waiter: 'self',
     shops: ofDataAnd('tickets'),
@@ -58,9 +74,15 @@ export const TICKET_COMMANDS = {
   'kitchen.send': {
     run: sendToKitchen,
     needs: 'kitchen.send',
-    cashier: 'shift',
+    cashier: 'self',
     waiter: 'self',
     shops: ofRow('tickets', 'ticketId'),
   },
-  'kitchen.status': { run: changeKitchenStatus, needs: 'kitchen.send', cashier: 'shift', waiter: 'self' },
+  'kitchen.status': {
+    run: changeKitchenStatus,
+    needs: 'kitchen.send',
+    cashier: 'self',
+    waiter: 'self',
+    shops: anyShop,
+  },
 } satisfies CommandTable

@@ -83,7 +83,7 @@ const ofSession: ShopsOf = ({ id }, state) => {
 }
 
 export const TRAINING_COMMANDS = {
-  'training.configure': { run: configure, shops: ofData },
-  'training.start': { run: start, shops: ofData },
-  'training.stop': { run: stop, shops: ofSession },
+  'training.configure': { run: configure, needs: null, shops: ofData },
+  'training.start': { run: start, needs: null, shops: ofData },
+  'training.stop': { run: stop, needs: null, shops: ofSession },
 } satisfies CommandTable

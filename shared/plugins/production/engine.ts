@@ -9,7 +9,7 @@ import { releaseCommand, sendCommand } from './send.ts'
 import { messageCommand, printedCommand, reprintCommand } from './slip-commands.ts'
 
 /** Whoever sends to the kitchen also sends what follows: held lines, a message, a print attempt. */
-const sent = { needs: 'kitchen.send', cashier: 'shift', waiter: 'self' } as const
+const sent = { needs: 'kitchen.send', cashier: 'self', waiter: 'self' } as const
 const ofTicket = ofRow('tickets', 'ticketId')
 const ofSlip = ofRow('kitchenOrders', 'orderId')
 
@@ -25,7 +25,7 @@ export const commands = {
     ...sent,
     shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state),
   },
-  'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'shift', shops: ofSlip },
+  'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'self', shops: ofSlip },
   'production.printed': { run: printedCommand, ...sent, shops: ofSlip },
 } satisfies CommandTable
 

@@ -1,6 +1,6 @@
 import { FIELD } from '../../schemas/fields.ts'
 import type { CommandTable } from '../../state/command-table.ts'
-import { ofDataAnd, ofRow } from '../../state/shops.ts'
+import { anyShop, ofDataAnd, ofRow } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { saveTable, saveZone } from './configure.ts'
 import { mergeTables, moveTable } from './move.ts'
@@ -8,8 +8,8 @@ import { mergeTables, moveTable } from './move.ts'
 const onTicket = { cashier: 'self', waiter: 'self' } as const
 
 export const commands = {
-  'restaurant.zone.save': { run: saveZone, needs: 'catalog.write' },
-  'restaurant.table.save': { run: saveTable, needs: 'catalog.write' },
+  'restaurant.zone.save': { run: saveZone, needs: 'catalog.write', shops: anyShop },
+  'restaurant.table.save': { run: saveTable, needs: 'catalog.write', shops: anyShop },
   'restaurant.table.move': { run: moveTable, ...onTicket, needs: 'table.move', shops: ofDataAnd('tickets') },
   'restaurant.table.merge': {
     run: mergeTables,

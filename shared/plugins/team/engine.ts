@@ -2,13 +2,15 @@ import type { PlainObject } from '../../core/validate.ts'
 import { FIELD } from '../../schemas/fields.ts'
 import type { CommandTable } from '../../state/command-table.ts'
 import { later } from '../../state/later.ts'
-import { ofData } from '../../state/shops.ts'
+import { anyShop, ofData } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { hideFromDevices, hidePoolsFromDevices } from './device-projection.ts'
 
-const punch = { run: later, only: 'everyone', audit: 'staff' } as const
-const clock = { run: later, audit: 'staff' } as const
-const pool = { run: later, shops: ofData } as const
+const punch = { run: later, needs: null, only: 'everyone', shops: anyShop, audit: 'staff' } as const
+/** For owners and managers, whatever their role holds. */
+const office = { run: later, needs: null, shops: anyShop } as const
+const clock = { ...office, audit: 'staff' } as const
+const pool = { ...office, shops: ofData } as const
 
 export const commands = {
   'staff.clock.in': punch,
@@ -18,10 +20,10 @@ export const commands = {
   'staff.clock.correct': clock,
   'staff.clock.config': clock,
   'staff.clock.*': clock,
-  'team.commission.rule': { run: later, only: 'owner' },
-  'team.commission.validate': { run: later },
-  'team.commission.void': { run: later },
-  'team.commission.pay': { run: later },
+  'team.commission.rule': { run: later, needs: null, only: 'owner', shops: anyShop },
+  'team.commission.validate': office,
+  'team.commission.void': office,
+  'team.commission.pay': office,
   'team.pool.validate': pool,
   'team.pool.void': pool,
 } satisfies CommandTable

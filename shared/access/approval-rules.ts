@@ -1,0 +1,103 @@
+import { shiftExpected } from '../cash/expected.ts'
+import { sum } from '../core/money.ts'
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { computeBasket } from '../sale/basket.ts'
+import type { BasketLine, DiscountDetail, PricedBasket } from '../sale/rows.ts'
+import type { ApprovedNeed } from '../state/command.ts'
+import type { ApprovalRule } from '../state/command-table.ts'
+import type { State } from '../state/model.ts'
+import { isVersion } from '../tickets/ticket-guards.ts'
+import { kitchenVoids } from '../tickets/voids.ts'
+import { discountLimit } from './ceilings.ts'
+
+/** What a command's row says that a manager approves, measured on the command itself and never on what it claims. */
+
+/** A measure that cannot be taken asks nothing: the engine then refuses the command on its own terms. */
+export function measured<T>(measure: () => T): T | null {
+  try {
+    return measure()
+  } catch {
+    return null
+  }
+}
+
+const percentOf = (amount: number, base: number) => Math.round((amount / base) * 10_000) / 100
+const isManual = (detail: DiscountDetail | null): detail is DiscountDetail => Boolean(detail?.amount) && !detail?.redeem
+
+function largestDiscount(basket: PricedBasket, pointsValue: number): number {
+  const shares = basket.lines
+    .filter((line) => isManual(line.discountDetail) && !line.discountDetail.comp && line.subtotal > 0)
+    .map((line) => percentOf(line.discountDetail?.amount ?? 0, line.subtotal))
+  const ticket = basket.ticketDiscountDetail
+  const net = sum(basket.lines, (line) => line.subtotal - line.discount)
+  if (isManual(ticket) && !ticket.comp && net > 0) {
+    shares.push(percentOf(Math.max(0, ticket.amount - basket.redeemedPoints * pointsValue), net))
+  }
+  return Math.max(0, ...shares)
+}
+
+function discountNeeds(state: State, { role, base, data, at }: Parameters<ApprovalRule>[1]): ApprovedNeed[] {
+  const lines = Array.isArray(data.lines) ? data.lines.filter(isPlainObject) : []
+  if (!data.discount && !lines.some((line) => line.discount)) return []
+  const basket = measured(() => computeBasket(state, data, { value: true, at }))
+  if (!basket) return []
+
+  const details = [...basket.lines.map((line) => line.discountDetail), basket.ticketDiscountDetail].filter(isManual)
+  const needs: ApprovedNeed[] = []
+  const comp = sum(details, (detail) => (detail.comp ? detail.amount : 0))
+  if (comp) needs.push({ action: 'comp', amount: comp })
+  const limit = discountLimit(state, role, basket.storeId)
+  const percent = largestDiscount(basket, state.settings.pointsValue ?? 0)
+  if (limit !== null && percent > limit) needs.push({ action: 'discount', percent, limit })
+  if (base === 'cashier' || base === 'waiter') {
+    const restricted = details.filter((detail) => findById(state.discounts, detail.id)?.restricted === true)
+    const discountIds = [...new Set(restricted.map((detail) => detail.id))]
+    if (discountIds.length) needs.push({ action: 'restricted', discountIds })
+  }
+  return needs
+}
+
+/** An older copy takes nothing off: what a colleague added since stays on the ticket. */
+function voidNeeds(state: State, ticketId: unknown, { lines, expectedVersion }: PlainObject): ApprovedNeed[] {
+  const ticket = findById(state.tickets, ticketId)
+  if (!ticket || !Array.isArray(lines) || !isVersion(ticket, expectedVersion)) return []
+  const lost = measured(() => kitchenVoids(state, ticket, lines as BasketLine[]))
+  return lost?.length ? [{ action: 'void', amount: sum(lost, (line) => line.amount) }] : []
+}
+
+const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+
+function countedCash(data: PlainObject): number | null {
+  if (data.actualCash !== undefined && data.actualCash !== null) {
+    return typeof data.actualCash === 'number' && Number.isFinite(data.actualCash) ? data.actualCash : null
+  }
+  if (!Array.isArray(data.denominations)) return null
+  return sum(data.denominations.filter(isPlainObject), (row) => finite(row.value) * finite(row.count))
+}
+
+/** A drawer that was counted too far from what it should hold. */
+export const differenceApproval: ApprovalRule = (state, { data }) => {
+  const shift = findById(state.shifts, data.id)
+  const counted = countedCash(data)
+  if (shift?.status !== 'open' || counted === null) return []
+  const limit = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
+  const expected = limit > 0 ? measured(() => shiftExpected(state, shift)) : null
+  if (expected === null || Math.abs(counted - expected) <= limit) return []
+  return [{ action: 'cash.difference', amount: counted - expected, limit }]
+}
+
+/** Discounts beyond the role's, comps, and dishes that the kitchen already had. */
+export const saleApproval: ApprovalRule = (state, sending) => [
+  ...discountNeeds(state, sending),
+  ...voidNeeds(state, sending.data.ticketId, sending.data),
+]
+
+export const voidApproval: ApprovalRule = (state, { data }) => voidNeeds(state, data.id, data)
+
+export const deletionApproval: ApprovalRule = (state, { data }) => {
+  const lines = findById(state.tickets, data.id)?.lines.length
+  return lines ? [{ action: 'ticket.delete', lines }] : []
+}
+
+/** Whoever changes the customer of a paid sale moves its points, and what is owed. */
+export const customerApproval: ApprovalRule = (_state, { base }) => (base === 'cashier' ? [{ action: 'customer' }] : [])

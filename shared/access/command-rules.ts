@@ -1,0 +1,162 @@
+import { accountCustomerId } from '../accounts/model.ts'
+import type { Shift } from '../cash/rows.ts'
+import { rowById } from '../core/row-index.ts'
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { type Rows, rowsOf } from '../schemas/fields.ts'
+import type { Customer } from '../schemas/people.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { AccessRule, Sending, Way } from '../state/command-table.ts'
+import type { OpaqueRow } from '../state/model.ts'
+import { MAIN_STORE, receiptShop } from '../state/shops.ts'
+import type { Ticket } from '../tickets/rows.ts'
+import { isOpenShift } from './predicates.ts'
+
+/** The rules that the commands' rows name. */
+
+const given = (value: unknown) => value !== undefined && value !== null
+const keeper = (shift: Shift) => shift.staffId || shift.actor
+
+const inOwnName: AccessRule = ({ data, actorId }) => (data.staffId && data.staffId !== actorId ? 'operatorSelf' : null)
+
+function forOwnShift({ state, actorId }: Sending, id: unknown): 'ownShift' | null {
+  const shift = findById(rowsOf<Shift>(state, 'shifts'), id)
+  return shift && keeper(shift) !== actorId ? 'ownShift' : null
+}
+
+/** The shift that the engine will take when the command names none. */
+function guessedShift({ side, state, actorId, deviceId }: Sending, storeId: unknown): Shift | undefined {
+  const open = rowsOf<Shift>(state, 'shifts').filter(
+    (shift) => shift.status === 'open' && shift.storeId === (storeId || MAIN_STORE),
+  )
+  if (open.length === 1) return open[0]
+  if (deviceId) return open.find((shift) => shift.deviceId === deviceId)
+  return side === 'client' && !open.some((shift) => shift.staffId === actorId) ? open[0] : undefined
+}
+
+/** A cashier takes and returns money in their own shift only. */
+function inOwnDrawer(sending: Sending, { storeId, shiftId, id }: PlainObject) {
+  const shift = shiftId ? undefined : guessedShift(sending, storeId)
+  if (shift && shift.staffId !== sending.actorId) return 'ownShiftSale'
+  return forOwnShift(sending, shiftId || id)
+}
+
+export const WAYS: Readonly<Record<Exclude<Way, AccessRule>, AccessRule>> = {
+  free: () => null,
+  self: inOwnName,
+  shift: (sending) => inOwnName(sending) ?? forOwnShift(sending, sending.data.shiftId || sending.data.id),
+  money: (sending) => inOwnName(sending) ?? inOwnDrawer(sending, sending.data),
+  reviewed: () => 'stockReview',
+}
+
+/** A refund names no shop: its money leaves a drawer of the shop that sold. */
+export const fromOwnDrawer: AccessRule = (sending) => {
+  const { data, state } = sending
+  const storeId = receiptShop(state, data.saleId) ?? data.storeId
+  return inOwnName(sending) ?? inOwnDrawer(sending, { ...data, storeId })
+}
+
+/** An order takes money only with its deposit. */
+export const depositIntoOwnDrawer: AccessRule = (sending) => {
+  const { deposit, storeId } = sending.data
+  const money = () => (isPlainObject(deposit) ? inOwnDrawer(sending, { storeId, shiftId: deposit.shiftId }) : null)
+  return inOwnName(sending) ?? money()
+}
+
+/** Staff submit evidence for the shop that they stand in. */
+export const fromOwnShop: AccessRule = ({ data, bound }) => (bound && data.storeId !== bound ? 'otherShop' : null)
+
+/** What concerns one shop's day is set from that shop's own till. */
+export const fromOtherShop: AccessRule = ({ data, shop }) => (shop && data.storeId !== shop ? 'otherShop' : null)
+
+/** Tasks that end by their own submission, never by ticking them off. */
+const WORKFLOW_TASKS: readonly unknown[] = ['inventory', 'recount', 'delivery']
+
+export const ownTask: AccessRule = ({ data, state, actorId, bound }) => {
+  const task = findById(rowsOf<OpaqueRow>(state, 'tasks'), data.id)
+  if (!task) return null
+  const assignee = task.assigneeId || task.assignedTo
+  if (assignee && assignee !== actorId) return 'taskOtherStaff'
+  if (task.storeId && bound && task.storeId !== bound) return 'taskOtherShop'
+  return task.refId && WORKFLOW_TASKS.includes(task.type) ? 'taskSubmission' : null
+}
+
+/** A tip is added while the shift of its sale is still open, by whoever keeps it. */
+export const whileOwnShiftIsOpen: AccessRule = ({ data, state, actorId }) => {
+  const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
+  if (!sale) return null
+  const shift = findById(rowsOf<Shift>(state, 'shifts'), sale.shiftId)
+  return shift && isOpenShift(shift) && keeper(shift) === actorId ? null : 'ownShift'
+}
+
+/** Terms that a cashier may not set when opening an account. */
+const ACCOUNT_TERMS = ['creditLimit', 'limitPolicy', 'termsDays', 'overdraftToReceivable', 'parentId', 'routes']
+
+export const withoutTerms: AccessRule = ({ data }) =>
+  ACCOUNT_TERMS.some((key) => given(data[key])) ? 'roleDenied' : null
+
+export const withoutCarryOver: AccessRule = ({ data }) => (given(data.carryTo) ? 'roleDenied' : null)
+
+/** A cashier returns the deposits of an order; keeping them is a manager's decision. */
+export const withDepositBack: AccessRule = (sending) =>
+  sending.data.outcome === 'keep' || sending.data.override === true ? 'roleDenied' : inOwnName(sending)
+
+/** A sale of a closed shift is counted: it is refunded, never voided. */
+export const voidOfClosedShift: AccessRule = ({ data, state }) => {
+  if (data.void !== true) return null
+  const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
+  const shift = findById(rowsOf<Shift>(state, 'shifts'), sale?.shiftId)
+  return shift && !isOpenShift(shift) ? 'voidClosedShift' : null
+}
+
+const inOffice = ({ base }: Sending) => base === 'owner' || base === 'manager'
+
+/** Some shops leave the copies of a bill already given to their managers. */
+export const billCopyForManagers: AccessRule = (sending) => {
+  const { data, state } = sending
+  if (inOffice(sending) || typeof data.ticketId !== 'string') return null
+  const bills = rowsOf<OpaqueRow>(state, 'bills').filter((bill) => bill.ticketId === data.ticketId)
+  if (!bills.some((bill) => bill.revision === data.revision)) return null
+  const ticket = findById(rowsOf<Ticket>(state, 'tickets'), data.ticketId)
+  const storeId = ticket?.storeId || bills.at(-1)?.storeId || MAIN_STORE
+  return findById(rowsOf<Store>(state, 'stores'), storeId)?.billReprintRole === 'manager' ? 'billReprint' : null
+}
+
+const address = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
+
+/** From a shop's till, what concerns a named customer goes to that customer's own address only. */
+function toOtherAddress(sending: Sending, customerId: unknown, to: unknown) {
+  if (!sending.bound || inOffice(sending)) return null
+  const customer = findById(rowsOf<Customer>(sending.state, 'customers'), customerId)
+  if (!customer) return null
+  const email = address(customer.email)
+  return email && email === address(to) ? null : 'receiptAddress'
+}
+
+export const receiptToOtherAddress: AccessRule = (sending) => {
+  const { data, state } = sending
+  return toOtherAddress(sending, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
+}
+
+export const statementToOtherAddress: AccessRule = (sending) => {
+  const { accountId, recipient } = sending.data
+  // Every customer has an account, also without opening one.
+  const opened = findById(rowsOf<OpaqueRow>(sending.state, 'accounts'), accountId)
+  return toOtherAddress(sending, accountCustomerId(accountId) ?? opened?.customerId, recipient)
+}
+
+/** A price typed on a line, unless the stored ticket, whose id stands under this key, carries that very price already. */
+export const typedPrice =
+  (ticketKey: 'id' | 'ticketId') =>
+  (data: PlainObject, state: Rows): 'price.override' | null => {
+    if (!Array.isArray(data.lines)) return null
+    const stored = findById(rowsOf<Ticket>(state, 'tickets'), data[ticketKey])?.lines ?? []
+    const typed = data.lines
+      .filter(isPlainObject)
+      .some(
+        (line) =>
+          given(line.price) &&
+          !stored.some((before) => before.id !== undefined && before.id === line.id && before.price === line.price),
+      )
+    return typed ? 'price.override' : null
+  }

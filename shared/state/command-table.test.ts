@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { refusal } from '../testing/shop.ts'
+import { type CommandTable, declareCommands, defineCommands } from './command-table.ts'
+import { anyShop } from './shops.ts'
+
+const row = { run: () => null, needs: null, shops: anyShop } as const
+
+test.each<[name: string, load: () => unknown, detail: string]>([
+  [
+    'stands in two tables',
+    () => defineCommands({ 'salon.book': row }, { 'salon.book': row }),
+    'Command type registered twice: salon.book',
+  ],
+  [
+    'is also an operation of the server',
+    () => declareCommands(defineCommands({ 'salon.book': row }), { 'salon.book': row }),
+    'Command type registered twice: salon.book',
+  ],
+  [
+    'lets a cashier return money without a manager',
+    () => defineCommands({ 'salon.refund': { ...row, needs: 'sale.refund', cashier: 'self' } } satisfies CommandTable),
+    'salon.refund lets a cashier return money: `givesBack` tells how much, so that a manager approves it',
+  ],
+])('a command that %s stops the load', (_name, load, detail) => {
+  expect(refusal(load)).toBe(detail)
+})
