@@ -40,7 +40,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     paymentMethods: methods.paymentMethods,
     stores: store.stores,
   }
-  const { editEntity, change } = createEntityForms(client, forms)
+  const entityForms = createEntityForms(client, forms)
   const entityTable = createEntityTable(client, forms)
   const itemList = createItemList(client, deps)
   const itemForm = createItemForm(client, deps)
@@ -62,7 +62,8 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     items: itemForm.editItem,
     promotions: promotions.edit,
   }
-  const edit = (entity = '', id?: string) => (editors[entity] ? editors[entity](id) : editEntity(entity, id))
+  const edit = (entity = '', id?: string) =>
+    editors[entity] ? editors[entity](id) : entityForms.editEntity(entity, id)
 
   function list(tab: Tab): Markup {
     if (tab === 'items') return itemList()
@@ -125,18 +126,10 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   const actions: ActionTable = {
     'new-entity': ({ dataset }) => edit(dataset.id),
     'edit-entity': ({ dataset }) => edit(dataset.entity, dataset.id),
-    ...itemForm.actions,
-    ...csv.actions,
-    ...charges.actions,
-    ...methods.actions,
-    ...store.actions,
   }
   return {
     pages: { catalog: renderCatalog },
     actions,
-    change: [...itemForm.change, ...change],
-    input: [...itemForm.input, ...promotions.input],
-    focus: itemForm.focus,
-    enter: itemForm.enter,
+    parts: [itemForm, entityForms, promotions, csv, charges, methods, store],
   } satisfies Screen
 }

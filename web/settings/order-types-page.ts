@@ -156,9 +156,6 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
     'order-type-move': move,
     'order-type-delete': deleteType,
   }
-  const change: readonly FieldListener[] = [
-    ...form.change,
-    { in: 'page:settings', on: '[data-order-type]', run: switchType },
-  ]
-  return { page, subtitle, actions, input: form.input, change } satisfies Screen & Record<string, unknown>
+  const change: readonly FieldListener[] = [{ in: 'page:settings', on: '[data-order-type]', run: switchType }]
+  return { page, subtitle, actions, change, parts: [form] } satisfies Screen & Record<string, unknown>
 }

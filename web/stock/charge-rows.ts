@@ -1,5 +1,5 @@
 import type { LandedBasis } from '../../shared/stock/landed-costs.ts'
-import type { ActionTable } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
@@ -57,4 +57,5 @@ function addCharge(button: HTMLElement): void {
   row.querySelector('input')?.focus()
 }
 
-export const CHARGE_ACTIONS: ActionTable = { 'stock-charge': addCharge }
+/** What their buttons do, wherever they stand. */
+export const CHARGE_ROWS = { actions: { 'stock-charge': addCharge } } satisfies Screen

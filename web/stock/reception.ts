@@ -5,12 +5,13 @@ import type { State } from '../../shared/state/model.ts'
 import { costOf } from '../../shared/stock/average-cost.ts'
 import { slotVariant } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
-import { CHARGE_ACTIONS, chargeRows, readCharges } from './charge-rows.ts'
+import { CHARGE_ROWS, chargeRows, readCharges } from './charge-rows.ts'
 import type { DocumentLines } from './document-lines.ts'
 import { receivesGoods } from './stock-access.ts'
 import { lineName } from './stock-words.ts'
@@ -117,12 +118,12 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
   return {
     receive,
     actions: {
-      ...CHARGE_ACTIONS,
       'stock-receive': receive,
       'stock-preview': (button: HTMLElement) => {
         const form = button.closest('form')
         if (form) preview(form)
       },
     },
-  }
+    parts: [CHARGE_ROWS],
+  } satisfies Screen & Record<string, unknown>
 }

@@ -155,11 +155,6 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
       forgetTyped()
       client.render()
     },
-    ...refill.actions,
-    ...suggestions.actions,
-    ...purchases.actions,
-    ...dormant.actions,
-    ...rules.actions,
   }
   const input: FieldListener[] = [
     { in: 'page:replenish', on: '[data-restock]', run: ({ id, value }) => void view.typed.set(id, value) },
@@ -168,6 +163,8 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     pages: { replenish: renderReplenishPage },
     actions,
     input,
-    change: [...refill.change, ...dormant.change],
+    parts: [refill, suggestions, purchases, dormant, rules],
+    // Each tab has a button of its own.
+    forms: { 'restock-form': () => undefined },
   } satisfies Screen
 }

@@ -5,6 +5,7 @@ import { command } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { fakeForm } from '../access/fake-form.ts'
 import type { Client } from '../app/client.ts'
+import { buttonsOf } from '../app/fake-buttons.ts'
 import { fakeTill } from '../till/fake-till.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { createTickets } from './tickets.ts'
@@ -131,7 +132,7 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   await confirm({ name: 'Table 4' })
   expect(opened.at(-1)).toBe('Ticket changed on another till')
   expect(page.basket).toHaveLength(2)
-  await ui.actions['ticket-conflict-keep']?.({} as HTMLElement)
+  await buttonsOf(ui)['ticket-conflict-keep']?.({} as HTMLElement)
   expect(quantities('t4')).toEqual([['coffee', 5]])
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
@@ -190,7 +191,7 @@ test('guests who pay apart take some of the dishes along', async () => {
   ])
   const document = { querySelector: () => null }
   const step = (id: string, by: number) =>
-    ui.actions['ticket-split-step']?.({
+    buttonsOf(ui)['ticket-split-step']?.({
       dataset: { id, step: String(by) },
       ownerDocument: document,
     } as unknown as HTMLElement)

@@ -23,12 +23,8 @@ export function createTickets(client: SaveClient, deps: TicketOpsDeps) {
   const splitting = createSplitTicket(client, { ...deps, ...loading })
   const merging = createMergeTickets(client, { ...deps, ...loading })
 
-  const actions: ActionTable = {
-    ...saving.actions,
-    ...splitting.actions,
-    ...merging.actions,
-    'load-ticket': ({ dataset }) => loading.loadTicket(dataset.id ?? ''),
-  }
-  return { ...voids, ...loading, ...saving, ...splitting, ...merging, actions } satisfies Screen &
+  const actions: ActionTable = { 'load-ticket': ({ dataset }) => loading.loadTicket(dataset.id ?? '') }
+  const parts = [saving, splitting, merging] as const
+  return { ...voids, ...loading, ...saving, ...splitting, ...merging, actions, parts } satisfies Screen &
     Record<string, unknown>
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { buttonsOf } from '../app/fake-buttons.ts'
 import { createAvailabilityUI } from './availability.ts'
 import { fakeTill } from './fake-till.ts'
 
@@ -64,7 +65,7 @@ test('a paused item waits for a manager, one outside its hours is not sold at al
 
 test('what is set goes to the shop that was looked at, until the next time the clock shows that hour', async () => {
   const { availability, typed, sent, notices } = bar()
-  const act = (name: 'avail-pause-time' | 'avail-portions') => availability.actions[name]()
+  const act = (name: string) => buttonsOf(availability)[name]?.({} as HTMLElement)
   availability.openSheet('tea', 'annex')
   typed.set('untilTime', '08:00')
   await act('avail-pause-time')

@@ -221,8 +221,6 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     newTile,
     favoriteTab,
     actions: {
-      ...sheet.actions,
-      ...order.actions,
       'tile-stock': ({ dataset }) => deps.showStock(dataset.id ?? ''),
       'tile-more': ({ dataset }) => sheet.openSheet(dataset.id ?? '', dataset.store),
       'tile-item-edit': writes((id) => rowById(client.state.items, id ?? '') && deps.editItem(id)),
@@ -230,6 +228,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
       // Whoever arranges the tiles sells nothing by it.
       'tile-edit-tap': () => undefined,
     },
+    parts: [sheet, order],
   } satisfies Screen & Record<string, unknown>
 }
 

@@ -187,8 +187,6 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   }
 
   const actions: ActionTable = {
-    ...tools.actions,
-    ...categories.actions,
     'expand-basket': () => {
       page.basketExpanded = true
       client.render()
@@ -213,6 +211,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     tilePriceHtml: tiles.tilePriceHtml,
     markCategoryOverflow: categories.markCategoryOverflow,
     actions,
+    parts: [tools, categories],
     input: [{ in: 'page:pos', on: '#search', run: onSearch }],
     enter: [{ in: 'page:pos', on: '#search', run: onSearchEnter }],
   } satisfies Screen & Record<string, unknown>
