@@ -5,7 +5,7 @@ import { pendingForServer } from '../device/quarantine.ts'
 import { t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText, formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
@@ -268,7 +268,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       attrs: html`maxlength="${LONGEST_NAME}"`,
     })
     const submit = async (form: HTMLFormElement) => {
-      const tillName = String(formValues(form).tillName ?? '').trim()
+      const tillName = formText(form, 'tillName')
       if (!tillName) throw failure('signin.tillRequired')
       if (flow) flow.tillName = tillName
       if (entry.hasPin) await enrol()

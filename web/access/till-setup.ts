@@ -5,7 +5,7 @@ import { clearMediaCache } from '../device/media.ts'
 import { receiptPrefix } from '../device/numbering.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { failure } from './failure.ts'
@@ -70,7 +70,7 @@ export function createTillSetup(client: SetupClient, { access, identity, saveDra
     client.showModal(
       t('enroll.title'),
       html`${notice(t('enroll.notice'), 'warn')}${notice(shop, 'info', { icon: 'store' })}${name}`,
-      (form) => enrol(String(formValues(form).name ?? '').trim()),
+      (form) => enrol(formText(form, 'name')),
       { submit: t('enroll.submit'), cta: true, name: 'enroll-device' },
     )
   }
@@ -83,7 +83,7 @@ export function createTillSetup(client: SetupClient, { access, identity, saveDra
       .map(({ id, name }) => ({ id, name: name ?? id }))
     const submit = (form: HTMLFormElement) => {
       if (page.basket.length) throw failure('store.basketBusy')
-      identity.chooseStore(String(formValues(form).storeId))
+      identity.chooseStore(formText(form, 'storeId'))
       client.closeModal()
       client.render()
     }

@@ -1,6 +1,6 @@
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
@@ -31,7 +31,7 @@ export function recoveryBody(codes: readonly string[]): Markup {
 }
 
 export function readCode(form: HTMLFormElement): string {
-  const code = String(formValues(form).twoFactorCode ?? '').trim()
+  const code = formText(form, 'twoFactorCode')
   if (!code) throw failure('error.TWO_FACTOR_INVALID')
   return code
 }

@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 
 const MAX_REASON = 120
 
@@ -23,7 +23,7 @@ export function createNoSale(client: NoSaleClient) {
       attrs: { maxlength: MAX_REASON },
     })
     const submit = (form: HTMLFormElement) => {
-      const reason = String(formValues(form).reason ?? '').trim()
+      const reason = formText(form, 'reason')
       if (!reason) throw new Error(t('error.REASON_REQUIRED'))
       client.closeModal()
       record(reason).catch(client.showError)

@@ -18,7 +18,7 @@ import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { field, fieldGroup, tickChips } from '../ui/fields.ts'
-import { checkedValues, formValues } from '../ui/forms.ts'
+import { checkedValues, formText, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { empty, notice, searchBox, tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
@@ -155,22 +155,21 @@ export function createPromotionsUI(client: PromotionsClient) {
     ]
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const values = formValues(form) as Record<string, string>
-      const text = (key: string) => values[key] ?? ''
+      const text = (name: string) => formText(form, name)
       const entry = {
         name: text('name'),
-        type: values.type as PromotionType,
-        value: Number(values.value),
+        type: text('type') as PromotionType,
+        value: Number(text('value')),
         categoryIds: checkedValues(form, 'categoryIds'),
         itemIds: checkedValues(form, 'itemIds'),
-        tags: parseTags(values.tags),
+        tags: parseTags(text('tags')),
         days: checkedValues(form, 'days').map(Number).sort(),
         startTime: text('startTime'),
         endTime: text('endTime'),
         startDate: text('startDate'),
         endDate: text('endDate'),
         storeIds: checkedValues(form, 'storeIds'),
-        active: (values.active as unknown) === true,
+        active: formValues(form).active === true,
       }
       const problem = promotionProblem(entry)
       if (problem) throw new Error(t(problem))

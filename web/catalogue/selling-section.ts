@@ -6,7 +6,7 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { facet, TELLS } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { switchPart } from '../ui/switch-part.ts'
 import {
@@ -170,15 +170,17 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   })
 
   function readSelling(form: HTMLFormElement): SellingCells {
-    const values = formValues(form) as Record<string, string>
+    const values = formValues(form)
     const stores = [...form.querySelectorAll<HTMLInputElement>('[data-sells]')]
-    const isOn = (name: string) => (values[name] as unknown) === true
+    const isOn = (name: string) => values[name] === true
     return {
-      maxPercent: isOn('negotiable') ? (values.prMaxPercent ?? '') : null,
+      maxPercent: isOn('negotiable') ? formText(form, 'prMaxPercent') : null,
       stores: stores.map(({ dataset, checked }) => ({ id: dataset.sells ?? '', on: checked })),
-      startTime: values.prStartTime ?? '',
-      endTime: values.prEndTime ?? '',
-      menu: isOn('menuOn') ? { allocation: values.allocation ?? '', steps: rowsIn(form, 'steps').map(readStep) } : null,
+      startTime: formText(form, 'prStartTime'),
+      endTime: formText(form, 'prEndTime'),
+      menu: isOn('menuOn')
+        ? { allocation: formText(form, 'allocation'), steps: rowsIn(form, 'steps').map(readStep) }
+        : null,
     }
   }
 

@@ -3,7 +3,7 @@ import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
-import { checkedValues, formValues } from '../ui/forms.ts'
+import { checkedValues, formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
 
@@ -41,7 +41,7 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
 
   /** The form shows the first window only: while its hours stay, so do the others, and the days. */
   function saleWindows(form: HTMLFormElement, stored: readonly CategoryWindow[] = []) {
-    const { saleStart: startTime, saleEnd: endTime } = formValues(form) as Record<string, string>
+    const [startTime, endTime] = [formText(form, 'saleStart'), formText(form, 'saleEnd')]
     const [first] = stored
     if (startTime === (first?.startTime ?? '') && endTime === (first?.endTime ?? '')) return undefined
     if (!startTime !== !endTime) throw new Error(t('availability.hoursInvalid'))

@@ -4,7 +4,7 @@ import type { Customer } from '../../shared/schemas/people.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { EnterListener, FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { searchBox, tag } from '../ui/states.ts'
@@ -74,7 +74,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div class="customer-list" role="radiogroup" aria-label="${t('customer.chooseTitle')}" data-customer-list>${list}</div><div class="customer-foot" data-customer-foot>${foot}</div>`
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
-      page.customerId = String(formValues(form).customerId ?? '')
+      page.customerId = formText(form, 'customerId')
       client.closeModal()
       client.render()
       const after = deps.total()

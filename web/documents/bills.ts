@@ -11,7 +11,7 @@ import { ticketDiningOption } from '../../shared/tickets/slips.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { billMarkup } from './bill-markup.ts'
@@ -179,7 +179,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
       },
     )}`
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reason = String(formValues(form).reason ?? '').trim()
+      const reason = formText(form, 'reason')
       await client.command('ticket.unbill', { ticketId, ...(reason && { reason }) })
       client.closeModal()
       client.toast(t('documents.unbillDone'))

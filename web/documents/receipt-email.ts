@@ -4,7 +4,7 @@ import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { Client } from '../app/client.ts'
 import type { TextKey } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
@@ -78,7 +78,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
       title,
       body,
       async (form) => {
-        const to = String(formValues(form).to ?? '').trim()
+        const to = formText(form, 'to')
         if (!isAddress(to)) throw new Error(t('receipt.emailInvalid'))
         await client.command('receipt.email', { saleId, to })
         showReceipt(saleId)

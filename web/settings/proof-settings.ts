@@ -5,7 +5,7 @@ import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
@@ -85,7 +85,7 @@ export function createProofSettings(client: ProofClient) {
   /** The tag of that name; without one, a new one. */
   function tagSheet(old: string | undefined): void {
     const save = async (form: HTMLFormElement) => {
-      const name = String(formValues(form).tag).trim()
+      const name = formText(form, 'tag')
       if (!name) throw new Error(t('payrev.settings.tagEmpty'))
       if (name.length > PROOF_TAG_LENGTH_MAX) {
         throw new Error(t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))

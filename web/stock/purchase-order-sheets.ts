@@ -4,7 +4,7 @@ import { purchaseRemaining, type RemainingRow } from '../../shared/stock/purchas
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { chargeRows, readCharges } from './charge-rows.ts'
 import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
@@ -90,7 +90,7 @@ export function createPurchaseOrderSheets(
 
   function close(id: string | undefined): void {
     async function submit(form: HTMLFormElement): Promise<void> {
-      const closeReason = String(formValues(form).reason ?? '').trim()
+      const closeReason = formText(form, 'reason')
       if (closeReason.length < LEAST_REASON) throw new Error(t('rp.err.reason'))
       // As it stands now: a delivery may have come in while the reason was written.
       const order = purchaseOrder(client, id)

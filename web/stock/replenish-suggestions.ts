@@ -4,7 +4,7 @@ import type { InsufficientRow, SuggestedLine, SupplierSuggestion } from '../../s
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
@@ -123,7 +123,7 @@ export function createSuggestionsTab(
     const total = sum(lines, ({ quantity, unitCost }) => stockValue(quantity, unitCost))
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reference = String(formValues(form).reference ?? '').trim()
+      const reference = formText(form, 'reference')
       const id = client.uid()
       await client.command('document.save', {
         id,

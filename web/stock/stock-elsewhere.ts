@@ -5,7 +5,7 @@ import type { Client } from '../app/client.ts'
 import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { typedNumber } from './replenish-lines.ts'
@@ -103,7 +103,7 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', own)}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const asked = typedNumber(String(formValues(form).quantity)) ?? 0
+      const asked = typedNumber(formText(form, 'quantity')) ?? 0
       if (asked <= 0) throw new Error(t('rp.err.nothingToSend'))
       if (asked > available + TOLERANCE) {
         throw new Error(t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))

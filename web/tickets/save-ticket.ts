@@ -7,7 +7,7 @@ import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -194,7 +194,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })}`
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const data = ticketData(String(formValues(form).name).trim())
+      const data = ticketData(formText(form, 'name'))
       await news()
       try {
         await sendTicket(data)

@@ -4,7 +4,7 @@ import { ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
@@ -84,7 +84,7 @@ export function createSplitTicket(
       const current = findById(client.state.tickets, id)
       if (!current) throw new Error(t('error.UNKNOWN_TICKET'))
       const { revision = 0, version } = current
-      const name = String(formValues(form).name).trim()
+      const name = formText(form, 'name')
       const built = { expectedRevision: revision, ...(version && { expectedVersion: version }) }
       const data = { id, newId: client.uid(), name, ...built, ...selection(current) }
       await client.command('ticket.split', data)

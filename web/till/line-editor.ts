@@ -8,7 +8,7 @@ import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { Client, SheetOptions } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, numberInput } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { textButton } from '../ui/kit.ts'
@@ -218,7 +218,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   }
 
   function mount(form: HTMLFormElement, item: Item, line: Partial<BasketLine>, place: Place): void {
-    const variantNow = () => String(formValues(form).variantId || '') || line.variantId
+    const variantNow = () => formText(form, 'variantId') || line.variantId
     mountSheet(form, deps.optionGroups(item))
     mountMenu(form, item, { itemOf: deps.basketItem, state: deps.catalogState() })
     mountStepper(form, {

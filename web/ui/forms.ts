@@ -11,6 +11,12 @@ export function formValues(form: HTMLFormElement): Record<string, string | boole
   return values
 }
 
+/** What was typed or chosen in one field, without the spaces around it; empty where the form has no such field. */
+export function formText(form: HTMLFormElement, name: string): string {
+  const value = formValues(form)[name]
+  return typeof value === 'string' ? value.trim() : ''
+}
+
 /** The checked values of one field, in the order of the screen, each once. */
 export function checkedValues(form: HTMLFormElement, name: string): string[] {
   const boxes = [...form.elements] as HTMLInputElement[]

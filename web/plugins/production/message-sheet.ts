@@ -6,7 +6,7 @@ import type { Client } from '../../app/client.ts'
 import { type TextKey, t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { field, switchRow } from '../../ui/fields.ts'
-import { checkedValues, formValues } from '../../ui/forms.ts'
+import { checkedValues, formText } from '../../ui/forms.ts'
 import { html } from '../../ui/html.ts'
 
 /** Words from the floor to the kitchen: "Table 7 is in a hurry". */
@@ -34,7 +34,7 @@ export function createMessageSheet(
     )
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const words = String(formValues(form).text).trim().slice(0, MAX_MESSAGE)
+      const words = formText(form, 'text').slice(0, MAX_MESSAGE)
       const stationIds = checkedValues(form, 'station')
       const command = await client.command('production.message', { ...about, stationIds, text: words })
       client.closeModal()

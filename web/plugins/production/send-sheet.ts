@@ -10,7 +10,7 @@ import type { Client } from '../../app/client.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { allergenName, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
-import { checkedValues, formValues } from '../../ui/forms.ts'
+import { checkedValues, formText } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
@@ -97,7 +97,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     async function submit(form: HTMLFormElement): Promise<void> {
       const hold = checkedValues(form, 'hold')
       const allergens = ALLERGENS.filter((id) => checkedValues(form, 'allergen').includes(id))
-      const note = String(formValues(form).allergyNote ?? '').trim()
+      const note = formText(form, 'allergyNote')
       const allergy = allergens.length || note ? { allergens, note } : null
       const data = { ticketId, ...(hold.length && { hold }), ...(!same(allergy, stored) && { allergy }) }
       const command = await client.command('production.send', data)
