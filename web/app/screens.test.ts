@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest'
 import type { PluginSettings } from '../../shared/schemas/features.ts'
 import { installPlugins } from '../../shared/state/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
-import { createActionRegistry } from '../shell/actions.ts'
 import { html } from '../ui/html.ts'
 import type { Client } from './client.ts'
 import type { Screen } from './screen.ts'
@@ -15,27 +14,25 @@ function screensOf(plugins: Record<string, PluginSettings> = {}) {
     render: vi.fn(),
     showError: vi.fn(),
   }
-  const registry = createActionRegistry(() => ({ state: client.envelope.state, storeId: 'main' }))
   return {
     client,
-    registry,
-    screens: createScreens(client as unknown as Client, registry, { register: () => undefined }),
+    screens: createScreens(client as unknown as Client, { register: () => undefined }),
   }
 }
 
 test('a page of the office brings its code when it is opened, or when another page shows one of its buttons', async () => {
-  const { client, registry, screens } = screensOf()
+  const { client, screens } = screensOf()
   const edited = vi.fn()
   const load = vi.fn(async () => ({
     pages: { catalog: () => html`<main>Items</main>` },
-    actions: { 'edit-item': edited, 'new-item': edited },
+    actions: { 'edit-item': edited },
   }))
   screens.addLate({ pages: ['catalog'], load })
   expect(screens.shows('catalog')).toBe(true)
   await screens.act('edit-item', {} as HTMLElement)
   expect(edited).toHaveBeenCalledOnce()
   expect(screens.draw('catalog')?.text).toContain('Items')
-  expect([registry.has('new-item'), load.mock.calls.length, client.render.mock.calls.length]).toEqual([true, 1, 0])
+  expect([load.mock.calls.length, client.render.mock.calls.length]).toEqual([1, 0])
 })
 
 test('a button that no screen answers is told to whoever writes the code', async () => {

@@ -1,7 +1,7 @@
 import type { PluginId } from '../../shared/plugins/texts.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { t, tIf } from '../i18n.ts'
-import type { ActionRegistry } from '../shell/actions.ts'
+import { createActionRegistry } from '../shell/actions.ts'
 import { reportMistake } from '../shell/mistake.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -35,9 +35,12 @@ function assertStaysHome(screen: Screen, pages: readonly string[]): void {
 
 export function createScreens(
   client: Pick<Client, 'envelope' | 'page' | 'render' | 'showError'>,
-  registry: ActionRegistry,
   slots: Pick<SlotRegistry, 'register'>,
 ) {
+  const registry = createActionRegistry(() => ({
+    state: client.envelope?.state ?? null,
+    storeId: client.page.activeStore,
+  }))
   const pages = new Map<string, Page>()
   const added: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
   const late: Array<() => Promise<unknown>> = []

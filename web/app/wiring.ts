@@ -1,7 +1,6 @@
 import { hashPin } from '../access/pin-crypto.ts'
 import { installPinPad } from '../access/pin-pad.ts'
 import { createFirstRunGate } from '../setup/first-run-gate.ts'
-import { createActionRegistry } from '../shell/actions.ts'
 import { createBackButton } from '../shell/back-button.ts'
 import { createBackup } from '../shell/backup.ts'
 import { createChrome } from '../shell/chrome.ts'
@@ -39,10 +38,6 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const { toast, showError, errorText } = client
   const memory = client.page
 
-  const registry = createActionRegistry(() => ({
-    state: client.envelope?.state ?? null,
-    storeId: memory.activeStore,
-  }))
   const access = createAccess(core)
   const language = createLanguage(client, { page, locked: identity.locked })
   const shell = createShellActions(client, { page, motion })
@@ -60,7 +55,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
   })
 
-  const screens = createScreens(client, registry, core.slots)
+  const screens = createScreens(client, core.slots)
   screens.add({ parts: [language, shell, access, syncSheet, backup, ...till.screens] })
   for (const screen of officeScreens(core, till)) screens.addLate(screen)
   screens.assertComplete(LATER.pages)
