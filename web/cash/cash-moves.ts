@@ -25,6 +25,7 @@ export interface CashMovesDeps {
   pickPhoto(name: string): unknown
 }
 
+const SHEET = 'cash-move'
 const PHOTO = 'cashPhoto'
 const REASON = 'reasonId'
 
@@ -97,7 +98,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       client.render()
       client.toast(t('shift.cashDone'))
     }
-    client.showModal(t('shift.cashTitle'), body, submit, { name: 'cash-move', autofocus: '[name="amount"]' })
+    client.showModal(t('shift.cashTitle'), body, submit, { name: SHEET, autofocus: '[name="amount"]' })
   }
 
   function syncCashMoveForm(form: HTMLFormElement): void {
@@ -120,7 +121,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
   const change: readonly FieldListener[] = [
     {
-      in: 'sheet:cash-move',
+      in: `sheet:${SHEET}`,
       on: '[name="type"]',
       run: (input) => {
         const form = input.closest('form')

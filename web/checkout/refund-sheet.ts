@@ -74,6 +74,7 @@ export interface RefundDeps {
   autoDrawer(origin: DrawerOrigin, refId: string): Promise<void>
 }
 
+const SHEET = 'refund'
 const REASON = 'reasonId'
 const NO_TOTAL = '—'
 
@@ -158,7 +159,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       cta: true,
       danger: true,
       submit: t('receipt.refund'),
-      name: 'refund',
+      name: SHEET,
     })
   }
 
@@ -263,7 +264,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     'repay-sale': ({ dataset }) => repaySale(dataset.id),
   }
   const input: readonly FieldListener[] = [
-    { in: 'sheet:refund', on: '[name]', run: (typed) => refundPreview(typed.form) },
+    { in: `sheet:${SHEET}`, on: '[name]', run: (typed) => refundPreview(typed.form) },
   ]
 
   return { refundSale, voidSale, repaySale, refundPreview, actions, input }

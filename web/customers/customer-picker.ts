@@ -11,6 +11,7 @@ import { searchBox, tag } from '../ui/states.ts'
 
 /** Whom the sale is for: found by a part of their name or number, or added on the way. */
 
+const SHEET = 'customer-picker'
 export const CUSTOMER_PICKER_LIMIT = 40
 
 export interface PickerDeps {
@@ -85,7 +86,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       kind: 'sheet',
       cta: true,
       submit: t('customer.attach'),
-      name: 'customer-picker',
+      name: SHEET,
     })
   }
 
@@ -111,18 +112,16 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   }
 
   const actions: ActionTable = { 'choose-customer': chooseCustomer, 'quick-customer': quickCustomer }
-  const input: readonly FieldListener[] = [
-    { in: 'sheet:customer-picker', on: '#customer-search', run: refreshCustomerPicker },
-  ]
+  const input: readonly FieldListener[] = [{ in: `sheet:${SHEET}`, on: '#customer-search', run: refreshCustomerPicker }]
   const change: readonly FieldListener[] = [
     {
-      in: 'sheet:customer-picker',
+      in: `sheet:${SHEET}`,
       on: '[name="customerId"]',
       run(radio) {
         customerPick = radio.value
       },
     },
   ]
-  const enter: readonly EnterListener[] = [{ in: 'sheet:customer-picker', on: '#customer-search', run: takeOnly }]
+  const enter: readonly EnterListener[] = [{ in: `sheet:${SHEET}`, on: '#customer-search', run: takeOnly }]
   return { chooseCustomer, quickCustomer, customerPickerRows, refreshCustomerPicker, actions, input, change, enter }
 }

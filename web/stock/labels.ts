@@ -21,6 +21,7 @@ import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
 
 /** Barcode and price labels, for ticked items or for goods that came in, and codes for what has none. */
 
+const SHEET = 'labels'
 const PREFS = 'tobrena-label-prefs'
 const MAX_LABELS = 1000
 const MAX_PER_LINE = 999
@@ -182,7 +183,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
       <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview"></div></section>
       <div class="list-group">${lines.map(lineRow)}</div>
       <p class="label-total" data-labels="total" role="status"></p>`
-    client.showModal(t('labels.title'), body, submit, { name: 'labels', wide: true, submit: t('labels.print') })
+    client.showModal(t('labels.title'), body, submit, { name: SHEET, wide: true, submit: t('labels.print') })
     const form = page.querySelector<HTMLFormElement>('#modal-form')
     if (form) refresh(form)
   }
@@ -251,7 +252,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     'labels-staff-document': openReceived('staffDocuments'),
   }
   const update: FieldListener = {
-    in: 'sheet:labels',
+    in: `sheet:${SHEET}`,
     on: 'input, select',
     run: ({ form }) => void (form && refresh(form)),
   }
