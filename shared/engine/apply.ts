@@ -85,7 +85,7 @@ export function applyCommand(state: State, record: unknown): State {
   const next = initializeStaffState(workingCopy(state))
   const entry = findCommand(COMMANDS, command.type)
   if (!entry) return fail('UNKNOWN_COMMAND', `Unknown command: ${command.type}`)
-  if (entry.plugin) assertPluginActive(next, entry.plugin, command)
+  assertPluginActive(next, entry, command)
   runHooks('state.init', next, next, { storeId: commandStore(command), command })
 
   entry.run(next, command)

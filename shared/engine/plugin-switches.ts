@@ -19,7 +19,7 @@ import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { normalizePluginSettings, type PluginSettings, type PluginStoreRow } from '../schemas/features.ts'
 import type { Rows } from '../schemas/fields.ts'
 import type { Command } from '../state/command.ts'
-import type { CommandTable } from '../state/command-table.ts'
+import type { CommandEntry, CommandTable } from '../state/command-table.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { anyShop } from '../state/shops.ts'
@@ -32,9 +32,14 @@ export function commandStore(command: Command): string | null {
   return typeof storeId === 'string' && storeId ? storeId : null
 }
 
-export function assertPluginActive(state: State, pluginId: string, command: Command): void {
-  if (!pluginActive(state, pluginId, commandStore(command))) {
-    fail('PLUGIN_DISABLED', `The ${pluginId} plugin is turned off for this store`)
+/** A command that names no store counts for those it writes in, else for the shop as a whole. */
+export function assertPluginActive(state: State, { plugin, shops }: CommandEntry, command: Command): void {
+  if (!plugin) return
+  const named = commandStore(command)
+  const written = named ? [named] : shops(command.data, state).filter((storeId) => storeId !== undefined)
+  const places = written.length ? written : [null]
+  if (!places.some((storeId) => pluginActive(state, plugin, storeId))) {
+    fail('PLUGIN_DISABLED', `The ${plugin} plugin is turned off for this store`)
   }
 }
 
