@@ -6,6 +6,7 @@ import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
+import type { Task } from '../staff/rows.ts'
 import type { AccessRule, Sending, Way } from '../state/command-table.ts'
 import type { OpaqueRow } from '../state/model.ts'
 import { MAIN_STORE, receiptShop } from '../state/shops.ts'
@@ -70,10 +71,10 @@ export const fromOwnShop: AccessRule = ({ data, bound }) => (bound && data.store
 export const fromOtherShop: AccessRule = ({ data, shop }) => (shop && data.storeId !== shop ? 'otherShop' : null)
 
 /** Tasks that end by their own submission, never by ticking them off. */
-const WORKFLOW_TASKS: readonly unknown[] = ['inventory', 'recount', 'delivery']
+const WORKFLOW_TASKS: ReadonlyArray<Task['type']> = ['inventory', 'recount', 'delivery']
 
 export const ownTask: AccessRule = ({ data, state, actorId, bound }) => {
-  const task = findById(rowsOf<OpaqueRow>(state, 'tasks'), data.id)
+  const task = findById(rowsOf<Task>(state, 'tasks'), data.id)
   if (!task) return null
   const assignee = task.assigneeId || task.assignedTo
   if (assignee && assignee !== actorId) return 'taskOtherStaff'

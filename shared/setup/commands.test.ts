@@ -97,7 +97,7 @@ test('a shop older than promotions and choice groups can still delete', () => {
 })
 
 test('a member whose tasks are all finished may leave', () => {
-  const task = { id: 't1', assignedTo: 'ana', status: 'completed' }
+  const task = { id: 't1', assignedTo: 'ana', status: 'completed' } as const
   expect(ids(run(shop({ tasks: [task] }), remove('staff', 'ana')).staff)).toEqual(['owner'])
   expect(refusal(() => run(shop({ tasks: [{ ...task, status: 'pending' }] }), remove('staff', 'ana')))).toBe(
     'DELETE_BLOCKED: open tasks are assigned to this staff member',

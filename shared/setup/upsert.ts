@@ -4,10 +4,11 @@ import { assertId, assertPlainObject, findById, type PlainObject } from '../core
 import { rowsOf, validateRecord } from '../schemas/fields.ts'
 import { seedOrderTypes } from '../schemas/order-types.ts'
 import { seedStations } from '../schemas/stations.ts'
+import type { Task } from '../staff/rows.ts'
 import { collectionNames, removalBlocker } from '../state/collections.ts'
 import type { EntityRow, UpsertCommand } from '../state/finalize.ts'
 import { runHooks } from '../state/hooks.ts'
-import type { OpaqueRow, State } from '../state/model.ts'
+import type { State } from '../state/model.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 
 /** The collections that the entity commands write. */
@@ -58,14 +59,14 @@ export function normalizeEntityUpsert(
   return { id, ...record, ...(createdAt !== undefined && { createdAt }), updatedAt: command.at }
 }
 
-const FINISHED_TASK: readonly string[] = ['done', 'completed', 'cancelled']
+const FINISHED_TASK: ReadonlyArray<Task['status']> = ['done', 'completed', 'cancelled']
 
 /** Why a row may not be deleted, in words for people; null when it may. */
 export function deletionBlocker(state: State, collection: string, id: string): string | null {
   if (Array.isArray((state as PlainObject)[collection])) SEEDERS[collection]?.(state)
   const record = findById(rowsOf(state, collection), id)
   if (!record) return `unknown ${collection} "${id}"`
-  const isOpenTask = (task: OpaqueRow) => !task.completedAt && !FINISHED_TASK.includes(String(task.status))
+  const isOpenTask = (task: Task) => !task.completedAt && !FINISHED_TASK.includes(task.status)
   const reason = removalBlocker(state, collection, id, record, {
     openShifts: state.shifts.filter((shift) => shift.status === 'open'),
     openDocuments: state.documents.filter((row) => !row.stockApplied && row.status !== 'rejected'),

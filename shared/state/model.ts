@@ -17,6 +17,7 @@ import type { Settings } from '../schemas/settings.ts'
 import type { Station } from '../schemas/stations.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { StaffConfig } from '../staff/config.ts'
+import type { Task } from '../staff/rows.ts'
 import type { SerialUnit, StockDocument } from '../stock/document-rows.ts'
 import type { StockMovement } from '../stock/rows.ts'
 import type { KitchenOrder, Ticket, TicketPayment, VoidRow } from '../tickets/rows.ts'
@@ -101,7 +102,7 @@ export type State = {
   cashMovements: Rows<CashMovement>
   stockMovements: Rows<StockMovement>
   documents: Rows<StockDocument>
-  tasks: Rows<OpaqueRow>
+  tasks: Rows<Task>
   audit: Rows<AuditRow>
   kitchenOrders: Rows<KitchenOrder>
   receiptRequests: Rows<OpaqueRow>

@@ -10,13 +10,14 @@ import { DEFAULT_ORDER_TYPE_IDS } from '../schemas/order-types.ts'
 import type { Staff } from '../schemas/people.ts'
 import type { Promotion } from '../schemas/promotions.ts'
 import { activeStationIds } from '../schemas/stations.ts'
+import type { Task } from '../staff/rows.ts'
 import type { OpaqueRow, State } from './model.ts'
 
 /** Work that is still going on and would lose its footing if the row went away. */
 export interface OpenWork {
   openShifts: readonly Shift[]
   openDocuments: readonly OpaqueRow[]
-  openTasks: readonly OpaqueRow[]
+  openTasks: readonly Task[]
 }
 
 export interface Removal<R = { id: string }> {
