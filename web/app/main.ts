@@ -31,6 +31,8 @@ const platform: Platform = {
 function registerWorker(): void {
   // The build makes the worker: it knows the files of the release.
   if (native || !import.meta.env.PROD || !('serviceWorker' in navigator)) return
+  // As long as this window is open, the worker keeps the files of its release.
+  void navigator.locks.request(import.meta.url, { mode: 'shared' }, () => new Promise(() => undefined))
   const root = appRoot()
   navigator.serviceWorker.register(`${root}sw.js`, { scope: root }).catch(() => undefined)
 }

@@ -28,17 +28,20 @@ function cacheStorage() {
   return { ...caches, delete: async (name: string) => stores.delete(name) } as unknown as CacheStorage
 }
 
-async function worker() {
+async function worker(version = 'one', caches = cacheStorage(), held: LockInfo[] = []) {
   const network: { answer: (url: string) => Promise<Response> | Response } = { answer: () => new Response('fresh') }
-  const caches = cacheStorage()
-  const release = { version: 'two', files: ['', 'assets/app.js'] }
+  const release = { version, files: ['', 'assets/app.js', `assets/${version}.js`] }
+  const locks = { query: async () => ({ held }) }
   const fetch = async (request: Request | string) => network.answer(typeof request === 'string' ? request : request.url)
-  const made = createOfflineWorker({ root: new URL(ROOT), release, caches, fetch })
+  const made = createOfflineWorker({ root: new URL(ROOT), release, caches, locks, fetch })
   await made.install()
   const ask = async (path: string, mode: RequestMode = 'cors') => {
     const request = new Request(new URL(path, ROOT))
     Object.defineProperty(request, 'mode', { value: mode })
-    return (await made.answer(request, () => undefined))?.text()
+    const work: Promise<unknown>[] = []
+    const answer = await made.answer(request, (more) => work.push(more))
+    await Promise.all(work)
+    return answer?.text()
   }
   const offline = () => {
     network.answer = () => Promise.reject(new TypeError('Failed to fetch'))
@@ -63,11 +66,25 @@ test('the secret in a mail’s link is stored nowhere', async () => {
   expect(await ask('/console/reset?t=secret', 'navigate')).toBeUndefined()
 })
 
-test('a new release keeps only its own files and the photos', async () => {
-  const { caches, activate } = await worker()
-  for (const name of ['tobrena-pos-shell-one', MEDIA_CACHE]) await caches.open(name)
-  await activate()
-  expect(await caches.keys()).toEqual(['tobrena-pos-shell-two', MEDIA_CACHE])
+test('a window opens the pages of its own release until it leaves, whatever came since', async () => {
+  const held = [{ name: `${ROOT}assets/one.js` }, { name: 'another lock' }]
+  const { caches } = await worker('one')
+  await caches.open(MEDIA_CACHE)
+  const before = await worker('two', caches, held)
+  const { ask, offline } = await worker('three', caches, held)
+  const kept = async () => (await caches.keys()).map((name) => name.replace('tobrena-pos-', ''))
+  // The one before still answers while the newest is being installed.
+  await before.ask('/', 'navigate')
+  expect(await kept()).toEqual(['shell-one', 'media', 'shell-two', 'shell-three'])
+
+  offline()
+  await ask('/', 'navigate')
+  expect(await kept()).toEqual(['shell-one', 'media', 'shell-three'])
+  expect(await ask('/assets/one.js')).toBe(`stored ${ROOT}assets/one.js`)
+
+  held.shift()
+  await ask('/', 'navigate')
+  expect(await kept()).toEqual(['media', 'shell-three'])
 })
 
 test('a photo stays visible offline until the server or a sign-out takes it away', async () => {

@@ -19,10 +19,12 @@ export interface WorkerDeps {
   root: URL
   release: Release
   caches: CacheStorage
+  /** Each open window holds a lock with the address of the program that it runs. */
+  locks: Pick<LockManager, 'query'>
   fetch(request: Request | string): Promise<Response>
 }
 
-export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps) {
+export function createOfflineWorker({ root, release, caches, locks, fetch }: WorkerDeps) {
   const shellCache = `${SHELL_CACHES}${release.version}`
   const page = root.href
   const shell = new Set(release.files.map((file) => new URL(file, root).pathname))
@@ -37,9 +39,17 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
     await cache.addAll(release.files.map((file) => new Request(new URL(file, root), { cache: 'reload' })))
   }
 
-  async function activate(): Promise<void> {
-    const old = (await caches.keys()).filter((name) => name.startsWith(SHELL_CACHES) && name !== shellCache)
-    await Promise.all(old.map((name) => caches.delete(name)))
+  /** A till that stays open opens pages of its own release, however many came since: that one is kept until it leaves. */
+  async function dropOldReleases(): Promise<void> {
+    const names = await caches.keys()
+    // In the order they came: behind this one may stand a release that is just being installed.
+    const old = names.slice(0, names.indexOf(shellCache)).filter((name) => name.startsWith(SHELL_CACHES))
+    const { held = [] } = await locks.query()
+    for (const name of old) {
+      const cache = await caches.open(name)
+      const running = await Promise.all(held.map((lock) => cache.match(String(lock.name))))
+      if (!running.some(Boolean)) await caches.delete(name)
+    }
   }
 
   /** A full disk keeps nobody from the answer itself. */
@@ -56,7 +66,11 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
     return response
   }
 
-  async function fromNetwork(request: Request, keepAlive: (work: Promise<unknown>) => void): Promise<Response> {
+  /** The server holds the files of the newest release only. */
+  const fromOldRelease = async (request: Request): Promise<Response> =>
+    (await caches.match(request.url)) ?? (await fetch(request))
+
+  async function otherPage(request: Request, keepAlive: (work: Promise<unknown>) => void): Promise<Response> {
     try {
       const response = await fetch(request)
       if (response.ok) {
@@ -66,11 +80,10 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
       return response
     } catch {
       const { pathname, search } = new URL(request.url)
-      const target = request.mode === 'navigate' ? shortCut(pathname, search) : null
+      const target = shortCut(pathname, search)
       if (target) return Response.redirect(new URL(target, root))
-      const stored =
-        (await caches.match(request)) ?? (request.mode === 'navigate' ? await caches.match(page) : undefined)
-      return stored ?? Response.error()
+      const cache = await caches.open(shellCache)
+      return (await cache.match(request)) ?? (await cache.match(page)) ?? Response.error()
     }
   }
 
@@ -100,9 +113,13 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
     if (!own || pathname.includes('/api/')) return null
     // The addresses in mails hold a secret, and what passes here is stored.
     if (pathname.startsWith(accountPages) && pathname !== accountPages) return null
-    if (navigation && pages.has(pathname)) return fromShell(request, page)
+    if (navigation && pages.has(pathname)) {
+      keepAlive(dropOldReleases())
+      return fromShell(request, page)
+    }
     if (!navigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
-    return navigation || pathname.startsWith(modules) ? fromNetwork(request, keepAlive) : null
+    if (!navigation && pathname.startsWith(modules)) return fromOldRelease(request)
+    return navigation ? otherPage(request, keepAlive) : null
   }
 
   async function clearMedia(): Promise<void> {
@@ -110,5 +127,5 @@ export function createOfflineWorker({ root, release, caches, fetch }: WorkerDeps
     await caches.delete(MEDIA_CACHE)
   }
 
-  return { install, activate, answer, clearMedia }
+  return { install, answer, clearMedia }
 }

@@ -9,7 +9,7 @@ interface WorkerEvent extends Event {
 }
 
 /** What a worker has that a page lacks; the types of both cannot stand in one program. */
-interface WorkerScope extends Pick<typeof globalThis, 'caches' | 'fetch' | 'location'> {
+interface WorkerScope extends Pick<typeof globalThis, 'caches' | 'fetch' | 'location' | 'navigator'> {
   skipWaiting(): Promise<void>
   clients: { claim(): Promise<void> }
   addEventListener(type: 'install' | 'activate' | 'fetch' | 'message', listener: (event: WorkerEvent) => void): void
@@ -23,11 +23,12 @@ const worker = createOfflineWorker({
   root: new URL('./', self.location.href),
   release: RELEASE,
   caches: self.caches,
+  locks: self.navigator.locks,
   fetch: (request) => self.fetch(request),
 })
 
 self.addEventListener('install', (event) => event.waitUntil(worker.install().then(() => self.skipWaiting())))
-self.addEventListener('activate', (event) => event.waitUntil(worker.activate().then(() => self.clients.claim())))
+self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()))
 self.addEventListener('fetch', (event) => {
   const answer = worker.answer(event.request, (work) => event.waitUntil(work))
   if (answer) event.respondWith(answer)
