@@ -4,7 +4,7 @@ import type { State } from '../state/model.ts'
 import { approvalNeeds, moneyBack, type NeedsRequest } from './approval-needs.ts'
 import { ceilingState, roleLimits } from './ceilings.ts'
 import { permissionOf, writtenEntity } from './command-permissions.ts'
-import { type DenialReason, type DenialRow, deny } from './denials.ts'
+import { type Denial, type DenialReason, deny } from './denials.ts'
 import type { PermissionId, RoleBase } from './permissions.ts'
 import { roleProfile } from './roles.ts'
 
@@ -17,8 +17,7 @@ export interface ApprovalRequest extends NeedsRequest {
   approval?: Approval | null | undefined
 }
 
-export type ApprovalVerdict =
-  { ok: true; needs: ApprovedNeed[] } | ({ ok: false; reason: DenialReason; needs: ApprovedNeed[] } & DenialRow)
+export type ApprovalVerdict = { ok: true; needs: ApprovedNeed[] } | (Denial & { needs: ApprovedNeed[] })
 
 /** Whether the approver may approve this command for this operator at all. */
 export function approverVerdict(

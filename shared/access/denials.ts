@@ -1,13 +1,10 @@
 /** Every refusal of the access rules: what the server answers, and the text that the client shows. */
-export interface DenialRow {
-  readonly status: number
-  readonly code: string
-  readonly message: string
-  readonly key: string
-}
-
-function row(code: string, message: string, key = `error.${code}`, status = 403): DenialRow {
-  return Object.freeze({ status, code, message, key })
+function row<Code extends string, Key extends string = `error.${Code}`>(
+  code: Code,
+  message: string,
+  key = `error.${code}` as Key,
+) {
+  return { status: 403, code, message, key }
 }
 
 export const DENIALS = Object.freeze({
@@ -33,7 +30,7 @@ export const DENIALS = Object.freeze({
   approvalInvalid: row('APPROVAL_INVALID', 'The approver cannot approve this operation'),
   approvalSelf: row('APPROVAL_SELF', 'A manager cannot approve their own operation'),
   approverLimit: row('APPROVER_NOT_ALLOWED', 'This approver cannot approve an amount above their role ceiling'),
-  voidClosedShift: row('VOID_NOT_ALLOWED', 'The shift of this sale is closed: use a refund', undefined, 409),
+  voidClosedShift: { ...row('VOID_NOT_ALLOWED', 'The shift of this sale is closed: use a refund'), status: 409 },
   staffStore: row('STAFF_STORE_DENIED', 'This staff member is not assigned to the shop of this device'),
   billReprint: row('BILL_REPRINT_FORBIDDEN', 'Only a manager can print a copy of this bill'),
   grantRevoked: row('GRANT_REVOKED', 'Staff rights changed since this grant was signed; sign in again'),
@@ -43,7 +40,7 @@ export const DENIALS = Object.freeze({
 })
 
 export type DenialReason = keyof typeof DENIALS
-export type Denial = { ok: false; reason: DenialReason } & DenialRow
+export type Denial = { ok: false; reason: DenialReason } & (typeof DENIALS)[DenialReason]
 export type Decision = { ok: true } | Denial
 
 export const ALLOWED: Decision = Object.freeze({ ok: true })

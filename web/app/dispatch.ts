@@ -18,8 +18,8 @@ export class Refusal extends Error {
   readonly code: string | undefined
   readonly needs: unknown
 
-  constructor(key: string, code?: string, needs?: unknown) {
-    super(t(key as TextKey))
+  constructor(key: TextKey, code?: string, needs?: unknown) {
+    super(t(key))
     this.code = code
     this.needs = needs
   }
