@@ -46,25 +46,33 @@ export interface ServerDeclaration {
 export interface PluginManifest {
   id: string
   version: string
+  /** The engine that the plugin is written for: `^1.0.0`. */
   engineApi: string
+  /** Raised when the plugin's data changes its form, together with a `migrate` in its engine. */
   dataVersion: number
+  /** On in a shop whose owner has not decided yet. */
   enabledByDefault?: boolean
-  scope?: 'store' | 'shop'
+  /** Where its hooks run among those of the others; the lowest first. */
   order?: number
+  /** The plugins that must be on first, with the versions that do. */
   requires?: Readonly<Record<string, string>>
   settings?: Readonly<Record<string, SettingSpec>>
-  /** The members of the state that hold the plugin's data. */
-  data?: readonly string[]
   /** Command namespaces outside the plugin's own that it took over. */
   legacyCommands?: readonly string[]
+  /** Says of each command in the plugin's engine who sends it, as its row there does. */
   commands?: Readonly<Record<string, CommandDeclaration>>
+  server?: ServerDeclaration
+
+  // The shop server may read what follows; nothing here does.
+  scope?: 'store' | 'shop'
+  /** The members of the state that hold the plugin's data. */
+  data?: readonly string[]
   hooks?: readonly string[]
+  /** Where the plugin shows itself. */
   ui?: readonly string[]
   native?: readonly string[]
+  /** What its data may add to the state that a till downloads. */
   bootstrapBudgetBytes?: number
-  collections?: unknown
-  ext?: unknown
-  server?: ServerDeclaration
 }
 
 export interface PluginEngine extends Pick<PluginInput, 'hooks' | 'ext' | 'itemKinds' | 'paymentProviders'> {

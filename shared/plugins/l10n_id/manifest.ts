@@ -10,10 +10,8 @@ export const manifest: PluginManifest = {
   version: '1.0.0',
   engineApi: '^1.0.0',
   dataVersion: 1,
-  enabledByDefault: false,
   scope: 'store',
   order: 500,
-  requires: {},
   settings: {
     dailyExport: { kind: 'bool', default: false, scope: 'shop' },
     regency: {
@@ -28,12 +26,7 @@ export const manifest: PluginManifest = {
     npwp: { kind: 'str', default: '', max: 40 },
     ppnTaxId: { kind: 'str', default: '', max: 64 },
   },
-  data: [],
-  commands: {},
   hooks: ['pricing.orderCharges', 'receipt.sections', 'digest.section'],
-  ui: [],
-  native: [],
-  bootstrapBudgetBytes: 0,
   server: {
     routes: {
       'GET /transactions': route('owner'),

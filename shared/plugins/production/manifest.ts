@@ -15,10 +15,8 @@ export const manifest: PluginManifest = {
   version: '1.0.0',
   engineApi: '^1.0.0',
   dataVersion: 1,
-  enabledByDefault: false,
   scope: 'store',
   order: 200,
-  requires: {},
   settings: SETTINGS,
   data: ['kitchenOrders', 'stations'],
   commands: {
@@ -30,6 +28,5 @@ export const manifest: PluginManifest = {
   },
   hooks: ['entity.beforeDelete'],
   ui: ['settings.row:stations', 'item.editorSection', 'kitchen.send', 'ticket.afterSave'],
-  native: [],
   bootstrapBudgetBytes: 60_000,
 }

@@ -7,21 +7,16 @@ export const manifest: PluginManifest = {
   version: '1.0.0',
   engineApi: '^1.0.0',
   dataVersion: 1,
-  enabledByDefault: false,
   scope: 'store',
   order: 400,
-  requires: {},
   // Read by the shop server alone.
   settings: {
     expiryMinutes: { kind: 'int', default: 10, min: 1, max: 60 },
     pollAfterSeconds: { kind: 'int', default: 5, min: 2, max: 120 },
     staticWindowMinutes: { kind: 'int', default: 15, min: 1, max: 120 },
   },
-  data: [],
-  commands: {},
   hooks: ['entity.validate', 'payment.validate'],
   ui: ['settings.row:psp-reconcile'],
-  native: [],
   bootstrapBudgetBytes: 1000,
   server: {
     routes: {

@@ -7,10 +7,8 @@ export const manifest: PluginManifest = {
   version: '1.0.0',
   engineApi: '^1.0.0',
   dataVersion: 1,
-  enabledByDefault: false,
   scope: 'store',
   order: 300,
-  requires: {},
   settings: {
     claimMinutes: { kind: 'int', default: 10, min: 1, max: 240 },
     askCovers: { kind: 'bool', default: true },
@@ -22,8 +20,6 @@ export const manifest: PluginManifest = {
     'restaurant.table.move': { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: true },
     'restaurant.table.merge': { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: false },
   },
-  hooks: [],
   ui: ['page:floor', 'settings.row:restaurant'],
-  native: [],
   bootstrapBudgetBytes: 50_000,
 }

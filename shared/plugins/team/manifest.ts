@@ -13,7 +13,6 @@ export const manifest: PluginManifest = {
   enabledByDefault: true,
   scope: 'store',
   order: 100,
-  requires: {},
   settings: {
     laborCosts: { kind: 'int', default: 0, min: 0, max: 100_000_000 },
     shiftAttendance: { kind: 'bool', default: true },
@@ -43,6 +42,5 @@ export const manifest: PluginManifest = {
     'console.page:team-commissions',
     'console.page:service-pool',
   ],
-  native: [],
   bootstrapBudgetBytes: 200_000,
 }
