@@ -96,6 +96,25 @@ test.each<[string, Partial<AccessRequest>, string]>([
   ['a colleague’s name on a sale', { type: 'sale.complete', data: { staffId: 'mia' } }, 'operatorSelf'],
   ['a colleague’s shift', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift'],
   ['a sale into a colleague’s only open shift', { type: 'sale.complete', data: { storeId: 'B' } }, 'ownShiftSale'],
+  ['a refund out of a colleague’s drawer', { type: 'sale.refund', data: { saleId: 's1' } }, 'ownShiftSale'],
+  ['a deposit into a colleague’s shift', { type: 'engagement.save', data: { deposit: { shiftId: 'sb' } } }, 'ownShift'],
+  ['a tip on a colleague’s sale', { type: 'sale.tip', data: { saleId: 's1' } }, 'ownShift'],
+  ['an account', { type: 'account.open' }, 'allowed'],
+  ['an account on credit', { type: 'account.open', data: { creditLimit: 5 } }, 'roleDenied'],
+  ['an order whose deposit goes back', { type: 'engagement.cancel', data: { outcome: 'refund' } }, 'allowed'],
+  ['an order whose deposit is kept', { type: 'engagement.cancel', data: { outcome: 'keep' } }, 'roleDenied'],
+  ['a colleague’s task', { type: 'task.complete', data: { id: 'clean' } }, 'taskOtherStaff'],
+  ['a count that was only ticked off', { type: 'task.complete', data: { id: 'count' } }, 'taskSubmission'],
+  [
+    'a dish paused for another shop',
+    { role: 'owner', type: 'availability.pause', boundStoreId: 'B', data: { storeId: 'main' } },
+    'otherShop',
+  ],
+  [
+    'a count sent from another shop’s till',
+    { role: 'stock', type: 'staff.count.submit', boundStoreId: 'B', data: { storeId: 'main' } },
+    'otherShop',
+  ],
   ['a customer’s points', { type: 'entity.upsert', entity: 'customers', data: { id: 'c', points: 5 } }, 'loyalty'],
   [
     'a customer’s credit',
@@ -121,6 +140,10 @@ test.each<[string, Partial<AccessRequest>, string]>([
   const state = business({
     shifts: [shift('sb', 'mia', 'B'), shift('old', 'ana', 'main', 'closed')],
     sales: [sale, { ...sale, id: 's2', shiftId: 'old' }] as unknown as State['sales'],
+    tasks: [
+      { id: 'clean', assigneeId: 'mia' },
+      { id: 'count', type: 'inventory', refId: 'count' },
+    ],
     ticketPayments: [{ id: 'p1', storeId: 'B' }] as State['ticketPayments'] & object,
   })
   expect(verdict({ ...request, state })).toBe(expected)

@@ -62,7 +62,7 @@ test('a command writes the entry of its plugin only, and starts from the pluginâ
 })
 
 test.each<[name: string, record: ReturnType<typeof command>, detail: string]>([
-  ['a plugin that is not there', enable('salon'), 'UNKNOWN_PLUGIN: No plugin salon in this version'],
+  ['a plugin that is not there', enable('elsewhere'), 'UNKNOWN_PLUGIN: No plugin elsewhere in this version'],
   ['a store that is not there', enable('team', 'z'), 'UNKNOWN_STORE: Unknown store'],
   ['an unknown field', command('plugins.enable', { id: 'team', config: {} }), 'UNKNOWN_FIELD: data.config is not a'],
   ['an unknown setting', configure('team', { pay: 1 }), 'UNKNOWN_FIELD: data.config.pay is not a setting of team'],

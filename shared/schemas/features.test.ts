@@ -49,8 +49,8 @@ test.each<[read: (value: unknown) => unknown, value: unknown, detail: string]>([
   [normalizePluginSettings, { team: {} }, 'INVALID_TYPE: data.plugins.team.enabled must be a boolean'],
   [
     normalizePluginSettings,
-    { salon: { enabled: true } },
-    'UNKNOWN_FIELD: data.plugins.salon is not a registered plugin',
+    { elsewhere: { enabled: true } },
+    'UNKNOWN_FIELD: data.plugins.elsewhere is not a registered plugin',
   ],
   [
     normalizePluginSettings,
