@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
-import { afterAll, beforeAll, inject, onTestFailed } from 'vitest'
+import { afterAll, beforeAll, expect, inject, onTestFailed, onTestFinished } from 'vitest'
 import { launchChromium } from '../dev/chromium.ts'
 
 /** A real browser on the built client. */
@@ -12,8 +12,6 @@ const PATIENCE = 10_000
 export interface Device {
   context: BrowserContext
   page: Page
-  /** What its pages reported as an error. */
-  errors: string[]
 }
 
 /** Gives a function that opens a device of its own: nothing is shared between two. */
@@ -35,8 +33,10 @@ export function useBrowser(): (options?: BrowserContextOptions) => Promise<Devic
       ...options,
     })
     context.setDefaultTimeout(PATIENCE)
+    /** What its pages reported as an error, a button that nobody answers among them. */
     const errors: string[] = []
     context.on('weberror', (error) => errors.push(error.error().message))
+    onTestFinished(() => expect(errors).toEqual([]))
     const page = await context.newPage()
     onTestFailed(async ({ task }) => {
       for (const [index, shown] of context.pages().entries()) {
@@ -46,7 +46,7 @@ export function useBrowser(): (options?: BrowserContextOptions) => Promise<Devic
       }
     })
     await page.goto(inject('client'))
-    return { context, page, errors }
+    return { context, page }
   }
 }
 
