@@ -24,7 +24,6 @@ import { failure } from './failure.ts'
 
 /** The owner's roles: each starts as a copy of another and never goes beyond its template. */
 
-const SHEET = 'role-editor'
 const PERMISSION = 'permission-'
 const APPROVAL = 'approval-'
 const LIMITS = {
@@ -185,7 +184,8 @@ export function createRolesUI(client: RolesClient) {
       client.toast(t('roles.saved'))
     }
     const title = `${t(copy ? 'roles.new' : 'common.edit')} · ${t('roles.label')}`
-    client.showModal(title, body, submit, { name: SHEET })
+    const change = [{ on: `[name^="${PERMISSION}"]`, run: syncApproval }]
+    client.showModal(title, body, submit, { name: 'role-editor', change })
   }
 
   /** The role of that id; without one, a new role begins with what it is copied from. */
@@ -222,6 +222,5 @@ export function createRolesUI(client: RolesClient) {
       'edit-role': ({ dataset }) => edit(dataset.id),
       'duplicate-role': ({ dataset }) => duplicate(dataset.id ?? ''),
     },
-    change: [{ in: `sheet:${SHEET}`, on: `[name^="${PERMISSION}"]`, run: syncApproval }],
   } satisfies Screen & Record<string, unknown>
 }

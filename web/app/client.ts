@@ -92,7 +92,27 @@ export interface CommandOptions {
 
 export type ScanTaker = (code: string, options: { lenient: boolean }) => boolean
 
-export interface SheetOptions {
+export interface SheetListener {
+  /** The field, or a selector that it or an element around it matches. */
+  on: string
+  run(field: HTMLInputElement, event: Event): unknown
+}
+
+export interface SheetEnterListener {
+  on: string
+  /** True when it did its work there, so that nothing is submitted. */
+  run(field: HTMLInputElement): boolean
+}
+
+/** What is done while somebody types into a sheet, picks, goes to a field, or ends one with Enter. */
+export interface SheetListeners {
+  input?: readonly SheetListener[]
+  change?: readonly SheetListener[]
+  focus?: readonly SheetListener[]
+  enter?: readonly SheetEnterListener[]
+}
+
+export interface SheetOptions extends SheetListeners {
   /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
   kind?: 'page' | 'sheet' | 'dialog'
   submit?: string

@@ -1,29 +1,23 @@
 import type { PluginId } from '../../shared/plugins/texts.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import type { Markup } from '../ui/html.ts'
-import type { ActionTable, SubmitHandler } from './client.ts'
+import type { ActionTable, SheetEnterListener, SheetListener, SubmitHandler } from './client.ts'
 import type { Slots } from './slots.ts'
 
 /** What a screen brings to the client: the wiring folds the list of them, and no screen is named there twice. */
 
 /**
- * Where a field stands: on a page, or in the sheet of that name. `anywhere` is for a control that many sheets show and
- * that is found by a mark of its own, never by the name of a field.
+ * Where a field stands: on a page, or `anywhere` for a control that many sheets show and that is found by a mark of its
+ * own, never by the name of a field. A sheet hears its own fields: `showModal` takes what listens to them.
  */
-export type Place = `page:${PageKey}` | `sheet:${string}` | 'anywhere'
+export type Place = `page:${PageKey}` | 'anywhere'
 
-export interface FieldListener {
+export interface FieldListener extends SheetListener {
   in: Place
-  /** The field, or a selector that it or an element around it matches. */
-  on: string
-  run(field: HTMLInputElement, event: Event): unknown
 }
 
-export interface EnterListener {
+export interface EnterListener extends SheetEnterListener {
   in: Place
-  on: string
-  /** True when it did its work there, so that nothing is submitted. */
-  run(field: HTMLInputElement): boolean
 }
 
 export interface FieldEvents {

@@ -1,6 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, SubmitHandler } from '../app/client.ts'
-import type { FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -25,7 +24,6 @@ export interface CashMovesDeps {
   pickPhoto(name: string): unknown
 }
 
-const SHEET = 'cash-move'
 const PHOTO = 'cashPhoto'
 const REASON = 'reasonId'
 
@@ -98,12 +96,16 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       client.render()
       client.toast(t('shift.cashDone'))
     }
-    client.showModal(t('shift.cashTitle'), body, submit, { name: SHEET, autofocus: '[name="amount"]' })
+    client.showModal(t('shift.cashTitle'), body, submit, {
+      name: 'cash-move',
+      autofocus: '[name="amount"]',
+      change: [{ on: '[name="type"]', run: syncCashMoveForm }],
+    })
   }
 
-  function syncCashMoveForm(form: HTMLFormElement): void {
-    const place = form.querySelector<HTMLElement>('[data-cash-out]')
-    if (place) place.hidden = formValues(form).type !== 'out'
+  function syncCashMoveForm({ form, value }: HTMLInputElement): void {
+    const place = form?.querySelector<HTMLElement>('[data-cash-out]')
+    if (place) place.hidden = value !== 'out'
   }
 
   function clearPhoto(button: HTMLElement): void {
@@ -119,15 +121,5 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     'cash-photo': () => deps.pickPhoto(PHOTO),
     'cash-photo-clear': clearPhoto,
   }
-  const change: readonly FieldListener[] = [
-    {
-      in: `sheet:${SHEET}`,
-      on: '[name="type"]',
-      run: (input) => {
-        const form = input.closest('form')
-        if (form) syncCashMoveForm(form)
-      },
-    },
-  ]
-  return { cashMove, syncCashMoveForm, actions, change }
+  return { cashMove, actions }
 }

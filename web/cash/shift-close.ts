@@ -9,6 +9,7 @@ import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import { focusNextField } from '../ui/next-field.ts'
 import { notice } from '../ui/states.ts'
 import {
   type CountSheet,
@@ -276,8 +277,17 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
         ${countStep(sheet, expected, threshold)}
         <section class="close-review" data-close="review" data-close-in="review" tabindex="-1" aria-label="${t('shift.closeTitle')}" hidden></section>
       </div>${foot()}`
-    client.showModal(t('shift.closeTitle'), body, submit, { wide: true, footer: false, name: 'shift-close' })
+    client.showModal(t('shift.closeTitle'), body, submit, {
+      wide: true,
+      footer: false,
+      name: 'shift-close',
+      input: [
+        { on: '[data-denomination]', run: ({ form }) => form && updateDenominations(form) },
+        { on: '[name="actualCash"]', run: ({ form }) => form && closeSum(form) },
+      ],
+      enter: [{ on: '[data-enter-next] input', run: focusNextField }],
+    })
   }
 
-  return { closeShift, closeEdit, closeSum, updateDenominations, stepDenomination }
+  return { closeShift, closeEdit, stepDenomination }
 }

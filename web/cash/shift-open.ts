@@ -104,10 +104,10 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   }
 
   /** Another operator was chosen in the open sheet. */
-  function syncShiftElsewhere(form: HTMLFormElement): void {
-    const place = form.querySelector<HTMLElement>('[data-shift-elsewhere]')
+  function syncShiftElsewhere({ form, value }: HTMLInputElement): void {
+    const place = form?.querySelector<HTMLElement>('[data-shift-elsewhere]')
     if (!place) return
-    const warning = elsewhereWarning(formValues(form).staffId)
+    const warning = elsewhereWarning(value)
     fill(place, html`${warning}`)
     place.hidden = warning === ''
   }
@@ -177,8 +177,10 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       cta: true,
       name: 'shift-open',
       autofocus: '[name="startingCash"]',
+      change: [{ on: '[name="staffId"]', run: syncShiftElsewhere }],
+      focus: [{ on: '[name="startingCash"]', run: (field) => field.select() }],
     })
   }
 
-  return { needsShift, shiftGate, submitGate, openShift, startShift, syncShiftElsewhere }
+  return { needsShift, shiftGate, submitGate, openShift, startShift }
 }

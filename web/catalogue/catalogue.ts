@@ -40,7 +40,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     paymentMethods: methods.paymentMethods,
     stores: store.stores,
   }
-  const entityForms = createEntityForms(client, forms)
+  const { editEntity } = createEntityForms(client, forms)
   const entityTable = createEntityTable(client, forms)
   const itemList = createItemList(client, deps)
   const itemForm = createItemForm(client, deps)
@@ -62,8 +62,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     items: itemForm.editItem,
     promotions: promotions.edit,
   }
-  const edit = (entity = '', id?: string) =>
-    editors[entity] ? editors[entity](id) : entityForms.editEntity(entity, id)
+  const edit = (entity = '', id?: string) => (editors[entity] ? editors[entity](id) : editEntity(entity, id))
 
   function list(tab: Tab): Markup {
     if (tab === 'items') return itemList()
@@ -130,6 +129,6 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   return {
     pages: { catalog: renderCatalog },
     actions,
-    parts: [itemForm, entityForms, promotions, csv, charges, methods, store],
+    parts: [itemForm, csv, charges, methods, store],
   } satisfies Screen
 }

@@ -1,7 +1,6 @@
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
-import type { Client } from '../app/client.ts'
-import type { FieldListener, Screen } from '../app/screen.ts'
+import type { Client, SheetListener } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { type FieldOptions, type FieldType, type FieldValue, field } from '../ui/fields.ts'
@@ -33,7 +32,7 @@ export interface EntityForm {
   more?(row: EntityRow): Content
   /** Completes what the fields say, or refuses it. */
   read?(record: PlainObject, form: HTMLFormElement, row: EntityRow): PlainObject | Promise<PlainObject>
-  change?: readonly FieldListener[]
+  change?: readonly SheetListener[]
 }
 
 /** Made anew at each use, so that the words follow the language. */
@@ -80,7 +79,7 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
     if (!description) throw new Error(t('edit.unknownType'))
     const stored = findById(rowsOf<EntityRow>({ ...client.state }, entity), id)
     const row: EntityRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
-    const { label, fields, more, read } = description
+    const { label, fields, more, read, change = [] } = description
 
     const body = html`${fields.map((one) => control(one, row))}${more?.(row)}${stored && deleteButton(entity, row.id)}`
     const submit = async (form: HTMLFormElement) => {
@@ -92,9 +91,11 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
       saved?.(row.id)
       client.toast(t('edit.saved', { label }))
     }
-    client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, { name: `edit-${entity}` })
+    client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, {
+      name: `edit-${entity}`,
+      change,
+    })
   }
 
-  return { editEntity, change: Object.values(forms).flatMap((form) => form().change ?? []) } satisfies Screen &
-    Record<string, unknown>
+  return { editEntity }
 }

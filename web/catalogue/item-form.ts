@@ -5,8 +5,8 @@ import { parseTags } from '../../shared/catalogue/promotion-form.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { serviceExempt } from '../../shared/sale/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client } from '../app/client.ts'
-import type { FieldListener, Screen } from '../app/screen.ts'
+import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
 import { isMediaRef } from '../device/media.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
@@ -28,7 +28,6 @@ import { createValueSection } from './value-section.ts'
 
 /** One item of the catalogue: a name, a price and Save; everything else is folded away until it is wanted. */
 
-export const ITEM_SHEET = 'edit-items'
 const ALERT_AT = 5
 
 /** What a plugin adds to the form of an item. */
@@ -251,7 +250,8 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     }
 
     client.showModal(t(stored ? 'item.editTitle' : 'item.createTitle'), body, save, {
-      name: ITEM_SHEET,
+      ...listeners,
+      name: 'edit-items',
       wide: true,
       scan: takeCode,
       ...(!stored && { autofocus: '[name="name"]' }),
@@ -308,25 +308,16 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     )
   }
 
-  const here = `sheet:${ITEM_SHEET}` as const
-  const on = (selector: string, run: FieldListener['run']): FieldListener => ({ in: here, on: selector, run })
-  const retell: FieldListener['run'] = (control) => {
+  const on = (selector: string, run: SheetListener['run']): SheetListener => ({ on: selector, run })
+  const retell: SheetListener['run'] = (control) => {
     const form = control.closest('form')
     if (form) tellFacets(form)
   }
-  const cleared: FieldListener['run'] = (control) => {
+  const cleared: SheetListener['run'] = (control) => {
     const row = control.closest('.is-invalid')
     if (row) clearRow(row)
   }
-  return {
-    editItem,
-    actions: {
-      'item-photo': () => pickPhoto('imageUrl'),
-      // A scanner that types needs a field with the focus.
-      'item-scan': (button) => button.closest('.scan-field')?.querySelector('input')?.focus(),
-      'group-attach': groups.attach,
-      ...rowActions({ ...rows.blank, ...groups.blank, ...selling.blank, ...recipe.blank }),
-    },
+  const listeners: SheetListeners = {
     input: [
       on('[name="name"], [name="emoji"], [name="color"]', syncPreview),
       on('[name="imageUrl"]', syncPhoto),
@@ -351,6 +342,17 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     ],
     focus: [on('[data-picks]', fillChoices)],
     // Who fills rows ends each with Enter, and isn't done yet.
-    enter: [{ in: here, on: '[data-row] input', run: () => true }],
+    enter: [{ on: '[data-row] input', run: () => true }],
+  }
+
+  return {
+    editItem,
+    actions: {
+      'item-photo': () => pickPhoto('imageUrl'),
+      // A scanner that types needs a field with the focus.
+      'item-scan': (button) => button.closest('.scan-field')?.querySelector('input')?.focus(),
+      'group-attach': groups.attach,
+      ...rowActions({ ...rows.blank, ...groups.blank, ...selling.blank, ...recipe.blank }),
+    },
   } satisfies Screen & Record<string, unknown>
 }

@@ -14,7 +14,6 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../shared/schemas/promotions.ts'
 import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { field, fieldGroup, tickChips } from '../ui/fields.ts'
@@ -26,7 +25,6 @@ import { editButton } from './entity-table.ts'
 
 /** Happy hours, morning prices: what the till takes off by itself, when and of what. */
 
-const SHEET = 'edit-promotions'
 /** More than these are found by their name. */
 const ITEMS_IN_SIGHT = 40
 /** A Sunday: the days of the week count from it. */
@@ -181,8 +179,9 @@ export function createPromotionsUI(client: PromotionsClient) {
       client.toast(t('promo.saved'))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${t('promo.label')}`, body, save, {
-      name: SHEET,
+      name: 'edit-promotions',
       wide: true,
+      input: [{ on: '#promotion-items', run: searchItems }],
     })
   }
 
@@ -191,9 +190,5 @@ export function createPromotionsUI(client: PromotionsClient) {
     if (box.form && place) fill(place, itemChips(checkedValues(box.form, 'itemIds'), box.value))
   }
 
-  return {
-    table: promotionTable,
-    edit,
-    input: [{ in: `sheet:${SHEET}`, on: '#promotion-items', run: searchItems }],
-  } satisfies Screen & Record<string, unknown>
+  return { table: promotionTable, edit }
 }

@@ -91,7 +91,6 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
     },
     change: [
       {
-        in: 'sheet:edit-taxes',
         on: '[name="kind"]',
         // An order tax comes on top of the whole order.
         run(select) {

@@ -5,7 +5,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -33,6 +33,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
   page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
   const log: string[] = []
   let shown: Record<string, Markup> = {}
+  let typed: readonly SheetListener[] = []
   let submit: (form: HTMLFormElement) => unknown = () => {}
   let tick: { verified: boolean; reference: string } | null = null
   let clock = NOON
@@ -75,8 +76,9 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     },
     errorText: (error: unknown) => (error as Error).message,
     render: () => {},
-    showModal: (_title: string, _body: unknown, handler: typeof submit | null) => {
+    showModal: (_title: string, _body: unknown, handler: typeof submit | null, { input }: SheetListeners = {}) => {
       log.push('open')
+      typed = input ?? typed
       submit = handler ?? submit
     },
     closeModal: () => log.push('close'),
@@ -119,7 +121,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     tap: (action: string, dataset: Record<string, string> = {}) => ui.actions[action]?.(element(dataset)),
     type(row: number, amount: string) {
       const field = { value: amount, validity: { badInput: false }, closest: () => ({ dataset: { row: String(row) } }) }
-      ui.input[0]?.run(field as unknown as HTMLInputElement, {} as Event)
+      typed[0]?.run(field as unknown as HTMLInputElement, {} as Event)
     },
     confirm: async () => submit({} as HTMLFormElement),
     /** On another till, heard of by a sync. */

@@ -5,8 +5,7 @@ import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
-import type { ActionTable, Client } from '../app/client.ts'
-import type { FieldListener } from '../app/screen.ts'
+import type { ActionTable, Client, SheetListener } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
 import type { BasketController } from '../till/basket-contract.ts'
@@ -120,6 +119,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       cta: true,
       submit: t('checkout.submit'),
       name: 'checkout',
+      input,
+      change,
+      focus,
     })
     const label = attributes({ 'aria-label': t('checkout.split') })
     view.frame(
@@ -441,9 +443,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-proof-tag': ({ dataset }) => tagProof(rowNamed(dataset.id), dataset.proofTag),
   }
 
-  const input: readonly FieldListener[] = [
+  const input: readonly SheetListener[] = [
     {
-      in: 'sheet:checkout',
       on: '#payment-rows [name="amount"]',
       run(field) {
         const row = rowOf(field)
@@ -453,7 +454,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       },
     },
     {
-      in: 'sheet:checkout',
       on: '#payment-rows [data-edc]',
       run(field) {
         const row = rowOf(field)
@@ -461,7 +461,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       },
     },
     {
-      in: 'sheet:checkout',
       on: '[name="externalRef"]',
       run(field) {
         if (session) session.externalRef = field.value
@@ -469,10 +468,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     },
   ]
 
-  const change: readonly FieldListener[] = [
-    { in: 'sheet:checkout', on: '[data-fast-pay]', run: (field) => preferences.saveFastCheckout(field.checked) },
+  const change: readonly SheetListener[] = [
+    { on: '[data-fast-pay]', run: (field) => preferences.saveFastCheckout(field.checked) },
     {
-      in: 'sheet:checkout',
       on: '[name="printReceipt"]',
       run(field) {
         if (session) session.printReceipt = field.checked
@@ -480,9 +478,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     },
   ]
 
-  const focus: readonly FieldListener[] = [
+  const focus: readonly SheetListener[] = [
     {
-      in: 'sheet:checkout',
       on: '#payment-rows [name="amount"]',
       run(field) {
         const row = rowOf(field)
@@ -500,8 +497,5 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     /** The instant that the sheet, its parts and the customer display price the basket at. */
     getPaymentClock: () => paymentClock,
     actions,
-    input,
-    change,
-    focus,
   }
 }

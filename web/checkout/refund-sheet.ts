@@ -9,7 +9,6 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { FieldListener } from '../app/screen.ts'
 import type { DrawerOrigin } from '../device/printers.ts'
 import { formatNumber } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
@@ -74,7 +73,6 @@ export interface RefundDeps {
   autoDrawer(origin: DrawerOrigin, refId: string): Promise<void>
 }
 
-const SHEET = 'refund'
 const REASON = 'reasonId'
 const NO_TOTAL = '—'
 
@@ -159,7 +157,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       cta: true,
       danger: true,
       submit: t('receipt.refund'),
-      name: SHEET,
+      name: 'refund',
+      input: [{ on: '[name]', run: ({ form }) => refundPreview(form) }],
     })
   }
 
@@ -263,9 +262,6 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     'void-sale': ({ dataset }) => voidSale(dataset.id),
     'repay-sale': ({ dataset }) => repaySale(dataset.id),
   }
-  const input: readonly FieldListener[] = [
-    { in: `sheet:${SHEET}`, on: '[name]', run: (typed) => refundPreview(typed.form) },
-  ]
 
-  return { refundSale, voidSale, repaySale, refundPreview, actions, input }
+  return { refundSale, voidSale, repaySale, refundPreview, actions }
 }

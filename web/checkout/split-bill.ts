@@ -211,8 +211,8 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document, baske
   }
   const input: readonly FieldListener[] = [
     {
-      in: 'sheet:checkout',
-      on: '[name="splitPayer"]',
+      in: 'anywhere',
+      on: `#${SHEET} [name="splitPayer"]`,
       run(payer) {
         if (splitDraft) splitDraft.label = payer.value
       },

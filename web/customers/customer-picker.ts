@@ -2,7 +2,6 @@ import { findById } from '../../shared/core/validate.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { EnterListener, FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
@@ -11,7 +10,6 @@ import { searchBox, tag } from '../ui/states.ts'
 
 /** Whom the sale is for: found by a part of their name or number, or added on the way. */
 
-const SHEET = 'customer-picker'
 export const CUSTOMER_PICKER_LIMIT = 40
 
 export interface PickerDeps {
@@ -86,7 +84,10 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       kind: 'sheet',
       cta: true,
       submit: t('customer.attach'),
-      name: SHEET,
+      name: 'customer-picker',
+      input: [{ on: '#customer-search', run: refreshCustomerPicker }],
+      change: [{ on: '[name="customerId"]', run: ({ value }) => (customerPick = value) }],
+      enter: [{ on: '#customer-search', run: takeOnly }],
     })
   }
 
@@ -112,16 +113,5 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   }
 
   const actions: ActionTable = { 'choose-customer': chooseCustomer, 'quick-customer': quickCustomer }
-  const input: readonly FieldListener[] = [{ in: `sheet:${SHEET}`, on: '#customer-search', run: refreshCustomerPicker }]
-  const change: readonly FieldListener[] = [
-    {
-      in: `sheet:${SHEET}`,
-      on: '[name="customerId"]',
-      run(radio) {
-        customerPick = radio.value
-      },
-    },
-  ]
-  const enter: readonly EnterListener[] = [{ in: `sheet:${SHEET}`, on: '#customer-search', run: takeOnly }]
-  return { chooseCustomer, quickCustomer, customerPickerRows, refreshCustomerPicker, actions, input, change, enter }
+  return { chooseCustomer, quickCustomer, customerPickerRows, refreshCustomerPicker, actions }
 }

@@ -8,7 +8,6 @@ import {
   orderTypeList,
 } from '../../shared/schemas/order-types.ts'
 import type { Client } from '../app/client.ts'
-import type { FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -18,8 +17,6 @@ import { textButton } from '../ui/kit.ts'
 import { draftRecord, PREVIEW_BASE, previewTotal } from './order-type-draft.ts'
 
 /** The form of an order type, which shows all the while what an item costs with it. */
-
-const SHEET = 'order-type'
 
 export type OrderTypeClient = Pick<
   Client,
@@ -194,7 +191,11 @@ export function createOrderTypeForm(client: OrderTypeClient) {
       client.toast(t('settings.applied'))
     }
     const title = fresh ? t('orderTypes.new') : orderTypeLabel(type, t, t('orderTypes.unnamed'))
-    client.showModal(title, body(type, fresh), save, { name: SHEET })
+    client.showModal(title, body(type, fresh), save, {
+      name: 'order-type',
+      input: [{ on: 'input[name]', run: follow }],
+      change: [{ on: 'select[name]', run: follow }],
+    })
   }
 
   function openNew(): void {
@@ -216,7 +217,5 @@ export function createOrderTypeForm(client: OrderTypeClient) {
     if (place) fill(place, html`${preview(draft)}`)
   }
 
-  const input: readonly FieldListener[] = [{ in: `sheet:${SHEET}`, on: 'input[name]', run: follow }]
-  const change: readonly FieldListener[] = [{ in: `sheet:${SHEET}`, on: 'select[name]', run: follow }]
-  return { openForm, openNew, input, change }
+  return { openForm, openNew }
 }

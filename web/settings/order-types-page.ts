@@ -157,5 +157,5 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
     'order-type-delete': deleteType,
   }
   const change: readonly FieldListener[] = [{ in: 'page:settings', on: '[data-order-type]', run: switchType }]
-  return { page, subtitle, actions, change, parts: [form] } satisfies Screen & Record<string, unknown>
+  return { page, subtitle, actions, change } satisfies Screen & Record<string, unknown>
 }

@@ -24,7 +24,6 @@ import { sampleCatalogue } from './samples.ts'
 
 /** The first minutes of a new shop: three steps, after which its owner can sell. Nothing is written before the last. */
 
-const SHEET = 'first-run'
 const PIN = /^\d{4,8}$/
 
 export interface FirstRunDeps {
@@ -53,7 +52,14 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
       hasOwner: owner !== undefined,
       byAccount: client.envelope?.principal?.kind === 'staff',
     }
-    client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, { footer: false, name: SHEET })
+    client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, {
+      footer: false,
+      name: 'first-run',
+      change: [
+        { on: '[name="profile"]', run: takeType },
+        { on: '[name="language"]', run: speak },
+      ],
+    })
   }
 
   /** Takes over what the form holds; what it doesn't show stays. */
@@ -182,9 +188,5 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   return {
     open,
     actions: { 'onboarding-back': back, 'onboarding-skip': skip },
-    change: [
-      { in: `sheet:${SHEET}`, on: '[name="profile"]', run: takeType },
-      { in: `sheet:${SHEET}`, on: '[name="language"]', run: speak },
-    ],
   } satisfies Screen & { open(): void }
 }

@@ -12,8 +12,6 @@ import { runPlan } from './run-plan.ts'
 
 /** A starting profile for a store that runs already: what it would set, then a tap that sets it. */
 
-const SHEET = 'starting-profile'
-
 type ProfileClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
 
 export const planList = (lines: readonly string[], icon: IconName, className = ''): Markup =>
@@ -54,7 +52,8 @@ export function createProfileSheet(client: ProfileClient) {
       ${kept.length > 0 && fieldGroup(t('profiles.ignored'), planList(kept, 'minus', 'is-kept'))}`
     client.showModal(t('profiles.title'), body, apply, {
       submit: t('profiles.apply'),
-      name: SHEET,
+      name: 'starting-profile',
+      change: [{ on: 'select', run: choose }],
       ...(changed && { autofocus: `[name="${changed}"]` }),
     })
   }
@@ -79,6 +78,5 @@ export function createProfileSheet(client: ProfileClient) {
         show()
       },
     },
-    change: [{ in: `sheet:${SHEET}`, on: 'select', run: choose }],
   } satisfies Screen
 }

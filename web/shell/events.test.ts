@@ -4,7 +4,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { createActionRegistry } from './actions.ts'
 import { type EventDeps, installEvents } from './events.ts'
 
-function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}) {
+function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofSheet = {}) {
   const page = new FakeElement('body', markup)
   const did: string[] = []
   const note = (name: string) => () => void did.push(name)
@@ -20,7 +20,7 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}) {
   installEvents({
     page,
     memory,
-    sheets: { submitHandler: () => submit, modalOpen: () => true, modalName: () => 'pay' },
+    sheets: { submitHandler: () => submit, modalOpen: () => true, listeners: () => ofSheet },
     screens: {
       act: async (name: string, element: HTMLElement) => registry.dispatch(name, element),
       form: () => undefined,
@@ -105,12 +105,12 @@ test('a refusal that comes after its sheet was closed shows as a notice', async 
 test('a field wakes the listeners of its own page or sheet alone', async () => {
   const woken: string[] = []
   const amount = (place: string) => ({ in: place, on: '[name="amount"]', run: () => woken.push(place) })
-  const places = ['page:sales', 'page:stock', 'sheet:pay', 'sheet:refund', 'anywhere']
+  const places = ['page:sales', 'page:stock', 'anywhere']
   const fields = html`<main><input name="amount"></main><div id="modal-root"><input name="amount"></div>`
-  const { page } = pageOf(fields, { input: places.map(amount) })
+  const { page } = pageOf(fields, { input: places.map(amount) }, { input: [amount('sheet')] })
   for (const field of page.querySelectorAll('input')) {
     field.fire('input')
     await Promise.resolve()
   }
-  expect(woken).toEqual(['page:sales', 'anywhere', 'sheet:pay', 'anywhere'])
+  expect(woken).toEqual(['page:sales', 'anywhere', 'anywhere', 'sheet'])
 })

@@ -1,4 +1,4 @@
-import type { PageMemory, SubmitHandler } from '../app/client.ts'
+import type { PageMemory, SheetEnterListener, SheetListener, SheetListeners, SubmitHandler } from '../app/client.ts'
 import type { EnterListener, FieldListener, Place } from '../app/screen.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
 import { reportMistake } from './mistake.ts'
@@ -40,13 +40,12 @@ function soleRowAction(row: Element): HTMLElement | null {
 export function installEvents(deps: EventDeps): void {
   const { page, memory, sheets, screens, showError } = deps
 
-  /** A field of another page or sheet never wakes a listener, whatever its name. */
-  function stands(field: Element, place: Place): boolean {
-    if (place === 'anywhere') return true
-    const name = place.slice(place.indexOf(':') + 1)
-    const inSheet = field.closest('#modal-root') !== null
-    return place.startsWith('sheet:') ? inSheet && sheets.modalName() === name : !inSheet && memory.view === name
-  }
+  const inSheet = (field: Element): boolean => Boolean(field.closest?.('#modal-root'))
+  /** A sheet hears its own fields. */
+  const sheetListeners = (field: Element): SheetListeners => (inSheet(field) ? sheets.listeners() : {})
+  /** A field of another page never wakes a listener, whatever its name. */
+  const stands = (field: Element, place: Place): boolean =>
+    place === 'anywhere' || (place === `page:${memory.view}` && !inSheet(field))
 
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
     try {
@@ -88,9 +87,9 @@ export function installEvents(deps: EventDeps): void {
   })
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const inSheet = form.id === 'modal-form'
-    const handler = inSheet ? sheets.submitHandler() : screens.form(form.id)
-    if (!handler && !inSheet && form.id) reportMistake(`No screen answers the form "${form.id}"`)
+    const ofSheet = form.id === 'modal-form'
+    const handler = ofSheet ? sheets.submitHandler() : screens.form(form.id)
+    if (!handler && !ofSheet && form.id) reportMistake(`No screen answers the form "${form.id}"`)
     // "Save" too while "Save & send" is at work.
     const sending = form.querySelectorAll<HTMLButtonElement>('button[type="submit"], button.primary')
     const buttons = [...sending].filter((button) => !button.disabled)
@@ -115,13 +114,12 @@ export function installEvents(deps: EventDeps): void {
   function listen(type: 'input' | 'change' | 'focus', event: string = type): void {
     page.addEventListener(event, async (event) => {
       const field = event.target as HTMLInputElement
-      const meant = screens.fields(type).filter(({ on }) => field.closest?.(on))
+      const hears = ({ on }: SheetListener) => field.closest?.(on)
+      const meant = screens.fields(type).filter(hears)
+      const woken = meant.filter(({ in: place }) => stands(field, place))
       const lost = meant.find(({ on }) => on.startsWith('#'))
-      if (lost && !meant.some(({ in: place }) => stands(field, place))) {
-        reportMistake(`The listener of ${lost.on} waits for it in ${lost.in}`)
-      }
-      for (const { in: place, run } of meant) {
-        if (!stands(field, place)) continue
+      if (lost && !woken.length) reportMistake(`The listener of ${lost.on} waits for it in ${lost.in}`)
+      for (const { run } of [...woken, ...(sheetListeners(field)[type] ?? []).filter(hears)]) {
         try {
           await run(field, event)
         } catch (error) {
@@ -144,7 +142,8 @@ export function installEvents(deps: EventDeps): void {
     }
     if (event.key !== 'Enter') return
     const field = event.target as HTMLInputElement
-    const does = ({ in: place, on, run }: EnterListener) => field.matches?.(on) && stands(field, place) && run(field)
-    if (screens.enter().some(does)) event.preventDefault()
+    const ofPage = screens.enter().filter(({ in: place }) => stands(field, place))
+    const does = ({ on, run }: SheetEnterListener) => field.matches?.(on) && run(field)
+    if ([...ofPage, ...(sheetListeners(field).enter ?? [])].some(does)) event.preventDefault()
   })
 }

@@ -1,4 +1,4 @@
-import type { ScanTaker, SheetOptions, SubmitHandler } from '../app/client.ts'
+import type { ScanTaker, SheetListeners, SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { type Content, classes, fill, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -15,6 +15,8 @@ export interface Sheets {
   closeModal(): void
   /** The handler of the open sheet, for the form that is being submitted. */
   submitHandler(): SubmitHandler | null
+  /** What listens to the fields of the open sheet. */
+  listeners(): SheetListeners
   modalName(): string
   takesScan(): ScanTaker | undefined
   modalOpen(): boolean
@@ -22,8 +24,7 @@ export interface Sheets {
 
 export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>): Sheets {
   let handler: SubmitHandler | null = null
-  let name = ''
-  let scan: ScanTaker | undefined
+  let current: SheetOptions = {}
   /** Where the keys, or a scanner, were at work before a sheet came over it. */
   let opener: HTMLElement | null = null
   const layer = () => page.getElementById('modal-root') as HTMLElement
@@ -49,8 +50,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   function showModal(title: string, body: Content, submit: SubmitHandler | null, options: SheetOptions = {}): void {
     const { kind = 'page', cta, danger, wide, footer } = options
     handler = submit
-    name = options.name ?? ''
-    scan = options.scan
+    current = options
     const open = layer().querySelector('.modal')
     // Drawn again, a sheet stands still.
     const again = open?.ariaLabel === title
@@ -87,8 +87,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   function closeModal(): void {
     handler = null
-    name = ''
-    scan = undefined
+    current = {}
     const backdrop = layer().firstElementChild
     if (backdrop) motion.modalOut(backdrop)
     layer().replaceChildren()
@@ -99,8 +98,9 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     showModal,
     closeModal,
     submitHandler: () => handler,
-    modalName: () => name,
-    takesScan: () => scan,
+    listeners: () => current,
+    modalName: () => current.name ?? '',
+    takesScan: () => current.scan,
     modalOpen: () => layer().childElementCount > 0,
   }
 }

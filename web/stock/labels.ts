@@ -5,8 +5,8 @@ import { isEan13 } from '../../shared/catalogue/ean13.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import { catalogEntries, type Label, type LabelEntry, labelData, receivedEntries } from '../../shared/stock/labels.ts'
-import type { ActionTable, Client } from '../app/client.ts'
-import type { FieldListener, Screen } from '../app/screen.ts'
+import type { ActionTable, Client, SheetListener } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import { t } from '../i18n.ts'
 import { field, switchRow } from '../ui/fields.ts'
@@ -21,7 +21,6 @@ import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
 
 /** Barcode and price labels, for ticked items or for goods that came in, and codes for what has none. */
 
-const SHEET = 'labels'
 const PREFS = 'tobrena-label-prefs'
 const MAX_LABELS = 1000
 const MAX_PER_LINE = 999
@@ -183,7 +182,13 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
       <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview"></div></section>
       <div class="list-group">${lines.map(lineRow)}</div>
       <p class="label-total" data-labels="total" role="status"></p>`
-    client.showModal(t('labels.title'), body, submit, { name: SHEET, wide: true, submit: t('labels.print') })
+    client.showModal(t('labels.title'), body, submit, {
+      name: 'labels',
+      wide: true,
+      submit: t('labels.print'),
+      input: [update],
+      change: [update],
+    })
     const form = page.querySelector<HTMLFormElement>('#modal-form')
     if (form) refresh(form)
   }
@@ -251,10 +256,6 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     'labels-document': openReceived('documents'),
     'labels-staff-document': openReceived('staffDocuments'),
   }
-  const update: FieldListener = {
-    in: `sheet:${SHEET}`,
-    on: 'input, select',
-    run: ({ form }) => void (form && refresh(form)),
-  }
-  return { labels: list, actions, change: [...change, update], input: [update] } satisfies Screen & { labels: object }
+  const update: SheetListener = { on: 'input, select', run: ({ form }) => void (form && refresh(form)) }
+  return { labels: list, actions, change } satisfies Screen & { labels: object }
 }

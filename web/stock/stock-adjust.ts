@@ -9,8 +9,6 @@ import { fill, html } from '../ui/html.ts'
 
 /** Puts the count of one item right, with a reason that stays in its history. */
 
-const SHEET = 'stock-adjust'
-
 type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
 
 export function createStockAdjust(client: AdjustClient) {
@@ -38,7 +36,11 @@ export function createStockAdjust(client: AdjustClient) {
       })}
       ${field('reason', t('common.reason'), '', 'textarea', { required: true, full: true })}
     </div>`
-    client.showModal(t('stock.adjustTitle'), body, submit, { name: SHEET, autofocus: '[name="quantity"]' })
+    client.showModal(t('stock.adjustTitle'), body, submit, {
+      name: 'stock-adjust',
+      autofocus: '[name="quantity"]',
+      change: [{ on: '[name="itemId"]', run: itemChosen }],
+    })
   }
 
   async function submit(form: HTMLFormElement): Promise<void> {
@@ -65,6 +67,5 @@ export function createStockAdjust(client: AdjustClient) {
   return {
     stockAdjust,
     actions: { 'stock-adjust': ({ dataset }) => stockAdjust(dataset.id) },
-    change: [{ in: `sheet:${SHEET}`, on: '[name="itemId"]', run: itemChosen }],
   } satisfies Screen & Record<string, unknown>
 }
