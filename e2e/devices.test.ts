@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
-import { hashPin } from '../web/access/pin-crypto.ts'
+import { hashPin } from '../web/device/pin-crypto.ts'
 import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { PIN } from './shop.ts'

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, inject } from 'vitest'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { State } from '../shared/state/model.ts'
-import { hashPin } from '../web/access/pin-crypto.ts'
+import { hashPin } from '../web/device/pin-crypto.ts'
 
 /** What the owner does at the shop's server, where no page of the client does it yet. */
 

@@ -1,6 +1,6 @@
 import type { Client } from '../app/client.ts'
+import { codeOf } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
-import { codeOf } from './failure.ts'
 
 /** Calls about accounts: nothing of them is queued, and the server judges every right again. */
 

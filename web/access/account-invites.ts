@@ -1,5 +1,6 @@
 import { roleList } from '../../shared/access/roles.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { failure } from '../device/failure.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -7,7 +8,6 @@ import type { Content, Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
-import { failure } from './failure.ts'
 import { TYPED_SECRET } from './password-fields.ts'
 
 /** The owner invites a manager by mail. The link itself is never seen here. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { codeOf } from './failure.ts'
+import { codeOf } from '../device/failure.ts'
 import { createPinLockout } from './pin-lockout.ts'
 
 const RECORD = 'tobrena-pin-lockout-v1'

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { Bridge } from '../device/bridge.ts'
+import { codeOf, failure } from '../device/failure.ts'
 import type { TextKey } from '../i18n.ts'
-import { codeOf, failure } from './failure.ts'
 
 /** One count of wrong PINs for the whole device, whoever types them and on whichever screen. */
 

@@ -1,8 +1,8 @@
+import { codeOf } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { initialsOf } from '../ui/kit.ts'
-import { codeOf } from './failure.ts'
 
 /** Who is it, and their PIN: the same pad wherever a PIN is asked. */
 

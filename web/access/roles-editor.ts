@@ -12,6 +12,7 @@ import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { ROLE_LIMIT_KEYS, type Role, type RoleLimits } from '../../shared/schemas/roles.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { failure } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { roleLabel } from '../shell/role-name.ts'
@@ -20,7 +21,6 @@ import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { failure } from './failure.ts'
 
 /** The owner's roles: each starts as a copy of another and never goes beyond its template. */
 

@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
+import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
 import { receiptPrefix } from '../device/numbering.ts'
 import { t } from '../i18n.ts'
@@ -8,7 +9,6 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { failure } from './failure.ts'
 import type { ServerAccess } from './server-access.ts'
 
 /** What the owner makes of a device that is signed in: a till of one shop, or a view on another shop. */

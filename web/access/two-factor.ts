@@ -1,10 +1,10 @@
+import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
-import { failure } from './failure.ts'
 
 /** The second step of an account's sign-in, and what its first setup shows. None of it is ever stored. */
 

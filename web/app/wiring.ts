@@ -1,5 +1,5 @@
-import { hashPin } from '../access/pin-crypto.ts'
 import { installPinPad } from '../access/pin-pad.ts'
+import { hashPin } from '../device/pin-crypto.ts'
 import { createFirstRunGate } from '../setup/first-run-gate.ts'
 import { createBackButton } from '../shell/back-button.ts'
 import { createBackup } from '../shell/backup.ts'

@@ -1,7 +1,7 @@
 import { roleBase, roleList } from '../../shared/access/roles.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import { hashPin } from '../access/pin-crypto.ts'
 import type { Client } from '../app/client.ts'
+import { hashPin } from '../device/pin-crypto.ts'
 import { languageOptions, t } from '../i18n.ts'
 import { roleLabel } from '../shell/role-name.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'

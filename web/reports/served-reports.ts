@@ -7,10 +7,10 @@ import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
+import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
-import { serverReports } from './server-access.ts'
 
 /** Reports over any days: counted here where this device holds their receipts, else by the server. */
 

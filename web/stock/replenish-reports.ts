@@ -4,8 +4,8 @@ import { type DormantStock, dormant } from '../../shared/stock/dormant.ts'
 import { type OrderSuggestions, orderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import { type RefillProposal, replenishProposal } from '../../shared/stock/refill.ts'
 import type { Client } from '../app/client.ts'
+import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
-import { serverReports } from '../reports/server-access.ts'
 
 /** What restocking proposes: by the server, which knows every sale, or by what this device holds. */
 

@@ -1,14 +1,14 @@
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import type { Bridge } from '../device/bridge.ts'
 import { t } from '../i18n.ts'
-import type { SettingsForm } from '../settings/settings-form.ts'
-import type { SettingsPage } from '../settings/settings-page.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow } from '../ui/kit.ts'
-import type { Bridge } from './bridge.ts'
+import type { SettingsForm } from './settings-form.ts'
+import type { SettingsPage } from './settings-page.ts'
 
 /** "This device": its printer, and what else hangs on it. */
 

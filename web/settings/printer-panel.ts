@@ -1,13 +1,13 @@
 import type { Settings } from '../../shared/schemas/settings.ts'
 import type { Client } from '../app/client.ts'
+import type { Bridge } from '../device/bridge.ts'
 import { t } from '../i18n.ts'
-import { settingSwitch } from '../settings/settings-form.ts'
-import type { SettingsPage } from '../settings/settings-page.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
-import type { Bridge } from './bridge.ts'
+import { settingSwitch } from './settings-form.ts'
+import type { SettingsPage } from './settings-page.ts'
 
 /** Where the app's printers are listed once somebody looks for them. */
 export const PRINTER_LIST = 'printer-list'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Client } from '../app/client.ts'
-import { reportGrant, serverReports } from './server-access.ts'
+import { reportGrant, serverReports } from './report-access.ts'
 
 const DEVICE = { kind: 'device', deviceId: 'till-1' }
 

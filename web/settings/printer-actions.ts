@@ -1,13 +1,13 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { Bridge } from '../device/bridge.ts'
+import type { Hardware } from '../device/hardware.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import type { Bridge } from './bridge.ts'
-import type { Hardware } from './hardware.ts'
 import { PRINTER_LIST } from './printer-panel.ts'
 
 /** Finding a printer, trying it, and opening the drawer that hangs on it. */
