@@ -173,6 +173,7 @@ export const access = {
     id: 'Hanya pemilik atau manajer yang menyiapkan kasir dengan akunnya. Minta kode perangkat kepada mereka.',
     fr: 'Seul un propriétaire ou un responsable installe une caisse avec son compte. Demandez-lui un code d’appareil.',
   },
+  'error.ACCESS_KEY_INVALID': { en: 'Wrong access key.', id: 'Kunci akses salah.', fr: 'Clé d’accès incorrecte.' },
   'error.TOKEN_INVALID': {
     en: 'This link is no longer valid (already used, expired or replaced). Ask for a new one.',
     id: 'Tautan ini tidak berlaku lagi (sudah dipakai, kedaluwarsa atau diganti). Minta yang baru.',

@@ -16,6 +16,7 @@ import { REASON_FIELDS, type Reason } from '../schemas/reasons.ts'
 import { ROLE_FIELDS } from '../schemas/roles.ts'
 import { STATION_FIELDS, type Station, stationList } from '../schemas/stations.ts'
 import { STORE_FIELDS } from '../schemas/stores.ts'
+import type { WritableCollection } from '../state/collections.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 
 export interface EntitySchema {
@@ -84,4 +85,4 @@ export const ENTITY_SCHEMAS: Readonly<Record<string, EntitySchema>> = {
   priceLists: { fields: PRICE_LIST_FIELDS, finalize: finalizePriceList },
   customerGroups: { fields: CUSTOMER_GROUP_FIELDS },
   orderTypes: { fields: ORDER_TYPE_FIELDS, finalize: finalizeOrderType },
-}
+} satisfies Record<WritableCollection, EntitySchema>

@@ -33,8 +33,12 @@ export function defineCollections(...tables: ReadonlyArray<readonly CollectionRo
   return Object.freeze(entries)
 }
 
-function configured(name: string, catalog = 0, more: Partial<CollectionRow> = {}): CollectionRow {
-  return { name, writable: true, catalog, remove: REMOVAL_RULES[name] ?? null, ...more }
+function configured<const Name extends keyof State & string>(
+  name: Name,
+  catalog = 0,
+  more: Partial<CollectionRow> = {},
+) {
+  return { catalog, remove: REMOVAL_RULES[name] ?? null, ...more, name, writable: true } as const
 }
 
 function history(name: string, more: Partial<CollectionRow> = {}): CollectionRow {
@@ -42,7 +46,7 @@ function history(name: string, more: Partial<CollectionRow> = {}): CollectionRow
 }
 
 /** The order is part of the format: lists, exports and the server's tag follow it. */
-export const CORE_COLLECTIONS: readonly CollectionRow[] = [
+export const CORE_COLLECTIONS = [
   configured('stores', 7),
   configured('categories', 2),
   configured('items', 1),
@@ -69,7 +73,10 @@ export const CORE_COLLECTIONS: readonly CollectionRow[] = [
   history('tips', { lazy: true }),
   history('paymentProofs', { lazy: true }),
   history('saleCustomers', { lazy: true }),
-]
+] as const satisfies readonly CollectionRow[]
+
+/** What the entity commands write: each has its fields in `shared/setup/entity-schemas.ts`. */
+export type WritableCollection = Extract<(typeof CORE_COLLECTIONS)[number], { writable: true }>['name']
 
 export const COLLECTION_REGISTRY = defineCollections(CORE_COLLECTIONS)
 
