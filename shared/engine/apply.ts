@@ -12,6 +12,7 @@ import {
   findById,
   isPlainObject,
 } from '../core/validate.ts'
+import { assertPluginActive, commandStore } from '../plugins/switches.ts'
 import { initializeStaffState } from '../staff/config.ts'
 import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
 import { type CommandEntry, findCommand } from '../state/command-table.ts'
@@ -20,7 +21,6 @@ import { runHooks } from '../state/hooks.ts'
 import type { AuditRow, State } from '../state/model.ts'
 import { engagementReception } from '../value/engagements.ts'
 import { COMMANDS } from './commands.ts'
-import { assertPluginActive, commandStore } from './plugin-switches.ts'
 
 const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval'] as const
 const APPROVAL_KEYS = ['staffId', 'grant', 'actions', 'offline', 'self'] as const

@@ -5,6 +5,7 @@ import { DOCUMENT_COMMANDS } from '../documents/commands.ts'
 import { EMAIL_COMMANDS } from '../documents/emails.ts'
 import { SERVER_OPERATIONS } from '../payments/operations.ts'
 import { type PluginCommandTable, pluginCommands } from '../plugins/index.ts'
+import { PLUGIN_COMMANDS } from '../plugins/switches.ts'
 import { SALE_COMMANDS } from '../sale/commands.ts'
 import { ENTITY_COMMANDS } from '../setup/commands.ts'
 import type { Command } from '../state/command.ts'
@@ -14,7 +15,6 @@ import { STOCK_COMMANDS } from '../stock/commands.ts'
 import { TICKET_COMMANDS } from '../tickets/commands.ts'
 import { TRAINING_COMMANDS } from '../training/sessions.ts'
 import { LATER_COMMANDS } from './later-commands.ts'
-import { PLUGIN_COMMANDS } from './plugin-switches.ts'
 
 /** The commands of the engine, a table each subject. */
 const TABLES = [

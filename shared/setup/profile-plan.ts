@@ -1,6 +1,6 @@
 import { findById, type PlainObject } from '../core/validate.ts'
-import { pluginConfig, settingScope } from '../engine/plugin-switches.ts'
 import { findLoadedPlugin } from '../plugins/loader.ts'
+import { pluginConfig, settingScope } from '../plugins/switches.ts'
 import { orderTypeList } from '../schemas/order-types.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'

@@ -1,5 +1,5 @@
-import { pluginStoreOverrides } from '../../shared/engine/plugin-switches.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
+import { pluginStoreOverrides } from '../../shared/plugins/switches.ts'
 import { isOrderTax } from '../../shared/sale/charges.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'

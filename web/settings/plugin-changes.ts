@@ -1,7 +1,7 @@
 import type { PlainObject } from '../../shared/core/validate.ts'
-import { pluginConfig, pluginStoreOverrides } from '../../shared/engine/plugin-switches.ts'
 import type { LoadedPlugin, SettingSpec } from '../../shared/plugins/bundle.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
+import { pluginConfig, pluginStoreOverrides } from '../../shared/plugins/switches.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { pluginConfig } from '../../../shared/engine/plugin-switches.ts'
 import { coversOf, seatOf, tableOf } from '../../../shared/plugins/restaurant/floor.ts'
+import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'

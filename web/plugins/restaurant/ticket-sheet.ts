@@ -1,6 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { pluginConfig } from '../../../shared/engine/plugin-switches.ts'
 import { coversOf, tableOf, ticketsAt } from '../../../shared/plugins/restaurant/floor.ts'
+import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'

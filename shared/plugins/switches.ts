@@ -14,8 +14,6 @@ import {
   isPlainObject,
   type PlainObject,
 } from '../core/validate.ts'
-import type { LoadedPlugin, SettingSpec } from '../plugins/bundle.ts'
-import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { normalizePluginSettings, type PluginSettings, type PluginStoreRow } from '../schemas/features.ts'
 import type { Rows } from '../schemas/fields.ts'
 import type { Command } from '../state/command.ts'
@@ -23,6 +21,8 @@ import type { CommandEntry, CommandTable } from '../state/command-table.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { anyShop } from '../state/shops.ts'
+import type { LoadedPlugin, SettingSpec } from './bundle.ts'
+import { findLoadedPlugin, loadedPlugins } from './loader.ts'
 
 /** Which plugins are on in which store, and what each store set for them. Both live in the shop's settings. */
 

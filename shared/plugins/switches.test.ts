@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
-import { loadedPlugins, loadPlugins, usePlugins } from '../plugins/loader.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { pluginConfig, pluginStoreOverrides, settingScope } from './plugin-switches.ts'
+import { loadedPlugins, loadPlugins, usePlugins } from './loader.ts'
+import { pluginConfig, pluginStoreOverrides, settingScope } from './switches.ts'
 
 const store = (id: string) => ({ id, name: id, active: true })
 const stores = ['a', 'b', 'c'].map(store) as State['stores']
