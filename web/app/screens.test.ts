@@ -35,6 +35,20 @@ test('a page of the office brings its code when it is opened, or when another pa
   expect([load.mock.calls.length, client.render.mock.calls.length]).toEqual([1, 0])
 })
 
+test('a button whose code did not come works once the network is back, and only where nothing else was pressed since', async () => {
+  const { screens } = screensOf()
+  const [edited, paid] = [vi.fn(), vi.fn()]
+  const load = vi.fn(async () => ({ actions: { 'edit-item': edited } }))
+  screens.add({ actions: { pay: paid } })
+  screens.addLate({ pages: [], load: load.mockRejectedValueOnce(new Error('offline')) })
+  const press = (name: string) => screens.act(name, {} as HTMLElement)
+  await expect(press('edit-item')).rejects.toThrow('Check the connection')
+  await Promise.all([press('edit-item'), press('pay')])
+  expect([edited.mock.calls.length, paid.mock.calls.length]).toEqual([0, 1])
+  await press('edit-item')
+  expect(edited).toHaveBeenCalledOnce()
+})
+
 test('a button that no screen answers is told to whoever writes the code', async () => {
   vi.useFakeTimers()
   await screensOf().screens.act('edit-itm', {} as HTMLElement)

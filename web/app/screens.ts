@@ -44,6 +44,7 @@ export function createScreens(
   const pages = new Map<string, Page>()
   const added: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
   const late: Array<() => Promise<unknown>> = []
+  let presses = 0
 
   const isOn = ({ plugin }: { plugin?: PluginId | undefined }) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
@@ -77,8 +78,14 @@ export function createScreens(
       add(loaded)
     }
 
+    /** With the network back, the next one to ask has it. */
+    function missed(cause: unknown): never {
+      screen = undefined
+      throw new Error(t('pages.loadFailedHint'), { cause })
+    }
+
     function ready(): Promise<void> {
-      screen ??= load().then(arrive)
+      screen ??= load().then(arrive, missed)
       return screen
     }
 
@@ -110,8 +117,11 @@ export function createScreens(
 
   /** Does what a button says. Those of a late screen stand on other pages too, which may be open first. */
   async function act(name: string, element: HTMLElement): Promise<void> {
+    const turn = ++presses
     if (!registry.has(name)) {
       const [failure] = await loadAll()
+      // Whoever went on meanwhile, to a payment perhaps, must not find another sheet over it.
+      if (turn !== presses) return
       if (!registry.has(name) && failure) throw failure
       if (!registry.has(name)) reportMistake(`No screen answers data-action="${name}"`)
     }
