@@ -44,4 +44,6 @@ export const LATER = {
   setup: drafts,
   login: { timeClock: null },
   fleet: { latestVersion: null },
+  /** Of the screen that faces the customer. */
+  settings: { display: null },
 }

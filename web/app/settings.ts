@@ -62,6 +62,7 @@ export function createSettingsScreen({ client, platform, slots }: Core, till: Ti
   const enrolling = createEnrollScreen(client, () => new URL(platform.apiUrl() || '/', platform.page.baseURI).href)
 
   const pages: SettingsPages = {
+    ...LATER.settings,
     ...shopPages,
     ...createListPages(client, {
       entityTable: createEntityTable(client, { paymentMethods, stores }),

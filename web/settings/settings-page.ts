@@ -29,4 +29,5 @@ export interface SettingsPage {
   body(): Content
 }
 
-export type SettingsPages = Readonly<Partial<Record<SettingsKey, SettingsPage>>>
+/** None for a page that nobody has built yet. */
+export type SettingsPages = Readonly<Record<SettingsKey, SettingsPage | null>>

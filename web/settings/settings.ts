@@ -29,8 +29,8 @@ export interface SettingsDeps extends SettingsForm {
 const FIRST: SettingsKey = 'general'
 
 export function createSettings(client: Pick<Client, 'envelope' | 'page'>, deps: SettingsDeps) {
-  const pageOf = (key: string): SettingsPage | undefined =>
-    Object.hasOwn(deps.pages, key) ? deps.pages[key as SettingsKey] : undefined
+  const pageOf = (key: string): SettingsPage | null =>
+    Object.hasOwn(deps.pages, key) ? deps.pages[key as SettingsKey] : null
 
   function pageRow(key: SettingsKey, current: string): Content {
     const page = pageOf(key)

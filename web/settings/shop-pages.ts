@@ -214,7 +214,7 @@ export function createShopPages(client: Pick<Client, 'state'>, deps: ShopDeps) {
     },
   }
 
-  const pages: SettingsPages = { general, stock, receipt, cash, loyalty }
+  const pages = { general, stock, receipt, cash, loyalty } satisfies Partial<SettingsPages>
   return {
     pages,
     actions: { 'receipt-logo': () => deps.pickPhoto(LOGO), 'receipt-logo-clear': clearLogo },
