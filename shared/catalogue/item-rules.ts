@@ -6,6 +6,7 @@ import { assertPlainMenu } from '../schemas/menus.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 import type { State } from '../state/model.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
+import { isOrdered } from './ordered-items.ts'
 
 /** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */
 function storedStock({ stockByStore, stock }: Item): StockMap {
@@ -35,6 +36,9 @@ function servedAsIngredient(state: State, itemId: string, variantId: string): bo
 /** Receipts are read only when a variant goes away: an edit must not slow down with the history. */
 function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
   const removed = existing?.variants?.filter((variant) => !findById(item.variants, variant.id)) ?? []
+  if (removed.some((variant) => isOrdered(context.state, id, variant.id))) {
+    fail('DELETE_BLOCKED', 'open tickets contain this variant')
+  }
   if (removed.some((variant) => servedAsIngredient(context.state, id, variant.id))) {
     fail(
       'VARIANT_IN_RECEIPTS',

@@ -1,4 +1,6 @@
+import type { MenuPick } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
 
 const isOff = ({ active }: { active?: boolean | undefined }) => active === false
 const switchedOn = <Row extends object>(row: Row) => ({ ...row, active: true })
@@ -12,4 +14,11 @@ export function asOrdered(item: Item): Item {
     ...(item.variants && { variants: item.variants.map(switchedOn) }),
     ...(item.units && { units: item.units.map(switchedOn) }),
   }
+}
+
+/** Whether guests of an open ticket have an item, or one variant of it, also as their choice in a set menu. */
+export function isOrdered({ tickets }: State, itemId: string, variantId?: string): boolean {
+  const isIt = (dish: Pick<MenuPick, 'itemId' | 'variantId'>) =>
+    dish.itemId === itemId && (variantId === undefined || dish.variantId === variantId)
+  return tickets.some(({ lines }) => lines.some((line) => isIt(line) || line.choices?.some(isIt)))
 }

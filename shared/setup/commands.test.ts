@@ -96,6 +96,17 @@ test('a shop older than promotions and choice groups can still delete', () => {
   expect(ids(run(older as State, remove('items', 'tea')).items)).toEqual(['coffee'])
 })
 
+test('what guests have on their table stays until they paid, also as a choice in their set menu', () => {
+  const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
+  const line = { id: 'l1', itemId: 'lunch', quantity: 1, choices: [{ stepId: 'drink', itemId: 'tea', variantId: 's' }] }
+  const tickets = [{ id: 't1', storeId: 'main', revision: 1, lines: [line] }] as State['tickets']
+  const state = shop({ items: [item('lunch', 1), item('tea', 1, { variants: sizes })], tickets })
+  const keep = (id: string) => upsert('items', { id: 'tea', variants: sizes.filter((size) => size.id === id) })
+  expect(refusal(() => run(state, remove('items', 'tea')))).toBe('DELETE_BLOCKED: open tickets contain this item')
+  expect(refusal(() => run(state, keep('l')))).toBe('DELETE_BLOCKED: open tickets contain this variant')
+  expect(run(state, keep('s')).items[1]?.variants).toHaveLength(1)
+})
+
 test('a member whose tasks are all finished may leave', () => {
   const task = { id: 't1', assignedTo: 'ana', status: 'completed' } as const
   expect(ids(run(shop({ tasks: [task] }), remove('staff', 'ana')).staff)).toEqual(['owner'])

@@ -61,6 +61,7 @@ const counter = (lines: object[], more: Partial<State> = {}) =>
       item('B', 1),
       item('a', 1, { modifiers: extras }),
       item('gone', 1, { active: false }),
+      item('sized', 1, { variants: [{ id: 's', name: 'S', price: 1 }] }),
       item('lunch', 9, {
         menu: {
           allocation: 'list',
@@ -92,6 +93,7 @@ test('a slip shows each dish once, in an order that people expect', () => {
 test.each<[object, Partial<State>, string]>([
   [{ itemId: 'gone', quantity: 1 }, {}, 'KITCHEN_ITEM_UNAVAILABLE'],
   [{ itemId: 'B', quantity: 1.5 }, {}, 'INVALID_QUANTITY: ticket.quantity must be a whole number'],
+  [{ itemId: 'sized', quantity: 1 }, {}, 'KITCHEN_VARIANT_UNAVAILABLE'],
   [{ itemId: 'a', quantity: 1, modifierIds: ['c'] }, {}, 'ticket.modifierIds: "c" does not belong to "a"'],
   [
     { itemId: 'B', quantity: 1 },

@@ -37,8 +37,10 @@ function variantOf(item: Item, line: BasketLine) {
 export function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
   const item = findById(state.items, itemId)
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
-  if (item?.variants?.length) assertId(variantId, 'ticket.variantId')
-  if (findById(item?.variants, variantId)?.active === false) {
+  const variants = item?.variants ?? []
+  const variant = findById(variants, variantId)
+  // A dish that comes in sizes since it was ordered names none of them.
+  if (variant ? variant.active === false : variants.length) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
   const unknown = 'KITCHEN_MODIFIER_UNAVAILABLE'
