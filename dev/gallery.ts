@@ -1,5 +1,6 @@
 // The real screens on the demo shop, each one link away, and the pieces they are made of.
-// `?show=checkout` or `?show=settings/cash` opens one, `&lang=id` in a language, `&mode=console` as the office.
+// `?show=checkout` or `?show=settings/cash` opens one, `&lang=id` in a language, `&mode=console` as the office, and
+// `&plugin=restaurant` with a plugin on that the demo leaves off.
 import '../web/ui/styles/index.css'
 import type { Client } from '../web/app/client.ts'
 import { createApp } from '../web/app/wiring.ts'
@@ -9,16 +10,19 @@ import { navigationKeys } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'
 import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
-import { overview } from './gallery.pages.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 import { openStations, SEND_SCENES } from './gallery.send.ts'
 
+/** The first item of the demo asks for options. */
+const ITEM = '.item-card:nth-child(2)'
+const OTHER_ITEM = '.item-card:nth-child(3)'
+
 /** What to tap, one after the other, from the till on. */
 const SCENES: Record<string, readonly string[]> = {
-  ticket: ['.item-card', '.item-card:nth-child(2)', '.item-card:nth-child(3)'],
-  line: ['.item-card', '[data-action="edit-line"]'],
-  discount: ['.item-card', '[data-action="ticket-discount"]'],
-  checkout: ['.item-card', '.item-card:nth-child(3)', '[data-action="checkout"]'],
+  ticket: [ITEM, OTHER_ITEM, '.item-card:nth-child(4)'],
+  line: [ITEM, '[data-action="edit-line"]'],
+  discount: [ITEM, '[data-action="ticket-discount"]'],
+  checkout: [ITEM, OTHER_ITEM, '[data-action="checkout"]'],
   split: ['[data-action="navigate"][data-id="tickets"]', '[data-action="split-ticket"]'],
   merge: ['[data-action="navigate"][data-id="tickets"]', '[data-action="merge-tickets"]'],
   share: [
@@ -26,13 +30,13 @@ const SCENES: Record<string, readonly string[]> = {
     '.primary[data-action="load-ticket"]',
     '[data-action="checkout"]',
   ],
-  customer: ['.item-card', '[data-action="choose-customer"]'],
-  options: ['.item-card', '[data-action="basket-options"]'],
-  hold: ['.item-card', '.item-card:nth-child(3)', '[data-action="save-ticket"]'],
-  payers: ['.item-card', '.item-card:nth-child(3)', '[data-action="checkout"]', '[data-action="split-open"]'],
+  customer: [ITEM, '[data-action="choose-customer"]'],
+  options: [ITEM, '[data-action="basket-options"]'],
+  hold: [ITEM, OTHER_ITEM, '[data-action="save-ticket"]'],
+  payers: [ITEM, OTHER_ITEM, '[data-action="checkout"]', '[data-action="split-open"]'],
   parts: [
-    '.item-card',
-    '.item-card:nth-child(3)',
+    ITEM,
+    OTHER_ITEM,
     '[data-action="checkout"]',
     '[data-action="split-open"]',
     '[data-id="items"]',
@@ -43,7 +47,7 @@ const SCENES: Record<string, readonly string[]> = {
   'stock-movements': ['[data-id="inventory"]', '[data-stock-tab="movements"]'],
   'stock-valuation': ['[data-id="inventory"]', '[data-stock-tab="valuation"]'],
   'stock-adjust': ['[data-id="inventory"]', '[data-action="stock-adjust"]'],
-  receipt: ['.item-card', '[data-action="checkout"]', '#modal-form [type="submit"]'],
+  receipt: [ITEM, '[data-action="checkout"]', '#modal-form [type="submit"]'],
   'order-type': ['[data-id="settings"]', '[data-id="orderTypes"]', '[data-action="order-type-edit"]'],
   plugins: ['[data-id="settings"]', '[data-action="plugins-open"]'],
   bill: ['[data-action="navigate"][data-id="tickets"]', '[data-action="print-bill"]'],
@@ -58,8 +62,6 @@ const SCENES: Record<string, readonly string[]> = {
   ...RESTOCK_SCENES,
   ...SEND_SCENES,
 }
-/** Drawn ahead of their screens. */
-const DRAWN = { kit, overview }
 
 const asked = new URLSearchParams(location.search)
 const shown = asked.get('show') ?? ''
@@ -71,7 +73,7 @@ const root = document.getElementById('app') as HTMLElement
 function list(pages: readonly string[]): void {
   const link = (name: string) =>
     html`<a class="chip" href="?${new URLSearchParams({ ...Object.fromEntries(asked), show: name }).toString()}">${name}</a>`
-  const groups = Object.entries({ Pages: pages, Scenes: Object.keys(SCENES), Drawn: Object.keys(DRAWN) })
+  const groups = Object.entries({ Pages: pages, Scenes: Object.keys(SCENES), Pieces: ['kit'] })
   fill(
     root,
     html`<main class="main">${groups.map(([title, names]) => html`<h2>${title}</h2><nav class="chips">${names.map(link)}</nav>`)}</main>`,
@@ -168,6 +170,8 @@ async function open(): Promise<void> {
     await find('.item-card')
     await seatGuests(client)
   }
+  for (const id of asked.getAll('plugin'))
+    await client.command('plugins.enable', { id, storeId: client.page.activeStore })
   document.getElementById('toasts')?.replaceChildren()
   if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
   if (shown in SEND_SCENES) await openStations(client, shown)
@@ -178,6 +182,5 @@ async function open(): Promise<void> {
   else list(pages)
 }
 
-const drawn = DRAWN[shown as keyof typeof DRAWN]
-if (drawn) fill(root, drawn())
+if (shown === 'kit') fill(root, kit())
 else void open()
