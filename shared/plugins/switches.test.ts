@@ -93,12 +93,11 @@ test('a setting of the whole shop never reads a store’s value', () => {
   expect([settingScope('production', 'autoPrint'), settingScope('production', 'colour')]).toEqual(['shop', 'store'])
 })
 
-test('a plugin that is off in one store leaves its slips alone, also where the command names none', () => {
-  const slips = ['a', 'b'].map((storeId) => ({ id: `slip-${storeId}`, storeId })) as State['kitchenOrders']
-  const state = run(shop({ stores, kitchenOrders: slips }), enable('production', 'a'))
-  const reprint = (orderId: string) => command('production.reprint', { orderId })
-  expect(run(state, reprint('slip-a')).kitchenOrders[0]).toMatchObject({ reprintCount: 1 })
-  expect(refusal(() => run(state, reprint('slip-b')))).toContain('PLUGIN_DISABLED')
+test('a slip that came out as its store switched the plugin off is known to be out', () => {
+  const kitchenOrders = [{ id: 'slip', storeId: 'b', printStatus: 'failed' }] as State['kitchenOrders']
+  const out = command('production.printed', { orderId: 'slip', ok: true, transport: 'tcp' })
+  const state = run(shop({ stores, kitchenOrders }), enable('production', 'a'), out)
+  expect(state.kitchenOrders[0]?.printStatus).toBe('printed')
 })
 
 const delivered = loadedPlugins()

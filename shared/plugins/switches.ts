@@ -32,13 +32,12 @@ export function commandStore(command: Command): string | null {
   return typeof storeId === 'string' && storeId ? storeId : null
 }
 
-/** A command that names no store counts for those it writes in, else for the shop as a whole. */
-export function assertPluginActive(state: State, { plugin, shops }: CommandEntry, command: Command): void {
-  if (!plugin) return
-  const named = commandStore(command)
-  const written = named ? [named] : shops(command.data, state).filter((storeId) => storeId !== undefined)
-  const places = written.length ? written : [null]
-  if (!places.some((storeId) => pluginActive(state, plugin, storeId))) {
+/**
+ * A command that names no store counts for the shop as a whole: a slip that comes out just as its store switches the
+ * stations off must still lose its mark, or it is cooked again once they are back.
+ */
+export function assertPluginActive(state: State, { plugin }: CommandEntry, command: Command): void {
+  if (plugin && !pluginActive(state, plugin, commandStore(command))) {
     fail('PLUGIN_DISABLED', `The ${plugin} plugin is turned off for this store`)
   }
 }
