@@ -65,9 +65,14 @@ function moveUnit(
   Object.assign(row, change)
 }
 
-/** Transfers name no numbers: a unit last seen in another shop may have come along with what arrived here since. */
+/**
+ * Transfers name no numbers: a unit last seen in another shop may have come along with what arrived here since. A till
+ * knows only the latest arrivals.
+ */
 function mayHaveArrived(state: State, unit: SerialUnit, storeId: string): boolean {
   const seen = Math.max(...unit.events.map(({ at }) => instantAt(at)))
+  const from = state.history?.from
+  if (typeof from === 'string' && seen < instantAt(from)) return true
   return rowsWith(state.stockMovements, 'itemId', unit.itemId).some(
     (move) => move.storeId === storeId && ARRIVAL_TYPES.includes(move.type) && instantAt(move.at) >= seen,
   )

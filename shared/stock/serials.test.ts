@@ -92,6 +92,11 @@ test.each([
   ])
 })
 
+test('a till that no longer knows the transfer names the unit all the same', () => {
+  const far = { ...run(start, receive(1, ['a1'])), history: { from: LATER } } as State
+  expect(unit(run(far, link('far', ['a1'])), 'a1')).toMatchObject({ status: 'sold', storeId: 'annex' })
+})
+
 test('an item that never had numbers may get them at its sale', () => {
   const sold = run(start, link('pack', ['n1', 'n2']))
   expect(unit(sold, 'n2')).toMatchObject({ status: 'sold', receivedBy: null })
