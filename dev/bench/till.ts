@@ -1,4 +1,4 @@
-import type { BrowserContext, CDPSession, Page } from 'playwright-core'
+import type { BrowserContext, CDPSession, Page, Request } from 'playwright-core'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { launchChromium } from '../chromium.ts'
 import { type ServedClient, serveClient } from '../served-client.ts'
@@ -11,9 +11,11 @@ const LINES = 20
 const TAPS = 40
 const OPENINGS = 5
 const SALES = 2_000
+const TICKETS = 40
 const WEEK = 7 * 86_400_000
 const SLOWER = 4
 const COMMANDS_AT_ONCE = 100
+const OFFICE = { actor: 'owner', deviceId: 'office' }
 
 declare const waits: number[]
 
@@ -42,11 +44,18 @@ function pastSale(index: number): ClientCommand {
   }))
   const payments = [{ methodId: 'cash', amount: 1_000_000 }]
   const data = { id: `s${index}`, number: `W-${index + 1}`, lines, payments }
-  return { id: `sale${index}`, type: 'sale.complete', actor: 'owner', deviceId: 'office', at, data }
+  return { id: `sale${index}`, type: 'sale.complete', ...OFFICE, at, data }
+}
+
+/** A table that ordered five dishes and hasn't paid. */
+function openTicket(index: number): ClientCommand {
+  const lines = Array.from({ length: 5 }, (_, line) => ({ id: `${line}`, itemId: `i${index + line}`, quantity: 1 }))
+  const data = { id: `t${index}`, name: `Table ${index + 1}`, lines }
+  return { id: `ticket${index}`, type: 'ticket.save', ...OFFICE, at: new Date().toISOString(), data }
 }
 
 async function fillShop({ url, ownerKey }: ServedClient): Promise<void> {
-  const sent = { actor: 'owner', deviceId: 'office', at: new Date(Date.now() - WEEK).toISOString() }
+  const sent = { ...OFFICE, at: new Date(Date.now() - WEEK).toISOString() }
   const commands: ClientCommand[] = [
     { ...sent, id: 'settings', type: 'settings.update', data: { requireShift: false } },
     ...Array.from({ length: ITEMS }, (_, index) => {
@@ -54,14 +63,16 @@ async function fillShop({ url, ownerKey }: ServedClient): Promise<void> {
       return { ...sent, id: `command${index}`, type: 'entity.upsert', entity: 'items', data }
     }),
     ...Array.from({ length: SALES }, (_, index) => pastSale(index)),
+    ...Array.from({ length: TICKETS }, (_, index) => openTicket(index)),
   ]
   while (commands.length) {
     const response = await fetch(`${url}api/commands`, {
       method: 'POST',
       headers: { authorization: `Bearer ${ownerKey}` },
-      body: JSON.stringify({ deviceId: sent.deviceId, commands: commands.splice(0, COMMANDS_AT_ONCE) }),
+      body: JSON.stringify({ deviceId: OFFICE.deviceId, commands: commands.splice(0, COMMANDS_AT_ONCE) }),
     })
-    if (!response.ok) throw new Error(await response.text())
+    const answer = await response.json()
+    if (!response.ok || answer.rejected.length) throw new Error(JSON.stringify(answer))
   }
 }
 
@@ -119,13 +130,29 @@ const several = async (count: number, measure: () => Promise<number>): Promise<s
   return `${median(times).toFixed(0)} ms`
 }
 
-/** From Confirm to the receipt: the sale is stored by then. */
-async function saleTime(page: Page): Promise<number> {
+const RECEIPT = '[data-action="new-sale"]'
+const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
+const SYNCED_RECEIPT = `body:has(${RECEIPT}) ${SYNCED}`
+
+/** From Confirm to the receipt, when the sale is stored, or to what comes later. */
+async function saleTime(page: Page, sight = RECEIPT): Promise<number> {
   await page.locator('.item-card').first().click()
   await page.locator('[data-action="checkout"]:visible').first().click()
-  const time = await clickToSight(page, '#modal-form [type="submit"]', '[data-action="new-sale"]')
-  await page.locator('[data-action="new-sale"]').click()
+  const time = await clickToSight(page, '#modal-form [type="submit"]', sight)
+  await page.locator(RECEIPT).click()
+  await page.locator(SYNCED).waitFor()
   return time
+}
+
+/** What passes the network, both ways, until the server has a sale and the till knows what changed there. */
+async function saleTraffic(page: Page): Promise<number> {
+  const requests: Request[] = []
+  const note = (request: Request) => requests.push(request)
+  page.on('requestfinished', note)
+  await saleTime(page, SYNCED_RECEIPT)
+  page.off('requestfinished', note)
+  const sizes = await Promise.all(requests.map((request) => request.sizes()))
+  return sizes.reduce((sum, size) => sum + size.requestBodySize + size.responseBodySize, 0)
 }
 
 async function pageTime(page: Page, view: string): Promise<number> {
@@ -171,6 +198,9 @@ export async function benchTill(): Promise<void> {
     await page.locator('[data-action="clear-basket"]').click()
     await page.locator('#modal-form [type="submit"]').click()
     figure('from Confirm to the receipt (median)', await several(9, () => saleTime(page)), 'at most 250 ms')
+    const synced = await several(5, () => saleTime(page, SYNCED_RECEIPT))
+    figure('from Confirm until the sale is synced (median)', synced, 'at most 500 ms')
+    figure('what passes the network for it', `${((await saleTraffic(page)) / 1000).toFixed(0)} kB`, 'at most 10 kB')
     figure('the receipts are shown (median)', await several(5, () => pageTime(page, 'sales')), 'at most 100 ms')
     figure('the open tickets are shown (median)', await several(5, () => pageTime(page, 'tickets')), 'at most 100 ms')
 
