@@ -3,6 +3,7 @@ import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
 import type { AccessRequest } from './decision.ts'
 import { decide, grantStale, storeView } from './decision.ts'
+import { PERMISSIONS_VERSION, type PermissionId } from './permissions.ts'
 import { rightsVersion, rolePermissions, seedRoles } from './roles.ts'
 
 const shift = (id: string, staffId: string, storeId = 'main', status: 'open' | 'closed' = 'open') =>
@@ -150,15 +151,28 @@ test.each<[string, Partial<AccessRequest>, string]>([
 })
 
 test('a role stored before permissions had versions keeps what it could do', () => {
-  const old = { base: 'cashier', permissions: ['sale.complete', 'stock.write'] } as const
-  expect(rolePermissions({ ...old, permissions: [...old.permissions] })).toEqual(['sale.complete', 'price.override'])
-  expect(rolePermissions({ ...old, permissions: [...old.permissions], permissionsVersion: 2 })).toEqual([
-    'sale.complete',
-  ])
+  const asked: PermissionId[] = ['sale.complete', 'price.override', 'table.move', 'stock.write']
+  const held = (permissionsVersion?: number) => {
+    const permissions = rolePermissions({
+      base: 'cashier',
+      permissions: ['sale.complete', 'stock.write'],
+      ...(permissionsVersion && { permissionsVersion }),
+    })
+    return asked.filter((id) => permissions.includes(id))
+  }
+  expect(held()).toEqual(['sale.complete', 'price.override'])
+  expect(held(2)).toEqual(['sale.complete'])
 })
 
 test('the fingerprint of a member’s rights is the one the server computes', () => {
-  expect(rightsVersion({}, { id: 'ana', role: 'cashier' })).toBe('bb01b1286bf51f0e2a3d4a788a70b414')
+  const permissions = [
+    ...['sale.complete', 'receipt.send', 'sale.refund', 'print.reprint', 'price.override', 'shift.manage', 'cash.move'],
+    ...['account.settle', 'drawer.open', 'drawer.noSale', 'ticket.save', 'ticket.split', 'ticket.merge'],
+    ...['ticket.delete', 'ticket.cancel', 'kitchen.send', 'tickets.viewAll', 'table.move', 'customers.write'],
+    ...['customers.view', 'stock.submit', 'task.complete'],
+  ]
+  const roles = [{ id: 'cashier', base: 'cashier', permissions, permissionsVersion: PERMISSIONS_VERSION }]
+  expect(rightsVersion({ roles }, { id: 'ana', role: 'cashier' })).toBe('bb01b1286bf51f0e2a3d4a788a70b414')
   expect(rightsVersion({}, { id: 'tina', role: 'timeclock' })).toBe('d4d45b37e69645c9c1304fa747f79fb3')
 })
 

@@ -3,7 +3,7 @@ import type { PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { refusal, shop } from '../testing/shop.ts'
-import { DEFAULT_PERMISSIONS } from './permissions.ts'
+import { DEFAULT_PERMISSIONS, PERMISSIONS_VERSION } from './permissions.ts'
 
 const stores = [
   { id: 'main', name: 'Main' },
@@ -70,7 +70,7 @@ test('a new role starts with the rights of its base, and keeps only the PINs it 
   expect(saved(shop(), 'roles', { id: 'r', name: ' Shift lead ', base: 'manager' })).toMatchObject({
     name: 'Shift lead',
     permissions: DEFAULT_PERMISSIONS.manager,
-    permissionsVersion: 2,
+    permissionsVersion: PERMISSIONS_VERSION,
   })
   const approvals = ['tickets.viewAll', 'sale.refund', 'sale.complete']
   const permissions = ['sale.complete', 'tickets.viewAll']
@@ -83,10 +83,11 @@ test('a new role starts with the rights of its base, and keeps only the PINs it 
 test('the list of an older role is stored as it was read, cut to its base', () => {
   const old = { id: 'old', name: 'Old', base: 'manager', permissions: ['sale.complete', 'stock.write'], approvals: [] }
   const state = shop({ roles: [{ ...old, active: true }] as unknown as NonNullable<State['roles']> })
-  expect(saved(state, 'roles', { id: 'old', name: 'Older' })).toMatchObject({
-    permissions: ['sale.complete', 'stock.write', 'price.override', 'sales.viewAll', 'reports.view'],
-  })
-  expect(saved(state, 'roles', { id: 'old', base: 'cashier' })).toMatchObject({
-    permissions: ['sale.complete', 'price.override'],
-  })
+  const asked = ['sale.complete', 'stock.write', 'price.override', 'table.move', 'reports.view']
+  const held = (data: PlainObject) => {
+    const { permissions } = saved(state, 'roles', { id: 'old', ...data }) as unknown as { permissions: string[] }
+    return asked.filter((id) => permissions.includes(id))
+  }
+  expect(held({ name: 'Older' })).toEqual(['sale.complete', 'stock.write', 'price.override', 'reports.view'])
+  expect(held({ base: 'cashier' })).toEqual(['sale.complete', 'price.override'])
 })

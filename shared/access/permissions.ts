@@ -16,23 +16,23 @@ export const PERMISSION_GROUPS = [
 ] as const
 export type PermissionGroup = (typeof PERMISSION_GROUPS)[number]
 
-export interface Permission<Id extends string = string> {
+export interface Permission<Id extends string = string, View extends boolean = boolean> {
   readonly id: Id
   readonly group: PermissionGroup
   /** A right to read: it covers no command and is never put under a PIN. */
-  readonly view: boolean
+  readonly view: View
 }
 
-function covers<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id> {
+function covers<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id, false> {
   return Object.freeze({ id, group, view: false })
 }
 
-function view<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id> {
+function view<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id, true> {
   return Object.freeze({ id, group, view: true })
 }
 
-/** The order is part of the format: it is the order of every stored permission list. */
-export const PERMISSIONS = Object.freeze([
+/** The rights that every stored role knows. The list is closed: a new right goes to the end of `LATER`. */
+const FIRST = [
   covers('sale.complete', 'sale'),
   covers('receipt.send', 'sale'),
   covers('sale.refund', 'sale'),
@@ -55,16 +55,28 @@ export const PERMISSIONS = Object.freeze([
   covers('task.complete', 'tasks'),
   covers('task.manage', 'tasks'),
   covers('catalog.write', 'catalog'),
-  covers('price.override', 'sale'),
-  view('sales.viewAll', 'sale'),
-  covers('table.move', 'tickets'),
-  covers('ticket.cancel', 'tickets'),
-  covers('drawer.noSale', 'money'),
-  view('customers.view', 'customers'),
-  view('reports.view', 'reports'),
-])
+] as const satisfies { length: 22 }
+
+/**
+ * The rights that came later, the newest last. A role stored before a right came holds it if its base does by default
+ * and it held one of `impliedBy`; where that is empty, every such role does.
+ */
+const LATER = [
+  { right: covers('price.override', 'sale'), impliedBy: ['sale.complete', 'ticket.save'] },
+  { right: view('sales.viewAll', 'sale'), impliedBy: [] },
+  { right: covers('table.move', 'tickets'), impliedBy: ['ticket.save'] },
+  { right: covers('ticket.cancel', 'tickets'), impliedBy: ['ticket.delete'] },
+  { right: covers('drawer.noSale', 'money'), impliedBy: ['drawer.open'] },
+  { right: view('customers.view', 'customers'), impliedBy: ['customers.write'] },
+  { right: view('reports.view', 'reports'), impliedBy: [] },
+] as const satisfies ReadonlyArray<{ right: Permission; impliedBy: readonly string[] }>
+
+/** The order is part of the format: it is the order of every stored permission list. */
+export const PERMISSIONS = Object.freeze([...FIRST, ...LATER.map(({ right }) => right)])
 
 export type PermissionId = (typeof PERMISSIONS)[number]['id']
+/** What a command may need: a right to read covers none. */
+export type CommandPermissionId = Extract<(typeof PERMISSIONS)[number], { view: false }>['id']
 export const PERMISSION_IDS: readonly PermissionId[] = PERMISSIONS.map((permission) => permission.id)
 /** What a role may put under a manager's PIN. */
 export const APPROVABLE: readonly PermissionId[] = PERMISSIONS.filter((row) => !row.view).map((row) => row.id)
@@ -122,19 +134,11 @@ export const DEFAULT_PERMISSIONS: Readonly<Record<RoleBase, readonly PermissionI
   waiter: WAITER.filter((id) => id !== 'price.override'),
 })
 
-/**
- * Permissions that came later, the older ones that implied them (none: every role did), and the version they came with.
- * A role written in that version or since says itself whether it holds them.
- */
-export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[], number]> = [
-  ['price.override', ['sale.complete', 'ticket.save'], 2],
-  ['sales.viewAll', [], 2],
-  ['table.move', ['ticket.save'], 2],
-  ['ticket.cancel', ['ticket.delete'], 2],
-  ['drawer.noSale', ['drawer.open'], 2],
-  ['customers.view', ['customers.write'], 2],
-  ['reports.view', [], 2],
-]
+/** Seven came together in version 2; since then each right is a version of its own. */
+const versionOf = (place: number) => Math.max(2, place - 4)
 
-/** Rises with each row that `IMPLIED` gains. */
-export const PERMISSIONS_VERSION = 2
+/** What came later, what implied it, and since which version a stored role says itself whether it holds it. */
+export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[], number]> = LATER.map(
+  ({ right, impliedBy }, place) => [right.id, impliedBy, versionOf(place)],
+)
+export const PERMISSIONS_VERSION = versionOf(LATER.length - 1)

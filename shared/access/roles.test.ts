@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { PERMISSION_IDS } from './permissions.ts'
 import { dashboardShops, roleApprovals, rolePermissions, roleProfile, staffRole } from './roles.ts'
 
 const stores = [{ id: 'A' }, { id: 'B' }, { id: 'C' }]
@@ -26,7 +27,7 @@ test.each([
 
 test('an owner holds everything and asks nobody; a role that is off holds nothing', () => {
   const owner = { base: 'owner', permissions: [], approvals: ['sale.refund' as const] } as const
-  expect(rolePermissions({ ...owner, permissions: [], approvals: [] })).toHaveLength(29)
+  expect(rolePermissions({ ...owner, permissions: [], approvals: [] })).toEqual(PERMISSION_IDS)
   expect(roleApprovals({ ...owner, permissions: [], approvals: [...owner.approvals] })).toEqual([])
   expect(roleProfile({ roles: [{ id: 'cashier', base: 'cashier', active: false }] }, 'cashier')).toBeNull()
 })

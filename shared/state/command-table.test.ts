@@ -21,6 +21,16 @@ test.each<[name: string, load: () => unknown, detail: string]>([
     () => defineCommands({ 'salon.refund': { ...row, needs: 'sale.refund', cashier: 'self' } } satisfies CommandTable),
     'salon.refund lets a cashier return money: `givesBack` tells how much, so that a manager approves it',
   ],
+  [
+    'forgets the cashiers who hold its right',
+    () => defineCommands({ 'salon.book': { ...row, needs: 'sale.complete' } }),
+    'salon.book needs sale.complete, which a cashier may hold: `cashier` tells how they send it',
+  ],
+  [
+    'lets in a waiter who can’t hold its right',
+    () => defineCommands({ 'salon.book': { ...row, needs: 'catalog.write', waiter: 'self' } }),
+    "salon.book names `waiter`, whose role can't hold catalog.write",
+  ],
 ])('a command that %s stops the load', (_name, load, detail) => {
   expect(refusal(load)).toBe(detail)
 })

@@ -1,5 +1,5 @@
 import type { DenialReason } from '../access/denials.ts'
-import type { PermissionId, RoleBase } from '../access/permissions.ts'
+import { BASE_PERMISSIONS, type CommandPermissionId, type RoleBase } from '../access/permissions.ts'
 import type { PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
 import type { ApprovedNeed, Command } from './command.ts'
@@ -56,7 +56,7 @@ export type ApprovalRule = (
 /** Who may send a command, and from where. Owners and managers may; each base below them where the row says how. */
 export interface AccessSpec {
   /** The permission that covers it; null where the role alone decides. */
-  needs: PermissionId | null
+  needs: CommandPermissionId | null
   /** A till bound to a shop keeps these writes there; `anyShop` for what it may send for the others too. */
   shops: ShopsOf
   cashier?: Way
@@ -67,7 +67,7 @@ export interface AccessSpec {
   /** What nobody may do of it, whatever their role. */
   refuses?: AccessRule
   /** A further permission that its data calls for. */
-  alsoNeeds?: (data: PlainObject, state: Rows) => PermissionId | null
+  alsoNeeds?: (data: PlainObject, state: Rows) => CommandPermissionId | null
   /** What a manager approves before it passes. */
   approval?: ApprovalRule
   /** The money that it returns to a customer, null for none. A manager approves it as the role's ceiling says. */
@@ -94,6 +94,22 @@ export interface PluginCommands {
   commands: CommandTable
 }
 
+/** What a row says of the bases below the managers must fit the right that it needs: a shop sees only the right. */
+function contradiction({ needs, givesBack, ...ways }: CommandSpec): string | null {
+  if (!needs) return null
+  for (const base of ['cashier', 'waiter', 'stock'] as const) {
+    const sends = ways[base] !== undefined && ways[base] !== 'reviewed'
+    const holds = BASE_PERMISSIONS[base].includes(needs)
+    if (sends && !holds) return `names \`${base}\`, whose role can't hold ${needs}`
+    // Money goes back by a manager's hand, unless the row says how much.
+    if (holds && !sends && needs !== 'sale.refund') {
+      return `needs ${needs}, which a ${base} may hold: \`${base}\` tells how they send it`
+    }
+  }
+  if (needs !== 'sale.refund' || !ways.cashier || givesBack) return null
+  return 'lets a cashier return money: `givesBack` tells how much, so that a manager approves it'
+}
+
 /** The commands of the engine and of its plugins; a type registered twice stops the load. */
 export function defineCommands(...tables: ReadonlyArray<CommandTable | PluginCommands>): CommandRegistry {
   const registry = new Map<string, CommandEntry>()
@@ -101,11 +117,8 @@ export function defineCommands(...tables: ReadonlyArray<CommandTable | PluginCom
     const { plugin, commands } = isOfPlugin(table) ? table : { plugin: null, commands: table }
     for (const [type, spec] of Object.entries(commands)) {
       if (!type || typeof spec?.run !== 'function') throw new Error(`Invalid command registration: ${type}`)
-      if (spec.needs === 'sale.refund' && spec.cashier && !spec.givesBack) {
-        throw new Error(
-          `${type} lets a cashier return money: \`givesBack\` tells how much, so that a manager approves it`,
-        )
-      }
+      const wrong = contradiction(spec)
+      if (wrong) throw new Error(`${type} ${wrong}`)
       if (registry.has(type)) throw new Error(`Command type registered twice: ${type}`)
       registry.set(type, Object.freeze({ ...spec, type, plugin }))
     }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { PERMISSION_IDS } from '../../shared/access/permissions.ts'
 import { DEFAULT_ROLES } from '../../shared/access/roles.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
@@ -63,7 +64,7 @@ test('the owner keeps every right, whatever the sheet says', async () => {
   const { roles, save, role } = office()
   roles.edit('owner')
   await save({ name: 'Ibu' })
-  expect(role('owner')).toMatchObject({ name: 'Ibu', active: true, permissions: { length: 29 } })
+  expect(role('owner')).toMatchObject({ name: 'Ibu', active: true, permissions: PERMISSION_IDS })
 })
 
 test.each<[Record<string, string>, unknown]>([

@@ -34,8 +34,8 @@ export interface PageRow extends NavEntry {
   readonly sidebar: number
   /** Pages of one family share one entry of the sidebar, which has the text `nav.family.<family>`. */
   readonly family?: FamilyOf<TextKey> & IconName
-  /** Any one of these opens the page; an owner needs none. */
-  readonly needs?: readonly PermissionId[]
+  /** Any one of these opens the page; null where the role alone decides. An owner needs none. */
+  readonly needs: readonly PermissionId[] | null
   /** Whom a sign-in leads here. */
   readonly home?: readonly RoleBase[]
   /** The page is there only while the shop works this way. */
@@ -158,6 +158,7 @@ const ROWS = [
     group: 'mine',
     sidebar: 12,
     roles: STAFF,
+    needs: null,
     home: ['stock'],
     tab: { stock: 1 },
     surface: 'app',
@@ -167,6 +168,7 @@ const ROWS = [
     group: 'mine',
     sidebar: 14,
     roles: ALL,
+    needs: null,
     tab: { stock: 4, waiter: 4 },
     surface: 'app',
   },
@@ -319,13 +321,14 @@ const ROWS = [
     surface: 'both',
     when: takesOrders,
   },
-  { key: 'settings', group: 'management', sidebar: 19, roles: OWNER, surface: 'dashboard' },
-  { key: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, surface: 'app' },
+  { key: 'settings', group: 'management', sidebar: 19, roles: OWNER, needs: null, surface: 'dashboard' },
+  { key: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, needs: null, surface: 'app' },
   {
     key: 'integrations',
     group: 'management',
     sidebar: 19.2,
     roles: OWNER,
+    needs: null,
     surface: 'dashboard',
   },
   {
@@ -333,6 +336,7 @@ const ROWS = [
     group: 'management',
     sidebar: 19.3,
     roles: OWNER,
+    needs: null,
     surface: 'dashboard',
     when: pluginOn('l10n_id'),
   },
