@@ -114,11 +114,23 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   await page.getByText('Promotion saved').waitFor()
   await page.getByRole('button', { name: 'Synced' }).waitFor()
 
+  // On a tablet the search stays wide enough to type in beside all that the page can do.
+  await page.setViewportSize({ width: 820, height: 1180 })
+  await press('Items')
+  await press('More actions')
+  const search = await page.getByPlaceholder('Search the catalog').boundingBox()
+  expect(search?.width).toBeGreaterThan(200)
+
   const phone = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, locale: 'id-ID' })
   await signIn(phone.page)
   const tap = (name: string | RegExp) => phone.page.getByRole('button', { name }).tap()
   await tap('Buka kasir')
-  await phone.page.getByRole('main').locator('.item-card', { hasText: 'Es kopi susu' }).tap()
+  const tile = phone.page.getByRole('main').locator('.item-card', { hasText: 'Es kopi susu' })
+  const [price, offer] = await Promise.all(
+    ['.item-price', '.promo-badge'].map((part) => tile.locator(part).boundingBox()),
+  )
+  expect((price?.y ?? 0) + (price?.height ?? 0)).toBeLessThanOrEqual(offer?.y ?? 0)
+  await tile.tap()
   const choices = phone.page.getByRole('dialog')
   await choices.getByText('Besar').tap()
   await choices.getByText('Gula aren').tap()
