@@ -1,6 +1,7 @@
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
 import { accessSpec } from '../state/command-table.ts'
+import { listsWhere } from '../state/lists.ts'
 import type { State } from '../state/model.ts'
 import { commandPermissions } from './command-permissions.ts'
 import { PERMISSIONS, type PermissionId } from './permissions.ts'
@@ -43,27 +44,7 @@ export const PROFILE_PAGES: Readonly<Partial<Record<DeviceProfile, readonly stri
   display: [],
 })
 
-export const PROFILE_DROPPED: readonly string[] = [
-  'sales',
-  'customers',
-  'documents',
-  'audit',
-  'cashMovements',
-  'voids',
-  'accounts',
-  'accountPayments',
-  'valueEntries',
-  'valueReceipts',
-  'paymentCorrections',
-  'engagements',
-  'engagementArchive',
-  'stockMovements',
-  'staffDocuments',
-  'staffTransfers',
-  'staffExpectedDeliveries',
-  'receiptRequests',
-  'tasks',
-]
+export const PROFILE_DROPPED = listsWhere('phones', 'emptied')
 
 export function isDeviceProfile(value: unknown): value is DeviceProfile {
   return DEVICE_PROFILES.includes(value as DeviceProfile)

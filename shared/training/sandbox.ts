@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { listsWhere } from '../state/lists.ts'
 import type { State } from '../state/model.ts'
 import type { TrainingCounts, TrainingMarker } from './rows.ts'
 import { trainingOptions } from './sessions.ts'
@@ -22,12 +23,8 @@ export const TRAINING_OUTPUTS: readonly string[] = [
   'printAsync',
 ]
 
-const STARTS_EMPTY = [
-  ...['sales', 'shifts', 'cashMovements', 'stockMovements', 'tickets', 'kitchenOrders', 'voids', 'audit'],
-  ...['receiptRequests', 'documents', 'tasks', 'staffDocuments', 'staffTransfers', 'staffSessions'],
-  ...['staffExpectedDeliveries', 'timeEntries', 'drawerOpenings', 'receiptDocuments', 'commissionStatements'],
-]
-const LEFT_OUT: readonly string[] = ['history', 'trainingSessions', 'commissionRules']
+const STARTS_EMPTY = listsWhere('training', 'emptied')
+const LEFT_OUT = ['history', ...listsWhere('training', 'leftOut')]
 
 export function trainingSandbox(real: State, session: Omit<TrainingMarker, 'options'>): State {
   const kept = Object.entries(real).filter(([key]) => !LEFT_OUT.includes(key))

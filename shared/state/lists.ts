@@ -1,0 +1,77 @@
+import type { State } from './model.ts'
+
+/** What becomes of each list of the state on a device that is no till, and where somebody practises. */
+interface ListRow {
+  /** Phones for orders and kitchen screens work with it, or get it empty: the shop's past and its customers. */
+  readonly phones: 'kept' | 'emptied'
+  /** Practice starts from the shop's rows, or without any: they would count as practised. */
+  readonly training: 'kept' | 'emptied' | 'leftOut'
+}
+
+type ListName = {
+  [Name in keyof State]-?: NonNullable<State[Name]> extends readonly unknown[] ? Name : never
+}[keyof State]
+
+/** Every list of the state, and those that only plugins or the shop server know. */
+const LISTS: Readonly<Record<ListName, ListRow> & Record<string, ListRow>> = {
+  sales: { phones: 'emptied', training: 'emptied' },
+  customers: { phones: 'emptied', training: 'kept' },
+  documents: { phones: 'emptied', training: 'emptied' },
+  audit: { phones: 'emptied', training: 'emptied' },
+  cashMovements: { phones: 'emptied', training: 'emptied' },
+  voids: { phones: 'emptied', training: 'emptied' },
+  accounts: { phones: 'emptied', training: 'kept' },
+  accountPayments: { phones: 'emptied', training: 'kept' },
+  valueEntries: { phones: 'emptied', training: 'kept' },
+  valueReceipts: { phones: 'emptied', training: 'kept' },
+  paymentCorrections: { phones: 'emptied', training: 'kept' },
+  engagements: { phones: 'emptied', training: 'kept' },
+  engagementArchive: { phones: 'emptied', training: 'kept' },
+  stockMovements: { phones: 'emptied', training: 'emptied' },
+  staffDocuments: { phones: 'emptied', training: 'emptied' },
+  staffTransfers: { phones: 'emptied', training: 'emptied' },
+  staffExpectedDeliveries: { phones: 'emptied', training: 'emptied' },
+  receiptRequests: { phones: 'emptied', training: 'emptied' },
+  tasks: { phones: 'emptied', training: 'emptied' },
+  stores: { phones: 'kept', training: 'kept' },
+  categories: { phones: 'kept', training: 'kept' },
+  items: { phones: 'kept', training: 'kept' },
+  staff: { phones: 'kept', training: 'kept' },
+  suppliers: { phones: 'kept', training: 'kept' },
+  taxes: { phones: 'kept', training: 'kept' },
+  discounts: { phones: 'kept', training: 'kept' },
+  promotions: { phones: 'kept', training: 'kept' },
+  modifierGroups: { phones: 'kept', training: 'kept' },
+  paymentMethods: { phones: 'kept', training: 'kept' },
+  reasons: { phones: 'kept', training: 'kept' },
+  tickets: { phones: 'kept', training: 'emptied' },
+  shifts: { phones: 'kept', training: 'emptied' },
+  kitchenOrders: { phones: 'kept', training: 'emptied' },
+  staffSessions: { phones: 'kept', training: 'emptied' },
+  stations: { phones: 'kept', training: 'kept' },
+  restaurantZones: { phones: 'kept', training: 'kept' },
+  restaurantTables: { phones: 'kept', training: 'kept' },
+  roles: { phones: 'kept', training: 'kept' },
+  priceLists: { phones: 'kept', training: 'kept' },
+  customerGroups: { phones: 'kept', training: 'kept' },
+  orderTypes: { phones: 'kept', training: 'kept' },
+  ticketPayments: { phones: 'kept', training: 'kept' },
+  availability: { phones: 'kept', training: 'kept' },
+  tips: { phones: 'kept', training: 'kept' },
+  paymentProofs: { phones: 'kept', training: 'kept' },
+  saleCustomers: { phones: 'kept', training: 'kept' },
+  drawerOpenings: { phones: 'kept', training: 'emptied' },
+  serials: { phones: 'kept', training: 'kept' },
+  bills: { phones: 'kept', training: 'kept' },
+  billReleases: { phones: 'kept', training: 'kept' },
+  receiptDocuments: { phones: 'kept', training: 'emptied' },
+  receiptShares: { phones: 'kept', training: 'kept' },
+  trainingSessions: { phones: 'kept', training: 'leftOut' },
+  timeEntries: { phones: 'kept', training: 'emptied' },
+  commissionStatements: { phones: 'kept', training: 'emptied' },
+  commissionRules: { phones: 'kept', training: 'leftOut' },
+}
+
+export function listsWhere(place: keyof ListRow, fate: ListRow['training']): readonly string[] {
+  return Object.entries(LISTS).flatMap(([name, row]) => (row[place] === fate ? name : []))
+}
