@@ -4,8 +4,8 @@ import { DEFAULT_ROLES } from '../../shared/access/roles.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
+import { fakeForm } from '../ui/fake-form.ts'
 import { html } from '../ui/html.ts'
-import { fakeForm } from './fake-form.ts'
 import { createRolesUI, readLimits } from './roles-editor.ts'
 
 function office(state = shop()) {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import type { Principal } from '../device/envelope.ts'
-import { fakeForm } from './fake-form.ts'
+import { fakeForm } from '../ui/fake-form.ts'
 import { createStaffAccess } from './staff-access.ts'
 
 const staff = [

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import { fakeForm } from '../access/fake-form.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { setLanguage } from '../i18n.ts'
+import { fakeForm } from '../ui/fake-form.ts'
 import { createProofSettings } from './proof-settings.ts'
 
 setLanguage('en')

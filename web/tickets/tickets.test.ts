@@ -3,11 +3,11 @@ import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Command } from '../../shared/state/command.ts'
 import { command } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { fakeForm } from '../access/fake-form.ts'
 import type { Client } from '../app/client.ts'
 import { buttonsOf } from '../app/fake-buttons.ts'
 import { fakeTill } from '../till/fake-till.ts'
 import type { AskReason } from '../till/reasons.ts'
+import { fakeForm } from '../ui/fake-form.ts'
 import { createTickets } from './tickets.ts'
 
 const line = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity, modifierIds: [] })

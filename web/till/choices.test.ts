@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { OfferedGroup } from '../../shared/catalogue/modifiers.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { item, shop } from '../../shared/testing/shop.ts'
+import { fakeForm } from '../ui/fake-form.ts'
 import { groupsHtml, missingText, readChosen, ruleText } from './choices.ts'
-import { fakeForm } from './fake-form.ts'
 import { type LineExtrasContext, lineExtrasHtml, menuMissing, readLineExtras } from './set-menu.ts'
 
 const money = (amount: number) => `Rp ${amount}`

@@ -3,8 +3,8 @@ import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, shop } from '../../../shared/testing/shop.ts'
-import { fakeForm } from '../../access/fake-form.ts'
 import { setLanguage, t } from '../../i18n.ts'
+import { fakeForm } from '../../ui/fake-form.ts'
 import { createStations } from './stations.ts'
 
 const on = { plugins: { production: { enabled: true } } } as unknown as State['settings']

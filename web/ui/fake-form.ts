@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** A sheet's form as its handlers read it, for tests without a page. */
+/** A form as its handlers read it, for tests without a page. */
 
 interface FakeField {
   name: string
@@ -17,7 +17,8 @@ export function fakeForm(values: Readonly<Record<string, string | boolean | read
     return value.map((id) => ({ name, value: id, type: 'checkbox', checked: true }))
   })
   const boxes = elements.filter(({ type }) => type === 'checkbox')
-  return { elements, querySelectorAll: () => boxes } as unknown as HTMLFormElement
+  vi.stubGlobal('FormData', FakeFormData)
+  return { elements, querySelectorAll: () => boxes, querySelector: () => null } as unknown as HTMLFormElement
 }
 
 class FakeFormData {
@@ -29,5 +30,3 @@ class FakeFormData {
     for (const { name, value, type, checked } of this.fields) if (type !== 'checkbox' || checked) yield [name, value]
   }
 }
-
-vi.stubGlobal('FormData', FakeFormData)
