@@ -41,9 +41,13 @@ interface CoreScreen extends FieldEvents {
   slots?: never
 }
 
-/** It answers only while its plugin is on in the shop at work, and so do its parts. */
-interface PluginScreen extends Omit<CoreScreen, 'plugin' | 'slots'> {
+/**
+ * What a plugin adds to pages of the core. It answers only while the plugin is on in the shop at work, and so do its
+ * parts. The screen of a plugin's own page does so too, without a word here: the plugin stands in `page-list.ts`.
+ */
+interface PluginScreen extends Omit<CoreScreen, 'plugin' | 'slots' | 'pages'> {
   plugin: PluginId
+  pages?: never
   /** What it adds to screens of the core. */
   slots?: Slots
 }

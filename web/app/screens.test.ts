@@ -75,7 +75,7 @@ test('a plugin that is off in this shop says so on its page, and neither a butto
       forms: { seats: pressed },
       input: [{ in: 'page:floor', on: '#seats', run: pressed }],
     }
-    screens.add({ plugin: 'restaurant', pages: { floor: () => html`<main>Tables</main>` }, parts: [seats] })
+    screens.add({ pages: { floor: () => html`<main>Tables</main>` }, parts: [seats] })
     await screens.act('seat', {} as HTMLElement)
     const heard = [pressed.mock.calls.length, screens.fields('input').length, screens.form('seats') ? 1 : 0]
     return [screens.draw('floor')?.text.includes('Tables'), ...heard]

@@ -3,7 +3,7 @@ import { pluginActive } from '../../shared/state/hooks.ts'
 import { t, tIf } from '../i18n.ts'
 import { createActionRegistry } from '../shell/actions.ts'
 import { reportMistake } from '../shell/mistake.ts'
-import { navigationKeys } from '../shell/pages.ts'
+import { navigationKeys, pageEntry } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
@@ -15,12 +15,15 @@ import type { SlotRegistry } from './slots.ts'
 
 type FieldEvent = 'input' | 'change' | 'focus'
 
-interface Page {
-  draw(): Markup
-  plugin?: PluginId | undefined
-}
-
 const around = (content: Markup): Markup => html`<main class="main"><section class="panel">${content}</section></main>`
+
+/** A screen belongs to the plugin of the pages that it draws. */
+function pluginOf({ plugin, pages = {} }: Screen): PluginId | undefined {
+  const keys = Object.keys(pages)
+  const [ofPages, ...others] = new Set(keys.map((key) => pageEntry(key)?.plugin))
+  if (others.length) throw new Error(`One screen draws pages of different plugins: ${keys}`)
+  return plugin ?? ofPages
+}
 
 /** What a late screen adds to other pages would be missing there until its own was opened. */
 function assertStaysHome(screen: Screen, pages: readonly string[]): void {
@@ -41,30 +44,31 @@ export function createScreens(
     state: client.envelope?.state ?? null,
     storeId: client.page.activeStore,
   }))
-  const pages = new Map<string, Page>()
+  const pages = new Map<string, () => Markup>()
   const added: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
   const late: Array<() => Promise<unknown>> = []
   let presses = 0
 
-  const isOn = ({ plugin }: { plugin?: PluginId | undefined }) =>
+  const isOn = (plugin: PluginId | undefined) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
-  const answering = () => added.filter(isOn).map(({ screen }) => screen)
+  const answering = () => added.filter(({ plugin }) => isOn(plugin)).map(({ screen }) => screen)
 
-  function addPage(key: string, page: Page): void {
+  function addPage(key: string, draw: () => Markup): void {
     if (pages.has(key)) throw new Error(`Page drawn by two screens: ${key}`)
-    pages.set(key, page)
+    pages.set(key, draw)
   }
 
-  function add(screen: Screen, plugin: PluginId | undefined = screen.plugin): void {
+  function add(screen: Screen, outer?: PluginId): void {
     const { pages = {}, actions = {}, forms = {}, parts = [] } = screen
-    for (const [key, draw] of Object.entries(pages)) addPage(key, { draw, plugin })
+    const plugin = pluginOf(screen) ?? outer
+    for (const [key, draw] of Object.entries(pages)) addPage(key, draw)
     const taken = Object.keys(forms).find((id) => added.some((other) => other.screen.forms?.[id]))
     if (taken) throw new Error(`Form of two screens: ${taken}`)
     if (plugin) registry.register(plugin, actions, { pluginId: plugin, legacyAliases: true })
     else registry.register('core', actions)
     if (screen.plugin && screen.slots) slots.register(screen.plugin, screen.slots)
     added.push({ screen, plugin })
-    for (const part of parts) add(part, part.plugin ?? plugin)
+    for (const part of parts) add(part, plugin)
   }
 
   /** The pages of a screen that isn't there yet: the first of them to open brings its code. */
@@ -105,7 +109,7 @@ export function createScreens(
       return around(skeleton('rows'))
     }
 
-    for (const key of keys) addPage(key, { draw: loading })
+    for (const key of keys) addPage(key, loading)
     late.push(ready)
   }
 
@@ -144,8 +148,8 @@ export function createScreens(
   }
 
   function draw(key: string): Markup | undefined {
-    const page = pages.get(key)
-    return page?.plugin && !isOn(page) ? pluginOff(page.plugin) : page?.draw()
+    const plugin = pageEntry(key)?.plugin
+    return plugin && !isOn(plugin) ? pluginOff(plugin) : pages.get(key)?.()
   }
 
   return {

@@ -1,6 +1,5 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
 import type { PluginId } from '../../shared/plugins/texts.ts'
-import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 import type { IconName } from '../ui/icons.ts'
@@ -38,6 +37,10 @@ export interface PageRow extends NavEntry {
   readonly needs: readonly PermissionId[] | null
   /** Whom a sign-in leads here. */
   readonly home?: readonly RoleBase[]
+  /** Its plugin: the page is there only while some store has it on, and works in those. */
+  readonly plugin?: PluginId
+  /** It is there in every shop, and says where its plugin is off. */
+  readonly staysWhenOff?: true
   /** The page is there only while the shop works this way. */
   readonly when?: (state: State) => boolean
   readonly opens?: never
@@ -52,7 +55,6 @@ const OWNER: readonly RoleBase[] = ['owner']
 const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.review']
 const HELD_ACCOUNTS: readonly unknown[] = ['folio', 'agent', 'company']
 
-const pluginOn = (id: PluginId) => (state: State) => state.stores.some((store) => pluginActive(state, id, store.id))
 const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
 const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
 const hasOpenFolio = (state: State) =>
@@ -95,6 +97,8 @@ const ROWS = [
     roles: FLOOR,
     needs: ['ticket.save'],
     surface: 'app',
+    plugin: 'restaurant',
+    staysWhenOff: true,
   },
   {
     key: 'sales',
@@ -301,7 +305,7 @@ const ROWS = [
     roles: OFFICE,
     needs: ['reports.view'],
     surface: 'dashboard',
-    when: pluginOn('team'),
+    plugin: 'team',
   },
   {
     key: 'folios',
@@ -338,7 +342,7 @@ const ROWS = [
     roles: OWNER,
     needs: null,
     surface: 'dashboard',
-    when: pluginOn('l10n_id'),
+    plugin: 'l10n_id',
   },
 ] as const satisfies readonly PageRow[]
 

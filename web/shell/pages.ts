@@ -1,5 +1,7 @@
 import { ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, roleList } from '../../shared/access/roles.ts'
+import type { PluginId } from '../../shared/plugins/texts.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 import type { IconName } from '../ui/icons.ts'
@@ -13,6 +15,7 @@ export type Host = 'app' | 'console'
 export interface PageEntry extends NavEntry {
   readonly title?: TextKey
   readonly short?: TextKey
+  readonly plugin?: PluginId
 }
 
 /** A page without its two texts doesn't compile. */
@@ -40,13 +43,20 @@ export function navigationKeys(): string[] {
   return ROUTABLE.map((page) => page.key)
 }
 
+/** Its plugin, when no store of the shop has that on and the page is gone with it. */
+export function pluginGone(state: State | null, key: string): PluginId | undefined {
+  const { plugin, staysWhenOff } = ROUTABLE.find((entry) => entry.key === key) ?? {}
+  if (!plugin || staysWhenOff) return undefined
+  return state?.stores.some((store) => pluginActive(state, plugin, store.id)) ? undefined : plugin
+}
+
 /** Whether a role may open a page at all, wherever it runs. */
 export function canOpen(state: State | null, roleId: string, key: string): boolean {
   const page = ROUTABLE.find((entry) => entry.key === key)
   const roles = state ?? {}
   const base = roleBase(roles, roleId)
   if (!page || !base || !page.roles.includes(base)) return false
-  if (page.when && !(state && page.when(state))) return false
+  if (pluginGone(state, key) || (page.when && !(state && page.when(state)))) return false
   if (!page.needs || base === 'owner') return true
   return page.needs.some((permission) => roleCan(roles, roleId, permission))
 }

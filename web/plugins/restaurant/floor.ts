@@ -1,7 +1,6 @@
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
-import type { PageKey } from '../../shell/page-list.ts'
 import { type CoversClient, type CoversDeps, createCovers } from './covers.ts'
 import { createTableEditor, type EditorClient } from './editor.ts'
 import { createFloorPage, type FloorPageClient } from './floor-page.ts'
@@ -10,8 +9,6 @@ import { createTables, type TablesClient } from './tables.ts'
 import { createTicketSheet, type SheetClient } from './ticket-sheet.ts'
 
 /** The floor of a restaurant: its tables, and what is done at them. */
-
-export const FLOOR_PAGE = 'floor' satisfies PageKey
 
 export type FloorClient = TablesClient & FloorPageClient & CoversClient & SheetClient & MoveClient & EditorClient
 
@@ -33,8 +30,7 @@ export function createFloorUI(client: FloorClient, deps: FloorDeps) {
   const moves = createTableMoves(client, tables, { ...deps, assertNotAtTill })
   const editor = createTableEditor(client)
   return {
-    plugin: 'restaurant',
-    pages: { [FLOOR_PAGE]: floor.renderPage },
+    pages: { floor: floor.renderPage },
     parts: [floor, covers, sheet, moves, editor],
   } satisfies Screen
 }
