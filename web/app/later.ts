@@ -28,6 +28,8 @@ export const LATER = {
     'integrations',
     'fiscal',
   ] satisfies PageKey[],
+  /** Places for plugins that no screen draws. */
+  slots: ['customer.panel'] as const,
   checkout: {
     display: null,
     payAttempt: null,

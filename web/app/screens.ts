@@ -158,6 +158,8 @@ export function createScreens(
     loadAll,
     assertComplete,
     act,
+    /** Whether some screen does what a button of this name says. */
+    answers: registry.has,
     draw,
     shows: (key: string) => pages.has(key),
     form: (id: string): SubmitHandler | undefined => answering().find(({ forms }) => forms?.[id])?.forms?.[id],

@@ -1,23 +1,67 @@
 import { expect, test, vi } from 'vitest'
-import { shop } from '../../shared/testing/shop.ts'
+import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
+import { type Host, navigationKeys } from '../shell/pages.ts'
 import { FakeElement } from '../ui/fake-page.ts'
+import { html } from '../ui/html.ts'
 import type { Platform } from './core.ts'
+import { LATER } from './later.ts'
+import { UI_SLOTS } from './slots.ts'
 import { createApp } from './wiring.ts'
 
-test('the client can be put together with every screen of the office: no name is given twice', async () => {
-  const page = new FakeElement('body')
+/** The whole client on the demo shop, with the code of every screen and every plugin on. */
+async function openDemo(host: Host = 'app') {
+  const page = new FakeElement('body', html`<div id="app"></div>`)
+  Object.assign(page, { documentElement: new FakeElement('html') })
   vi.stubGlobal('document', page)
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  vi.stubGlobal('cancelAnimationFrame', () => undefined)
   const platform = {
     page,
-    host: 'app',
+    host,
     storage: createMemoryStorage(),
     bridge: { native: () => false, offers: () => false },
     transport: { setReportGrant: () => undefined },
     apiUrl: () => '',
+    online: () => true,
   }
   const start = { asked: new URLSearchParams(), registerWorker: () => undefined }
   const { client, screens } = createApp(platform as unknown as Platform, start)
-  await client.persist({ version: 1, state: shop(), outbox: [], deviceId: 'till-1' })
+  const press = (action: string, dataset = {}) => screens.act(action, { dataset } as HTMLElement)
+  await press('start-demo')
   expect(await screens.loadAll()).toEqual([])
+  for (const { id } of loadedPlugins()) await client.command('plugins.enable', { id })
+  await client.command('shift.open', { id: 'today', staffId: client.actor(), startingCash: 0 })
+  return { page, client, screens, press }
+}
+
+test('every button of every page does something', async () => {
+  const { page, client, screens, press } = await openDemo()
+  await press('add-item', { id: 'water' })
+  const buttonsOf = (view: string, tab = '') => {
+    Object.assign(client.page, { view, tab })
+    return new FakeElement('body', screens.draw(view)).querySelectorAll('[data-action]').map(({ dataset }) => dataset)
+  }
+  const around = page.querySelectorAll('[data-action]').map(({ dataset }) => dataset)
+  const onPages = navigationKeys().flatMap((view) => {
+    const buttons = buttonsOf(view)
+    const tabs = buttons.filter(({ action }) => action === 'tab')
+    return [...buttons, ...tabs.flatMap(({ id }) => buttonsOf(view, id))]
+  })
+  const names = new Set([...around, ...onPages].map(({ action = '' }) => action))
+  expect([...names].filter((name) => !screens.answers(name))).toEqual([])
+})
+
+test('what a plugin adds to a screen of the core is drawn there', async () => {
+  const { client, screens, press } = await openDemo()
+  const drawn = new Set<string>()
+  const slots = Object.fromEntries(UI_SLOTS.map((slot) => [slot, () => void drawn.add(slot)]))
+  screens.add({ plugin: 'trade', slots })
+  vi.spyOn(client, 'showModal').mockReturnValue()
+  await press('add-item', { id: 'water' })
+  await press('checkout')
+  await press('basket-options')
+  await press('edit-entity', { entity: 'items', id: 'water' })
+  for (const view of ['pos', 'reports', 'settings']) screens.draw(view)
+  expect(UI_SLOTS.filter((slot) => !drawn.has(slot))).toEqual(LATER.slots)
 })

@@ -54,6 +54,13 @@ export class FakeElement extends EventTarget {
   set className(names: string) {
     this.attrs.set('class', names)
   }
+  private classes = () => (this.attrs.get('class') ?? '').split(' ').filter(Boolean)
+  classList = {
+    toggle: (name: string, on: boolean) => {
+      const others = this.classes().filter((one) => one !== name)
+      this.className = [...others, ...(on ? [name] : [])].join(' ')
+    },
+  }
   get dataset() {
     const data = [...this.attrs].filter(([name]) => name.startsWith('data-'))
     return Object.fromEntries(data.map(([name, value]) => [name.slice('data-'.length), value]))
@@ -78,7 +85,7 @@ export class FakeElement extends EventTarget {
     return [...simple.matchAll(PART)].every(([, kind, name = '', attribute, value]) => {
       if (attribute) return value === undefined ? this.attrs.has(attribute) : this.attrs.get(attribute) === value
       if (kind === '#') return this.id === name
-      return kind ? (this.attrs.get('class') ?? '').split(' ').includes(name) : this.tag === name
+      return kind ? this.classes().includes(name) : this.tag === name
     })
   }
   matches(selector: string): boolean {
