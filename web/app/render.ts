@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
-import { canOpen, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
+import { canOpen, navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary, statusLine } from '../ui/kit.ts'
@@ -98,6 +98,13 @@ export function createRender(core: Core, parts: RenderParts) {
     return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')} ↗</span></a>`
   }
 
+  /** Whoever was on the page of a plugin that the owner switched off must not wonder where it went. */
+  function leavePage(): void {
+    const gone = pluginGone(client.state, client.page.view)
+    client.page.view = identity.fallbackView()
+    if (gone) client.toast(t('plugins.offHere', { name: t(`plugin.${gone}.name`) }))
+  }
+
   function mark(): void {
     const { dataset } = page.documentElement
     dataset.view = client.page.view
@@ -128,7 +135,7 @@ export function createRender(core: Core, parts: RenderParts) {
       return
     }
     const mayStay = bridge.native() ? opens(client.page.view) : identity.canView(client.page.view)
-    if (!mayStay) client.page.view = identity.fallbackView()
+    if (!mayStay) leavePage()
     mark()
     const restore = parts.keepScroll()
     const { view, tab, search } = client.page

@@ -65,3 +65,15 @@ test('what a plugin adds to a screen of the core is drawn there', async () => {
   for (const view of ['pos', 'reports', 'settings']) screens.draw(view)
   expect(UI_SLOTS.filter((slot) => !drawn.has(slot))).toEqual(LATER.slots)
 })
+
+test('whoever is on the page of a plugin as the owner switches it off reads why the page is gone', async () => {
+  const { client, screens } = await openDemo('console')
+  const toast = vi.spyOn(client, 'toast').mockReturnValue()
+  screens.add({ pages: { fiscal: () => html`<main></main>` } })
+  client.navigate('fiscal')
+  expect(toast).not.toHaveBeenCalled()
+  await client.command('plugins.disable', { id: 'l10n_id' })
+  client.render()
+  expect(client.page.view).not.toBe('fiscal')
+  expect(toast).toHaveBeenCalledExactlyOnceWith('Indonesian regional tax (PBJT) is switched off in this shop')
+})
