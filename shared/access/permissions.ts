@@ -31,7 +31,7 @@ function view<const Id extends string>(id: Id, group: PermissionGroup): Permissi
   return Object.freeze({ id, group, view: true })
 }
 
-/** The rights that every stored role knows. The list is closed: a new right goes to the end of `LATER`. */
+/** The rights that every stored role knows. The list is closed: a new right goes to the end of `ADDED`. */
 const FIRST = [
   covers('sale.complete', 'sale'),
   covers('receipt.send', 'sale'),
@@ -61,7 +61,7 @@ const FIRST = [
  * The rights that came later, the newest last. A role stored before a right came holds it if its base does by default
  * and it held one of `impliedBy`; where that is empty, every such role does.
  */
-const LATER = [
+const ADDED = [
   { right: covers('price.override', 'sale'), impliedBy: ['sale.complete', 'ticket.save'] },
   { right: view('sales.viewAll', 'sale'), impliedBy: [] },
   { right: covers('table.move', 'tickets'), impliedBy: ['ticket.save'] },
@@ -72,7 +72,7 @@ const LATER = [
 ] as const satisfies ReadonlyArray<{ right: Permission; impliedBy: readonly string[] }>
 
 /** The order is part of the format: it is the order of every stored permission list. */
-export const PERMISSIONS = Object.freeze([...FIRST, ...LATER.map(({ right }) => right)])
+export const PERMISSIONS = Object.freeze([...FIRST, ...ADDED.map(({ right }) => right)])
 
 export type PermissionId = (typeof PERMISSIONS)[number]['id']
 /** What a command may need: a right to read covers none. */
@@ -138,7 +138,7 @@ export const DEFAULT_PERMISSIONS: Readonly<Record<RoleBase, readonly PermissionI
 const versionOf = (place: number) => Math.max(2, place - 4)
 
 /** What came later, what implied it, and since which version a stored role says itself whether it holds it. */
-export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[], number]> = LATER.map(
+export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[], number]> = ADDED.map(
   ({ right, impliedBy }, place) => [right.id, impliedBy, versionOf(place)],
 )
-export const PERMISSIONS_VERSION = versionOf(LATER.length - 1)
+export const PERMISSIONS_VERSION = versionOf(ADDED.length - 1)

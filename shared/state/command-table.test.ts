@@ -24,7 +24,7 @@ test.each<[name: string, load: () => unknown, detail: string]>([
   [
     'forgets the cashiers who hold its right',
     () => defineCommands({ 'salon.book': { ...row, needs: 'sale.complete' } }),
-    'salon.book needs sale.complete, which a cashier may hold: `cashier` tells how they send it',
+    'salon.book needs sale.complete, which a cashier may hold: `cashier` tells how they send it, or `needs` names a right of the office',
   ],
   [
     'lets in a waiter who can’t hold its right',

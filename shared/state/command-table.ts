@@ -103,7 +103,7 @@ function contradiction({ needs, givesBack, ...ways }: CommandSpec): string | nul
     if (sends && !holds) return `names \`${base}\`, whose role can't hold ${needs}`
     // Money goes back by a manager's hand, unless the row says how much.
     if (holds && !sends && needs !== 'sale.refund') {
-      return `needs ${needs}, which a ${base} may hold: \`${base}\` tells how they send it`
+      return `needs ${needs}, which a ${base} may hold: \`${base}\` tells how they send it, or \`needs\` names a right of the office`
     }
   }
   if (needs !== 'sale.refund' || !ways.cashier || givesBack) return null
