@@ -21,6 +21,17 @@ export type SettingSpec = SettingScope &
     | { kind: 'enum'; default: string; values: readonly string[] }
   )
 
+export type SettingSpecs = Readonly<Record<string, SettingSpec>>
+
+/** What a setting of each kind holds. */
+interface SettingKinds {
+  bool: boolean
+  int: number
+  str: string
+  enum: string
+}
+export type SettingValues<Specs extends SettingSpecs> = { [Key in keyof Specs]: SettingKinds[Specs[Key]['kind']] }
+
 export interface CommandDeclaration {
   roles: readonly RoleBase[]
   /** Whether a till may record the command without a connection. */
@@ -56,7 +67,7 @@ export interface PluginManifest {
   order?: number
   /** The plugins that must be on first, with the versions that do. */
   requires?: Readonly<Record<string, string>>
-  settings?: Readonly<Record<string, SettingSpec>>
+  settings?: SettingSpecs
   /** Command namespaces outside the plugin's own that it took over. */
   legacyCommands?: readonly string[]
   /** Says of each command in the plugin's engine who sends it, as its row there does. */

@@ -3,6 +3,8 @@ import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { loadedPlugins, loadPlugins, usePlugins } from './loader.ts'
+import { manifest as production } from './production/manifest.ts'
+import { manifest as restaurant } from './restaurant/manifest.ts'
 import { pluginConfig, pluginStoreOverrides, settingScope } from './switches.ts'
 
 const store = (id: string) => ({ id, name: id, active: true })
@@ -40,8 +42,8 @@ test('a store’s own settings survive every switch', () => {
     '{"enabled":true,"dataVersion":1,"config":{"claimMinutes":20},' +
       '"stores":{"b":{"config":{"claimMinutes":5,"askCovers":false}}}}',
   )
-  expect(pluginConfig(set, 'restaurant', 'b')).toEqual({ claimMinutes: 5, askCovers: false })
-  expect(pluginConfig(set, 'restaurant', 'a')).toEqual({ claimMinutes: 20, askCovers: true })
+  expect(pluginConfig(set, restaurant, 'b')).toEqual({ claimMinutes: 5, askCovers: false })
+  expect(pluginConfig(set, restaurant, 'a')).toEqual({ claimMinutes: 20, askCovers: true })
   expect(pluginStoreOverrides(set, 'restaurant', 'b')).toEqual(['claimMinutes', 'askCovers'])
 
   const back = run(set, configure('restaurant', { claimMinutes: null, askCovers: null }, 'b'))
@@ -88,7 +90,7 @@ test.each<[name: string, record: ReturnType<typeof command>, detail: string]>([
 test('a setting of the whole shop never reads a store’s value', () => {
   const plugins = { production: { enabled: true, stores: { a: { config: { autoPrint: false } } } } }
   const state = shop({ stores, settings: { plugins } as unknown as State['settings'] })
-  expect(pluginConfig(state, 'production', 'a').autoPrint).toBe(true)
+  expect(pluginConfig(state, production, 'a').autoPrint).toBe(true)
   expect(pluginStoreOverrides(state, 'production', 'a')).toEqual([])
   expect([settingScope('production', 'autoPrint'), settingScope('production', 'colour')]).toEqual(['shop', 'store'])
 })

@@ -21,7 +21,7 @@ import type { CommandEntry, CommandTable } from '../state/command-table.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { anyShop } from '../state/shops.ts'
-import type { LoadedPlugin, SettingSpec } from './bundle.ts'
+import type { LoadedPlugin, SettingSpec, SettingSpecs, SettingValues } from './bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from './loader.ts'
 
 /** Which plugins are on in which store, and what each store set for them. Both live in the shop's settings. */
@@ -86,11 +86,18 @@ export function pluginStoreOverrides(state: Rows, id: string, storeId: string | 
   return Object.keys(storeValues(state, id, storeId))
 }
 
-/** A plugin's settings as they hold in a store, or in common: the store's value, the common one, the default. */
-export function pluginConfig(state: Rows, id: string, storeId: string | null = null): PlainObject {
-  const settings = Object.entries(findLoadedPlugin(id)?.manifest.settings ?? {})
-  const defaults = Object.fromEntries(settings.map(([key, spec]) => [key, spec.default]))
-  return { ...defaults, ...settingsIn(id, storedEntry(state, id)?.config), ...storeValues(state, id, storeId) }
+/**
+ * A plugin's settings as they hold in a store, or in common: the store's value, the common one, the default. They have
+ * the names and the types that its manifest gives them.
+ */
+export function pluginConfig<Specs extends SettingSpecs>(
+  state: Rows,
+  { id, settings }: { id: string; settings?: Specs },
+  storeId: string | null = null,
+): SettingValues<Specs> {
+  const defaults = Object.fromEntries(Object.entries(settings ?? {}).map(([key, spec]) => [key, spec.default]))
+  const stored = { ...settingsIn(id, storedEntry(state, id)?.config), ...storeValues(state, id, storeId) }
+  return { ...defaults, ...stored } as SettingValues<Specs>
 }
 
 function configValue(spec: SettingSpec, value: unknown, path: string): unknown {

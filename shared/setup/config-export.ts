@@ -2,6 +2,7 @@ import { DEFAULT_ROLES, isSeededRole, roleApprovals, roleList, rolePermissions }
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { LoadedPlugin } from '../plugins/bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { pluginConfig, pluginStoreOverrides } from '../plugins/switches.ts'
 import { orderTypeList } from '../schemas/order-types.ts'
@@ -90,13 +91,13 @@ export function exportableSetting(id: string, key: string): boolean {
   return !isSecretKey(key) && !/npwp|nitku|taxid|tax_id/i.test(key)
 }
 
-function pluginEntry(state: State, id: string, storeIds: readonly string[]): PluginConfigEntry {
+function pluginEntry(state: State, { id, manifest }: LoadedPlugin, storeIds: readonly string[]): PluginConfigEntry {
   const exportable = (values: PlainObject, keys = Object.keys(values)) =>
     Object.fromEntries(keys.filter((key) => exportableSetting(id, key)).map((key) => [key, clone(values[key])]))
   const config = exportable(state.settings.plugins?.[id]?.config ?? {})
   const overrides = storeIds.map(
     (storeId) =>
-      [storeId, exportable(pluginConfig(state, id, storeId), pluginStoreOverrides(state, id, storeId))] as const,
+      [storeId, exportable(pluginConfig(state, manifest, storeId), pluginStoreOverrides(state, id, storeId))] as const,
   )
   const stores = overrides.filter(([, values]) => Object.keys(values).length)
   return {
@@ -127,7 +128,7 @@ export function exportConfig(
   if (storeId !== null && !stores.length) fail('UNKNOWN_STORE', `exportConfig: unknown store ${storeId}`)
   const storeIds = stores.map((store) => store.id)
   const rows = (area: ConfigCollection | 'items') => currentRows(state, area).map((row) => strip(area, row))
-  const entries = loadedPlugins().map(({ id }) => [id, pluginEntry(state, id, storeIds)] as const)
+  const entries = loadedPlugins().map((plugin) => [plugin.id, pluginEntry(state, plugin, storeIds)] as const)
   const roles = roleList(state)
   const changed = (role: Role) => {
     const seed = findById(DEFAULT_ROLES, role.id)

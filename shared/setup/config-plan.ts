@@ -202,17 +202,17 @@ function walkPlugins({ state, doc, stores, diff, commands }: PluginWalk): void {
 function walkSettings({ state, doc, storeId, stores, diff, changes, commands }: PluginWalk): void {
   const source = stores.pairs[0]?.[0]
   for (const [id, entry] of Object.entries(doc.pluginConfig ?? {})) {
-    const settings = findLoadedPlugin(id)?.manifest.settings
-    if (!settings) {
+    const manifest = findLoadedPlugin(id)?.manifest
+    if (!manifest?.settings) {
       diff.ignored.push({ area: 'config', ref: id, reason: 'unknown' })
       continue
     }
     /** The common values as they will be, which a store without its own takes over. */
-    const common = pluginConfig(state, id)
+    const common: PlainObject = pluginConfig(state, manifest)
     /** Neither the default nor what an earlier run of this import has written. */
     const isChosen = (key: string) => {
-      const value = pluginConfig(state, id)[key]
-      return !same(value, settings[key]?.default) && !same(value, entry.config?.[key])
+      const value = pluginConfig(state, manifest)[key]
+      return !same(value, manifest.settings?.[key]?.default) && !same(value, entry.config?.[key])
     }
 
     const plan = (key: string, value: unknown, store: string | null) => {
@@ -222,7 +222,7 @@ function walkSettings({ state, doc, storeId, stores, diff, changes, commands }: 
       }
       const ref = `${id}.${key}${store === null ? '' : `@${store}`}`
       const own = store !== null && pluginStoreOverrides(state, id, store).includes(key)
-      if (same(own ? pluginConfig(state, id, store)[key] : common[key], value)) {
+      if (same(own ? pluginConfig(state, manifest, store)[key] : common[key], value)) {
         diff.same.push({ area: 'config', ref })
         return
       }

@@ -27,7 +27,7 @@ const textIn = (text: ByLanguage, lang: string) => (typeof text === 'string' ? t
 const planPlugins: Part = ({ state, profile, storeId }) =>
   profile.plugins.flatMap(({ id, config = {} }) => {
     const settings = findLoadedPlugin(id)?.manifest.settings ?? {}
-    const current = pluginConfig(state, id, storeId)
+    const current = pluginConfig(state, { id, settings }, storeId)
     const changes = Object.entries(config).filter(([key, value]) => !same(current[key], value))
     return [
       ...(pluginActive(state, id, storeId)

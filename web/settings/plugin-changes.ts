@@ -37,7 +37,7 @@ function switches(state: State, { id }: LoadedPlugin, values: FormValues): Plugi
 }
 
 function commonConfig(state: State, { id, manifest }: LoadedPlugin, values: FormValues): PlainObject {
-  const before = pluginConfig(state, id)
+  const before = pluginConfig(state, manifest)
   const said = Object.entries(manifest.settings ?? {}).flatMap(([key, spec]) => {
     const value = values[fieldOf.common(id, key)]
     return value === undefined ? [] : [[key, read(spec, value)] as const]
@@ -47,7 +47,7 @@ function commonConfig(state: State, { id, manifest }: LoadedPlugin, values: Form
 
 /** A store's own values; null gives it the common one back. */
 function storeConfig(state: State, { id, manifest }: LoadedPlugin, storeId: string, values: FormValues): PlainObject {
-  const [common, before] = [pluginConfig(state, id), pluginConfig(state, id, storeId)]
+  const [common, before] = [pluginConfig(state, manifest), pluginConfig(state, manifest, storeId)]
   const overrides = pluginStoreOverrides(state, id, storeId)
   const config: PlainObject = {}
   for (const [key, spec] of Object.entries(manifest.settings ?? {})) {

@@ -43,8 +43,8 @@ function settingField(id: string, key: string, spec: SettingSpec, name: string, 
 
 /** The settings of one store: its own values, and those that are the same everywhere. */
 export function storePanel(state: State, plugin: LoadedPlugin, store: Store): Markup {
-  const { id } = plugin
-  const [common, own] = [pluginConfig(state, id), pluginConfig(state, id, store.id)]
+  const { id, manifest } = plugin
+  const [common, own] = [pluginConfig(state, manifest), pluginConfig(state, manifest, store.id)]
   const overrides = pluginStoreOverrides(state, id, store.id)
   const rows = settingsOf(plugin).map(([key, spec]) => {
     if (spec.scope === 'shop') {
@@ -88,8 +88,8 @@ export function createPluginsUI(client: PluginsClient) {
   }
 
   function settingsPart(plugin: LoadedPlugin, stores: readonly Store[]): Content {
-    const { id } = plugin
-    const values = pluginConfig(client.state, id)
+    const { id, manifest } = plugin
+    const values = pluginConfig(client.state, manifest)
     const fields = settingsOf(plugin).map(([key, spec]) =>
       settingField(id, key, spec, fieldOf.common(id, key), values[key], { attrs: { 'data-plugin-config': key } }),
     )

@@ -5,7 +5,7 @@ function route(scope: RouteScope, limit = 60) {
   return { scopes: [scope], rate: { limit, windowMs: 60_000 } }
 }
 
-export const manifest: PluginManifest = {
+export const manifest = {
   id: 'l10n_id',
   version: '1.0.0',
   engineApi: '^1.0.0',
@@ -57,4 +57,4 @@ export const manifest: PluginManifest = {
     worker: { everyMs: 60_000, maxAttempts: 5, idempotent: true },
     validate: true,
   },
-}
+} satisfies PluginManifest

@@ -2,22 +2,20 @@ import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
 
 const FLOOR: CommandDeclaration = { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: true }
 
-export const SETTINGS = {
-  defaultStationId: { kind: 'str', default: 'kitchen', max: 64, scope: 'shop' },
-  autoSlips: { kind: 'bool', default: true, scope: 'shop' },
-  autoPrint: { kind: 'bool', default: true, scope: 'shop' },
-  sentCounters: { kind: 'bool', default: false, scope: 'shop' },
-  sendOnPayment: { kind: 'bool', default: false, scope: 'shop' },
-} as const satisfies PluginManifest['settings']
-
-export const manifest: PluginManifest = {
+export const manifest = {
   id: 'production',
   version: '1.0.0',
   engineApi: '^1.0.0',
   dataVersion: 1,
   scope: 'store',
   order: 200,
-  settings: SETTINGS,
+  settings: {
+    defaultStationId: { kind: 'str', default: 'kitchen', max: 64, scope: 'shop' },
+    autoSlips: { kind: 'bool', default: true, scope: 'shop' },
+    autoPrint: { kind: 'bool', default: true, scope: 'shop' },
+    sentCounters: { kind: 'bool', default: false, scope: 'shop' },
+    sendOnPayment: { kind: 'bool', default: false, scope: 'shop' },
+  },
   data: ['kitchenOrders', 'stations'],
   commands: {
     'production.send': FLOOR,
@@ -29,4 +27,4 @@ export const manifest: PluginManifest = {
   hooks: ['entity.beforeDelete'],
   ui: ['settings.row:stations', 'item.editorSection', 'kitchen.send', 'ticket.afterSave'],
   bootstrapBudgetBytes: 60_000,
-}
+} satisfies PluginManifest

@@ -2,7 +2,7 @@ import type { PluginManifest, RouteRate } from '../bundle.ts'
 
 const perMinute = (limit: number): RouteRate => ({ limit, windowMs: 60_000 })
 
-export const manifest: PluginManifest = {
+export const manifest = {
   id: 'psp',
   version: '1.0.0',
   engineApi: '^1.0.0',
@@ -32,4 +32,4 @@ export const manifest: PluginManifest = {
     afterCommit: true,
     worker: { everyMs: 2000, maxAttempts: 12, idempotent: true },
   },
-}
+} satisfies PluginManifest

@@ -2,7 +2,7 @@ import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
 
 const OFFICE: CommandDeclaration = { roles: ['owner', 'manager'], offline: true }
 
-export const manifest: PluginManifest = {
+export const manifest = {
   id: 'restaurant',
   version: '1.0.0',
   engineApi: '^1.0.0',
@@ -22,4 +22,4 @@ export const manifest: PluginManifest = {
   },
   ui: ['page:floor', 'settings.row:restaurant'],
   bootstrapBudgetBytes: 50_000,
-}
+} satisfies PluginManifest

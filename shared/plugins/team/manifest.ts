@@ -5,7 +5,7 @@ const OFFICE: CommandDeclaration = { roles: ['owner', 'manager'], offline: true 
 /** Computed on the server's whole history. */
 const OFFICE_ONLINE: CommandDeclaration = { roles: ['owner', 'manager'], offline: false }
 
-export const manifest: PluginManifest = {
+export const manifest = {
   id: 'team',
   version: '1.0.0',
   engineApi: '^1.0.0',
@@ -43,4 +43,4 @@ export const manifest: PluginManifest = {
     'console.page:service-pool',
   ],
   bootstrapBudgetBytes: 200_000,
-}
+} satisfies PluginManifest

@@ -1,6 +1,6 @@
 import type { PluginManifest } from '../bundle.ts'
 
-export const manifest: PluginManifest = {
+export const manifest = {
   id: 'trade',
   version: '1.0.0',
   engineApi: '^1.0.0',
@@ -15,4 +15,4 @@ export const manifest: PluginManifest = {
   hooks: ['report.section'],
   ui: ['till.panel', 'report.tab'],
   bootstrapBudgetBytes: 1000,
-}
+} satisfies PluginManifest

@@ -1,5 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { coversOf, seatOf, tableOf } from '../../../shared/plugins/restaurant/floor.ts'
+import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { pricedTicket } from '../../../shared/tickets/ticket-record.ts'
@@ -47,7 +48,7 @@ function readCovers(form: HTMLFormElement): number {
 export function createCovers(client: CoversClient, deps: CoversDeps) {
   function openTable(table: Table): void {
     deps.assertFree()
-    if (pluginConfig(client.state, 'restaurant', table.storeId).askCovers === false) {
+    if (!pluginConfig(client.state, manifest, table.storeId).askCovers) {
       deps.startTable(table)
       return
     }

@@ -1,5 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { coversOf, tableOf, ticketsAt } from '../../../shared/plugins/restaurant/floor.ts'
+import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
@@ -35,7 +36,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
   }
 
   const claimMinutes = (ticket: Ticket): number =>
-    Number(pluginConfig(client.state, 'restaurant', ticketStore(ticket)).claimMinutes)
+    pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes
 
   const facts = (ticket: Ticket): string =>
     [t('common.lines', { count: ticket.lines.length }), client.money(deps.ticketTotal(ticket))].join(' · ')
