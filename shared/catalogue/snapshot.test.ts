@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import type { Item } from '../schemas/items.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, deepFreeze, item, refusal, run, shop } from '../testing/shop.ts'
@@ -118,6 +119,20 @@ describe('a sale applied with the catalogue of its basket', () => {
     expect(next.settings).toEqual(live.settings)
     expect(next).not.toHaveProperty('priceLists')
     expect(applyWithCatalog(live, sale('coffee', 30_000), null, apply).sales[0]?.total).toBe(30_000)
+  })
+
+  it.each<[string, Partial<Item>]>([
+    ['a store that sells it no more', { availability: { storeIds: ['annex'] } }],
+    ['a fiscal class whose tax comes on top', { taxClass: 'food_beverage' }],
+    [
+      'guests who must choose',
+      { menu: { allocation: 'list', steps: [{ id: 's', name: 'S', min: 1, max: 1, choices: [] }] } },
+    ],
+  ])('knows nothing of %s since', (_what, since) => {
+    const taxes: State['taxes'] = [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1', taxClass: 'food_beverage' }]
+    const frozen = deepFreeze(buildCatalogSnapshot({ ...before, taxes }))
+    const live = deepFreeze({ ...before, taxes, items: [{ ...stocked(25_000, 4), ...since }] })
+    expect(applyWithCatalog(live, sale('coffee', 25_000), frozen, apply).sales[0]?.total).toBe(25_000)
   })
 
   it('brings an item deleted meanwhile back, switched off', () => {

@@ -14,6 +14,8 @@ export type CatalogSnapshot = Partial<State>
 /** Item fields that always come from the live state, never from a snapshot. */
 export const stockKeys = ['stockByStore', 'stock', 'reorder'] as const
 const UNFROZEN_KEYS: readonly string[] = [...stockKeys, 'image', 'imageUrl', 'createdAt', 'updatedAt', 'createdBy']
+/** How an item is sold, on those that say so: a frozen one without these never had them. */
+const TERMS_OF_SALE = ['availability', 'taxClass', 'menu', 'kind', 'value'] as const satisfies Array<keyof Item>
 /** Rules of the shop floor rather than of a price: the ones in force when the sale is made decide. */
 const LIVE_SETTINGS = ['allowNegativeStock', 'requireShift', 'blindClose'] as const
 /** A catalogue frozen before these existed never prices with today's. */
@@ -77,13 +79,20 @@ export function carryStock(definition: Item, current?: Item): Item {
   return clone(putStock({ ...definition }, current))
 }
 
+/** A frozen definition; what only its current row has, such as a photo, stays, but for what would change the sale. */
+function frozenItem(frozen: Item, row: Item | undefined): Item {
+  const item = { ...row, ...frozen }
+  for (const key of TERMS_OF_SALE) if (row?.[key] !== undefined && frozen[key] === undefined) delete item[key]
+  return putStock(item, row)
+}
+
 function priceView(live: State, snapshot: CatalogSnapshot): State {
   const current = new Map(live.items.map((item) => [item.id, item]))
   const frozen = snapshot.items ?? []
   const items = frozen.map((item): Item => {
     const row = current.get(item.id)
     current.delete(item.id)
-    return putStock({ ...row, ...item }, row)
+    return frozenItem(item, row)
   })
   const view: PlainObject = { ...live, items: [...items, ...current.values()] }
   for (const name of CATALOG) {
