@@ -161,7 +161,9 @@ export function resolveMenuLine(
 ): ResolvedMenu | null {
   const path = `${options.path}.choices`
   if (!isMenu(item)) {
-    if (line.choices != null) fail('CHOICES_ON_NON_MENU', `${path}: "${item.name}" is not a set menu`)
+    if (line.choices != null && !options.ordered) {
+      fail('CHOICES_ON_NON_MENU', `${path}: "${item.name}" is not a set menu`)
+    }
     return null
   }
   if (line.choices != null) assertArray(line.choices, path, { max: MAX_CHOICES })

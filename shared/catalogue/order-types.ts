@@ -38,18 +38,23 @@ export function isSeededOrderType(id: string): boolean {
 
 const labelOf = (type: OrderType) => type.name || type.key || type.id
 
-/** The type that a sale or ticket names; without one, no rule of order types applies to it. */
+/**
+ * The type that a sale or ticket names; without one, no rule of order types applies to it. Guests who ordered as `kept`
+ * stay with it.
+ */
 export function resolveOrderType(
   state: State,
   payload: { orderTypeId?: unknown },
   storeId: string,
   path = 'data',
+  kept?: (orderTypeId: string) => boolean,
 ): OrderType | null {
   if (payload.orderTypeId === undefined || payload.orderTypeId === null) return null
   const at = `${path}.orderTypeId`
   const id = assertId(payload.orderTypeId, at)
   const type = findById(orderTypeList(state), id)
   if (!type) return fail('UNKNOWN_ORDER_TYPE', `${at} references unknown order type "${id}"`)
+  if (kept?.(id)) return type
   if (type.active === false) fail('ORDER_TYPE_INACTIVE', `${at}: order type "${labelOf(type)}" is inactive`)
   if (type.storeIds?.length && !type.storeIds.includes(storeId)) {
     fail('ORDER_TYPE_STORE_MISMATCH', `${at}: order type "${labelOf(type)}" is not offered in store "${storeId}"`)

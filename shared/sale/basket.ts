@@ -22,6 +22,7 @@ import { validateExt } from '../schemas/ext.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { type EngagementLine, pickupLines } from '../value/engagements.ts'
 import { redeemRows, valueLine } from '../value/value-lines.ts'
@@ -33,7 +34,7 @@ import type { PricingContext } from './line-price.ts'
 import { applyOrderCharges } from './order-charges.ts'
 import { summarizeTaxes } from './records.ts'
 import type { BasketLine, DiscountDetail, PricedBasket, SaleLine, SalePayload, SalePreview, ValueLine } from './rows.ts'
-import { type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
+import { type Kept, type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
 import { settlePayments } from './settlement.ts'
 import { applyLineTaxes } from './taxes.ts'
 import { valueDue } from './value-rows.ts'
@@ -275,16 +276,17 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const pricedAt = data.pricedAt == null ? null : assertISODate(data.pricedAt, `${path}.pricedAt`)
   const at = pricedAt ?? options.at ?? new Date().toISOString()
 
-  const store = saleStore(state, data, path)
+  // A ticket is priced under its own id, the sale that pays it names it.
+  const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
+  const kept: Kept = (key, id) => held || (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
+  const store = saleStore(state, data, path, kept)
   const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
   const note = data.note == null ? '' : assertString(data.note, `${path}.note`, { max: 1000 })
   const ext = data.ext == null ? undefined : validateSaleExt(data.ext, `${path}.ext`, {}, { state })
   const externalRef = data.externalRef == null ? '' : assertExternalRef(data.externalRef, `${path}.externalRef`)
-  const terms = saleTerms(state, store, data, at, path)
+  const terms = saleTerms(state, store, data, at, path, kept)
   const { orderType, customer, customerGroupId } = terms
 
-  // A ticket is priced under its own id, the sale that pays it names it.
-  const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
   const context = pricingContext(state, terms, ticket, entries, at, options.at ?? at)
   const { goods, values } = priceLines(context, entries, {
     path,

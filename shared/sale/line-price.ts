@@ -58,17 +58,21 @@ interface QuotedLine {
 }
 
 function listPrice(context: PricingContext, { item, variant, unit, line, quantity, path }: QuotedLine): LinePrice {
-  const { orderType, ownList, lists, quantities } = context
+  const { orderType, ownList, lists, quantities, ticket, ordered } = context
   if (line.price != null) {
     if (!item.variablePrice) fail('PRICE_LOCKED', `${path}.price: "${item.name}" is not a variable-priced item`)
     return { base: assertMoney(line.price, `${path}.price`), chosen: true }
   }
   const counted = { quantity, itemQuantity: quantities.get(item.id) ?? quantity }
-  if (orderType && ownList && !item.variablePrice && listUnitPrice(ownList, item, variant, counted)?.hidden) {
+  const hides = (list: PriceList) => !item.variablePrice && listUnitPrice(list, item, variant, counted)?.hidden === true
+  const asBegun = ordered && (!ticket || ticket.orderTypeId === orderType?.id)
+  if (orderType && ownList && !asBegun && hides(ownList)) {
     fail('ITEM_HIDDEN_FOR_ORDER_TYPE', `${path}: "${item.name}" is not sold as ${orderType.name || orderType.id}`)
   }
   // Also for a unit with a price of its own: what a list hides is hidden by the crate too.
-  const listed = lists.length ? resolveLinePrice(lists, item, variant, { ...counted, path }) : null
+  // Guests who have it already pay it by the other lists.
+  const pricing = ordered ? lists.filter((list) => !hides(list)) : lists
+  const listed = pricing.length ? resolveLinePrice(pricing, item, variant, { ...counted, path }) : null
   if (unit) return { base: unitSalePrice(item, variant, unit) }
   return listed ? { base: listed.price, list: listed.priceList } : { base: variant?.price ?? item.price }
 }

@@ -22,11 +22,16 @@ export interface SaleTerms {
   lists: readonly PriceList[]
 }
 
-export function saleStore(state: State, data: SalePayload, path: string): Store {
+/** Whether the guests ordered on a ticket with this store, customer or order type: it is theirs until they pay. */
+export type Kept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
+
+export function saleStore(state: State, data: SalePayload, path: string, kept: Kept): Store {
   const id = data.storeId == null ? 'main' : assertId(data.storeId, `${path}.storeId`)
   const store = findById(state.stores, id)
   if (!store) return fail('UNKNOWN_STORE', `${path}.storeId references unknown store "${id}"`)
-  if (store.active === false) fail('STORE_INACTIVE', `${path}.storeId: store "${store.name}" is inactive`)
+  if (store.active === false && !kept('storeId', id)) {
+    fail('STORE_INACTIVE', `${path}.storeId: store "${store.name}" is inactive`)
+  }
   return store
 }
 
@@ -42,23 +47,36 @@ function settlementCustomer(type: OrderType, data: SalePayload, path: string): s
   return type.settlementCustomerId
 }
 
-function saleCustomer(state: State, type: OrderType | null, data: SalePayload, path: string): Customer | null {
+function saleCustomer(
+  state: State,
+  type: OrderType | null,
+  data: SalePayload,
+  path: string,
+  kept: Kept,
+): Customer | null {
   const given = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
   if (given == null) return null
   const id = assertId(given, `${path}.customerId`)
   const customer = findById(state.customers, id)
   if (!customer) return fail('UNKNOWN_CUSTOMER', `${path}.customerId references unknown customer "${id}"`)
-  if (customer.active === false) {
+  if (customer.active === false && !kept('customerId', id)) {
     fail('CUSTOMER_INACTIVE', `${path}.customerId: customer "${customer.name}" is inactive`)
   }
   return customer
 }
 
-export function saleTerms(state: State, store: Store, data: SalePayload, at: string, path: string): SaleTerms {
+export function saleTerms(
+  state: State,
+  store: Store,
+  data: SalePayload,
+  at: string,
+  path: string,
+  kept: Kept,
+): SaleTerms {
   const given = data.diningOption == null ? '' : assertString(data.diningOption, `${path}.diningOption`, { max: 40 })
-  const orderType = resolveOrderType(state, data, store.id, path)
+  const orderType = resolveOrderType(state, data, store.id, path, (id) => kept('orderTypeId', id))
   const diningOption = given || (orderType ? orderTypeDining(orderType) : null)
-  const customer = saleCustomer(state, orderType, data, path)
+  const customer = saleCustomer(state, orderType, data, path, kept)
   const customerGroupId = saleGroup(state, data, customer, path)
 
   const ownList = orderType && orderTypePriceList(state, orderType)

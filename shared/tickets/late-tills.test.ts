@@ -121,6 +121,32 @@ test('what was ordered stays payable once its item is switched off, and no more 
   expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
+test('an open table is served and paid as it began, whatever of its order was switched off since', () => {
+  const begun = { customerId: 'budi', storeId: 'main', orderTypeId: 'club' }
+  const off = (entity: string, id: string) => command('entity.upsert', { id, active: false }, { entity })
+  const happyHour = { id: 'happy', name: 'Happy hour', entries: [{ itemId: 'cake', hidden: true }] }
+  const state = run(
+    cafe({
+      customers: [{ id: 'budi', name: 'Budi' }],
+      orderTypes: ['club', 'box'].map((id) => ({ id, name: id, kind: 'dine_in' as const })),
+    }),
+    command('ticket.save', { id: 't', name: 'Table', lines: [line('cake')], ...begun }),
+    command('entity.upsert', happyHour, { entity: 'priceLists' }),
+    off('customers', 'budi'),
+    off('stores', 'main'),
+    off('orderTypes', 'club'),
+    off('orderTypes', 'box'),
+  )
+  const bill = (more: object) => ({ ...pay(state, 50_000), data: { ...pay(state, 50_000).data, ...begun, ...more } })
+  expect(run(state, bill({})).sales[0]).toMatchObject({ total: 30_000, ...begun })
+  expect(run(state, add(line('coffee'))).tickets[0]?.lines).toHaveLength(2)
+  expect(refusal(() => run(state, bill({ orderTypeId: 'box' })))).toContain('ORDER_TYPE_INACTIVE')
+  expect(refusal(() => run(state, bill({ ticketId: null })))).toContain('STORE_INACTIVE')
+  const half = { id: 't', newId: 'n', lines: [{ lineId: 't:line1', quantity: 1 }] }
+  expect(run(state, add(line('coffee')), command('ticket.split', half)).tickets).toHaveLength(2)
+  expect(refusal(() => run(state, add(line('cake'))))).toContain('ITEM_HIDDEN_FOR_PRICE_LIST')
+})
+
 test('a table pays what it ordered also once the menu offers other choices, and no more of them is sold', () => {
   const group = (...ids: string[]) => {
     const options = ids.map((id) => ({ id, name: id, price: 3_000 }))
@@ -147,6 +173,8 @@ test('a table pays what it ordered also once the menu offers other choices, and 
     total: 60_000,
     lines: [{}, { menu: { parts: [{ name: 'coffee' }, { name: 'cake' }] } }],
   })
+  const plain = run(changed, command('entity.upsert', { id: 'breakfast', menu: null }, { entity: 'items' }))
+  expect(run(plain, pay(plain, 60_000)).sales[0]?.total).toBe(60_000)
   expect(refusal(() => run(changed, add(coffee)))).toContain('UNKNOWN_MODIFIER')
   expect(refusal(() => run(changed, add({ ...breakfast, modifierIds: ['cow'] })))).toContain('UNKNOWN_MENU_STEP')
   const next = run(changed, add({ ...coffee, modifierIds: ['cow'] }), send())
