@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest'
+import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -208,6 +209,43 @@ describe('a sale', () => {
       5_000,
     ])
   })
+
+  test('gives change to whoever pays in cash, before another with a card or with a note as large', async () => {
+    const { tap, type, see, confirm, sale } = till(state)
+    tap('checkout')
+    type(1, '25000')
+    tap('add-payment')
+    type(2, '25000')
+    tap('add-payment')
+    tap('pay-method', { id: 'edc' })
+    type(1, '50000')
+    type(2, '100000')
+    expect(see('#pay-due')).toBe('Change due100000')
+    await confirm()
+    const payments = sale().payments.map(({ methodId, amount }) => [methodId, amount])
+    expect([sale().change, payments]).toEqual([
+      100_000,
+      [
+        ['edc', 25_000],
+        ['cash', 50_000],
+      ],
+    ])
+  })
+
+  test.each(['1', '3'])(
+    'split evenly comes out even, in coins that there are, when payer %s has a card',
+    async (id) => {
+      const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 3 }] })
+      tap('checkout')
+      tap('split-open')
+      tap('pay-row', { id })
+      tap('pay-method', { id: 'edc' })
+      expect(see('#pay-due')).toBe('Change due0')
+      await confirm()
+      const cash = sum(sale().payments, (row) => (row.type === 'cash' ? row.amount + (row.rounding ?? 0) : 0))
+      expect([sale().change, cash]).toEqual([0, 43_000])
+    },
+  )
 
   test('rounds the cash share alone, whichever way the method changes', async () => {
     const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })

@@ -187,9 +187,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): void {
     if (!session) return
-    const before = row.amount
+    const before = session.rows.map(({ amount }) => amount)
     changeMethod(session, row, method)
-    if (row.amount !== before) view.writeAmount(row.id, row.amount)
+    for (const [index, { id, amount }] of session.rows.entries()) {
+      if (amount !== before[index]) view.writeAmount(id, amount)
+    }
     updatePaymentTotals()
     if (isManualQris(method)) showQris()
     else completeOnTap(trigger, row)

@@ -110,6 +110,34 @@ export function rowDue(session: PaySession, row: PayRow): number {
   return rowDueAmount({ total: payDue(session), rows: rowShares(session), index: session.rows.indexOf(row), rounding })
 }
 
+const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
+
+/** Of payments that make the whole bill, the last one in cash takes the rounding of all that is paid in coins. */
+export function roundPayments(session: PaySession): void {
+  const last = session.rows.findLast((row) => isCash(session, row))
+  if (last) last.amount = rowDue(session, last)
+}
+
+/**
+ * The payments as the sale takes them. Only cash may be more than what the others leave: where there is change, it settles
+ * last, and notes handed over once all is paid go with those before.
+ */
+export function settlingRows(session: PaySession): PayRow[] {
+  const rows = session.rows.filter((row) => row.amount > 0)
+  const { target, change } = payFigures(session)
+  if (!change) return rows
+  const settling: PayRow[] = []
+  let left = target
+  for (const row of rows.sort((one, other) => Number(isCash(session, one)) - Number(isCash(session, other)))) {
+    const last = settling.at(-1)
+    if (last && left <= 0 && isCash(session, last))
+      settling.splice(-1, 1, { ...last, amount: last.amount + row.amount })
+    else settling.push(row)
+    left -= row.amount
+  }
+  return settling
+}
+
 /** More of the ticket was paid meanwhile: an amount that was exact stays exact, unless its money has come already. */
 export function setHeld(session: PaySession, held: number): void {
   const isOpen = (row: PayRow) => row.amount === rowDue(session, row) && !isVerified(row) && !rowAttempt(row)
@@ -121,9 +149,11 @@ export function setHeld(session: PaySession, held: number): void {
 /** The row takes another method; an amount that was exact stays exact, and only cash is handed over above its due. */
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
   const wasExact = row.amount === rowDue(session, row)
+  const { remaining, change } = payFigures(session)
   Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
   const due = rowDue(session, row)
   if (!row.amount || wasExact || (method.type !== 'cash' && row.amount > due)) row.amount = due
+  if (!remaining && !change) roundPayments(session)
 }
 
 export interface RowFee {
@@ -147,7 +177,7 @@ export function payFigures(session: PaySession): PayFigures {
   const rows = session.rows.map((row): RowFee => {
     const method = rowMethod(session, row)
     const applied = Math.max(0, Math.min(row.amount || 0, total - paid))
-    paid += row.amount || 0
+    if (method?.type !== 'cash') paid += row.amount || 0
     const fee = surchargeFor(method, applied)
     return { rate: method ? surchargeRate(method) : 0, fee, charge: applied + fee }
   })

@@ -14,6 +14,7 @@ import {
   rowAttempt,
   rowMethod,
   rowShares,
+  settlingRows,
 } from './pay-session.ts'
 import { rowProof } from './row-proof.ts'
 
@@ -59,7 +60,7 @@ export interface SaleContext extends Pick<Client, 't' | 'networkDown'> {
 export function saleData(session: PaySession, context: SaleContext): SalePayload {
   const { t, state, payload, number } = context
   const { pricedAt, saleId } = session
-  const charged = session.rows.filter((row) => row.amount > 0)
+  const charged = settlingRows(session)
   const onAccount = charged.some((row) => rowMethod(session, row)?.type === 'account')
   if (onAccount && !payload.customerId) throw new Error(t('account.needsCustomer'))
 

@@ -12,8 +12,8 @@ import {
   type PayRow,
   type PaySession,
   payDue,
+  roundPayments,
   rowAttempt,
-  rowDue,
   rowMethod,
 } from './pay-session.ts'
 
@@ -88,9 +88,8 @@ export function splitEvenly(session: PaySession, n: number): void {
   const methodId = methodOf(session)
   const amounts = splitEqual(splitBase(session), n)
   session.rows = keptRows(session)
-  const [first, ...others] = amounts.map((amount) => addRow(session, methodId, amount))
-  const last = others.at(-1)
-  if (last && rowMethod(session, last)?.type === 'cash' && session.rounding) last.amount = rowDue(session, last)
+  const [first] = amounts.map((amount) => addRow(session, methodId, amount))
+  roundPayments(session)
   session.activeId = first?.id ?? 0
 }
 
@@ -107,5 +106,6 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   const partText = [...(label ? [label] : []), ...had].join(' · ')
   Object.assign(row, { amount, verifiedAmount: null, part: { ...(label && { label }), lineShares }, partText })
   session.activeId = row.id
+  if (sum(session.rows, (each) => each.amount) === payDue(session)) roundPayments(session)
   return row
 }
