@@ -6,7 +6,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, t } from '../i18n.ts'
-import { moneyBack, previewOf, refundEntries, refundMethods, refundRows, wholeSale } from './refund-data.ts'
+import { moneyBack, previewOf, refundEntries, refundMethods, refundRows, repayment, wholeSale } from './refund-data.ts'
 
 setLanguage('en')
 
@@ -71,6 +71,17 @@ test('a sale corrected to QRIS asks where its money goes', () => {
   const payments = [{ methodId: 'qris', amount: 65_000, verified: true }]
   const repaid = run(state, command('sale.repay', { id: 'r1', saleId: 's1', payments, reason: 'Wrong button' }))
   expect(refundMethods(repaid, correctedSale(repaid, sale), t)).toMatchObject({ qris: true, selected: 'cash' })
+})
+
+test('a sale that was paid in cash after all was paid in coins that there are', () => {
+  const [store] = shop().stores
+  const stores = [{ ...store, cashRounding: 1000 }] as State['stores']
+  const open = shop({ paymentMethods: METHODS, items: [item('soap', 21_650)], stores })
+  const payments = [{ methodId: 'card', amount: 21_650 }]
+  const state = run(open, command('sale.complete', { id: 's1', lines: [{ itemId: 'soap', quantity: 1 }], payments }))
+  const cash = repayment(state, state.sales.at(-1) as SaleRow, { id: 'cash', type: 'cash' })
+  const repaid = run(state, command('sale.repay', { saleId: 's1', payments: [cash], reason: 'Wrong button' }))
+  expect(repaid.paymentCorrections?.[0]).toMatchObject({ tendered: 22_000, rounding: 350, change: 0 })
 })
 
 test('a sale rounded for cash gives back what it took, whichever way', () => {

@@ -1,8 +1,11 @@
 import { findById } from '../../shared/core/validate.ts'
+import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
+import { rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { isQris, refundPayments, refundRoundings, refundSurcharges } from '../../shared/sale/refund-payments.ts'
 import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 
@@ -81,6 +84,13 @@ export function refundRows(preview: RefundPreview, methodId: string) {
   if (methodId === AS_PAID) return preview.asPaid?.map((row) => ({ methodId: row.methodId, amount: row.amount }))
   const amount = refundedTotal(preview)
   return amount > 0 ? [{ methodId, amount }] : undefined
+}
+
+/** The whole sale put down to another method; cash in coins that there are. */
+export function repayment(state: State, sale: EffectiveSale, { id, type }: Pick<PaymentMethod, 'id' | 'type'>) {
+  const rounding = storeCashRounding(state, sale.storeId)
+  const amount = rowDueAmount({ total: sale.total, rows: [{ type, amount: 0 }], index: 0, rounding })
+  return { methodId: id, amount, ...(type === 'qris' && { verified: true }) }
 }
 
 /** What to hand back by each method. The fees and the cash rounding of the sale go back beside its total. */

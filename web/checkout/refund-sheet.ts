@@ -27,6 +27,7 @@ import {
   refundedTotal,
   refundMethods,
   refundRows,
+  repayment,
   touchesStock,
   type Values,
   wholeSale,
@@ -246,9 +247,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       const { reason, reasonId } = deps.readReason(values, REASON)
       const method = findById(methods, values.repayMethod)
       if (!method) throw new Error(t('checkout.noMethod'))
-      const payment = { methodId: method.id, amount: sale.total, ...(method.type === 'qris' && { verified: true }) }
+      const payments = [repayment(client.state, sale, method)]
       const why = { reason, ...(reasonId && { reasonId }) }
-      await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments: [payment], ...why })
+      await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments, ...why })
       client.closeModal()
       client.render()
       client.toast(t('repay.done'))
