@@ -56,7 +56,7 @@ test('what a plugin adds to a screen of the core is drawn there', async () => {
   const { client, screens, press } = await openDemo()
   const drawn = new Set<string>()
   const slots = Object.fromEntries(UI_SLOTS.map((slot) => [slot, () => void drawn.add(slot)]))
-  screens.add({ plugin: 'trade', slots })
+  screens.add({ plugin: 'psp', slots })
   vi.spyOn(client, 'showModal').mockReturnValue()
   await press('add-item', { id: 'water' })
   await press('checkout')
