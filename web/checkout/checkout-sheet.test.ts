@@ -6,6 +6,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { ticketDue } from '../../shared/tickets/payments.ts'
 import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
@@ -337,6 +338,16 @@ describe('a sale', () => {
     tap('checkout')
     await expect(tap('pay-part')).rejects.toThrow('Save the ticket first')
   })
+})
+
+test('the last share in cash clears its ticket, though coins are rounded down', async () => {
+  const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 1 }] }
+  const open = run(rounding(state, 1000), command('ticket.save', ticket))
+  const { tap, page, sent } = till(open, { basket: ticket.lines })
+  page.currentTicket = 't1'
+  tap('checkout')
+  await tap('pay-part')
+  expect(ticketDue(run(open, ...sent), 't1')?.due).toBe(0)
 })
 
 describe('a payment that is not there yet', () => {

@@ -118,9 +118,13 @@ export function roundPayments(session: PaySession): void {
   if (last) last.amount = rowDue(session, last)
 }
 
+/** Only cash may be more than what the others leave. */
+export const cashLast = (session: PaySession, rows: readonly PayRow[]): PayRow[] =>
+  rows.toSorted((one, other) => Number(isCash(session, one)) - Number(isCash(session, other)))
+
 /**
- * The payments as the sale takes them. Only cash may be more than what the others leave: where there is change, it settles
- * last, and notes handed over once all is paid go with those before.
+ * The payments as the sale takes them: where there is change, cash settles last, and notes handed over once all is paid go
+ * with those before.
  */
 export function settlingRows(session: PaySession): PayRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)
@@ -128,7 +132,7 @@ export function settlingRows(session: PaySession): PayRow[] {
   if (!change) return rows
   const settling: PayRow[] = []
   let left = target
-  for (const row of rows.sort((one, other) => Number(isCash(session, one)) - Number(isCash(session, other)))) {
+  for (const row of cashLast(session, rows)) {
     const last = settling.at(-1)
     if (last && left <= 0 && isCash(session, last))
       settling.splice(-1, 1, { ...last, amount: last.amount + row.amount })

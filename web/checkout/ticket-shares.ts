@@ -6,7 +6,16 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { moneyShift } from './drawer.ts'
-import { isManualQris, isVerified, type PayRow, type PaySession, payDue, rowMethod } from './pay-session.ts'
+import {
+  cashLast,
+  isManualQris,
+  isVerified,
+  type PayRow,
+  type PaySession,
+  payDue,
+  payFigures,
+  rowMethod,
+} from './pay-session.ts'
 import { rowReference } from './sale-data.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */
@@ -28,10 +37,12 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
 
   function shareOf(session: PaySession, row: PayRow): ShareRow {
     const method = rowMethod(session, row)
+    // What is missing to the last coin is no debt: the ticket is cleared, and its rounding noted.
+    const clears = session.rows.length === 1 && !payFigures(session).remaining
     return {
       methodId: row.methodId,
       type: method?.type ?? '',
-      amount: row.amount,
+      amount: clears ? Math.max(row.amount, payDue(session)) : row.amount,
       reference: rowReference(row),
       verified: isManualQris(method) && isVerified(row),
       payer: row.part?.label,
@@ -50,7 +61,7 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       shiftId: moneyShift(client),
     }
     let taken = 0
-    for (const row of [...session.rows]) {
+    for (const row of cashLast(session, session.rows)) {
       const [share] = partCommands([shareOf(session, row)], payDue(session), place)
       if (!share) continue
       await client.command('ticket.pay', { id: client.uid(), ...share })
