@@ -1,5 +1,6 @@
 import { isSeededRole } from '../access/roles.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { CONFIG_COLLECTIONS, type ConfigDocument, type ConfigRow } from './config-document.ts'
 import { currentRows } from './config-export.ts'
@@ -75,6 +76,16 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
     return (Object.keys(availability).length ? { ...row, availability } : rest) as ConfigRow
   }
 
+  /** A surcharge from before it was forbidden stays in its own shop: refused here, it would stop the whole import. */
+  function methodRow(row: ConfigRow, current: ConfigRow | undefined): ConfigRow {
+    const { surchargePercent, ...rest } = row
+    const forbidden = surchargePercent && REGULATED_SURCHARGE_TYPES.some((type) => type === row.type)
+    const kept = current?.type === row.type && current?.surchargePercent === surchargePercent
+    if (!forbidden || kept) return row
+    ignored.push({ area: 'paymentMethods', ref: row.id, field: 'surchargePercent' })
+    return rest as ConfigRow
+  }
+
   function rowsOf(area: RowArea): ConfigRow[] {
     if (area === 'stores') return stores.pairs.map(storeRow)
     const rows = (area === 'items' ? doc.catalogue?.items : doc[area]) ?? []
@@ -86,7 +97,8 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
       // Its settlement customer stays in the other shop, and without one nothing could be charged.
       const platform = area === 'orderTypes' && row.kind === 'platform' && !current
       if (reached && platform) ignored.push({ area, ref: row.id, reason: 'customer' })
-      return reached && !platform ? [reached] : []
+      if (!reached || platform) return []
+      return [area === 'paymentMethods' ? methodRow(reached, current) : reached]
     })
   }
 

@@ -107,6 +107,16 @@ describe('opening another shop', () => {
     expect(again.pluginConfig).toEqual(file().pluginConfig)
   })
 
+  test('leaves out a surcharge that no new method may have', () => {
+    const older = { id: 'edc', name: 'EDC', type: 'card' as const, surchargePercent: 2 }
+    const shop = { ...ours, paymentMethods: [older] }
+    const doc = validateConfig(JSON.parse(JSON.stringify(exportConfig(shop))))
+    expect(leftToDo(shop, doc)).toEqual([])
+    const { commands, ignored } = configPlan(createState(), doc)
+    expect(refs(ignored)).toContain('paymentMethods edc surchargePercent')
+    expect(leftToDo(applyPlan(createState(), commands), doc)).toEqual([])
+  })
+
   test('goes on wherever it stopped', () => {
     const { commands } = configPlan(createState(), file())
     let state = createState()
