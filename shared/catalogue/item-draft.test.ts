@@ -175,6 +175,8 @@ describe('a recipe', () => {
   test('waits until the item has no stock', () => {
     const recipe = [{ itemId: 'flour', variantId: 'fine', quantity: 1 }]
     expect(fault({ recipe }, item('shirt', 1, { stockByStore: { main: 2 } }), state)).toBe('recipe.finishedStock')
+    const cooked = item('shirt', 1, { components: recipe, stockByStore: { main: 2 } })
+    expect(fault({ recipe }, cooked, state)).toBeNull()
   })
 })
 

@@ -84,6 +84,15 @@ test('an edit leaves the stock alone, whatever form it is kept in', () => {
   expect(stock({ id: 'old' }, shop({ items: [item('old', 1, { stock: 7 })] }))).toEqual({ main: 7 })
 })
 
+test('a recipe that got stock of its own, as goods on their way arrived, can still be edited', () => {
+  const components = [{ itemId: 'soap', quantity: 1 }]
+  const state = shop({ items: [item('soap', 1), item('set', 1, { components, stockByStore: { main: 3 } })] })
+  expect(saved(state, 'items', { id: 'set', price: 2, components })).toMatchObject({
+    price: 2,
+    stockByStore: { main: 3 },
+  })
+})
+
 test('the pack size is that of the unit the shop buys', () => {
   expect(saved(store(), 'items', { id: 'water', packSize: 3, reorder: { main: { min: 24 } } })).toMatchObject({
     packSize: 24,

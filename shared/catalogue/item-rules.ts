@@ -5,6 +5,7 @@ import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
 import { assertPlainMenu } from '../schemas/menus.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 import type { State } from '../state/model.ts'
+import { isFinal } from '../stock/documents.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
 import { isOrdered } from './ordered-items.ts'
 
@@ -13,12 +14,13 @@ function storedStock({ stockByStore, stock }: Item): StockMap {
   return stockByStore ?? (stock === undefined ? {} : { main: stock })
 }
 
-function assertRecipe(item: Item, { context, id }: FinalizeOptions<Item>): void {
+function assertRecipe(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
   if (!item.components?.length) return
   if (context.state.items.some((other) => other.components?.some((part) => part.itemId === id))) {
     fail('COMPOSITE_NESTING_UNSUPPORTED', 'An ingredient already used in a recipe cannot become another recipe')
   }
-  if (hasStock(item.stockByStore)) {
+  // Goods that were on their way, or sold offline, still count once there is a recipe: nobody could adjust them then.
+  if (!existing?.components?.length && hasStock(item.stockByStore)) {
     fail('COMPOSITE_FINISHED_STOCK', 'Adjust finished item stock to zero before using a recipe')
   }
 }
@@ -33,11 +35,22 @@ function servedAsIngredient(state: State, itemId: string, variantId: string): bo
   )
 }
 
+/** Whether goods on their way, or other papers still open, name a variant: without it they could never be closed. */
+function isAwaited({ documents }: State, itemId: string, variantId: string): boolean {
+  return documents.some(
+    (document) =>
+      !isFinal(document) && document.lines.some((line) => line.itemId === itemId && line.variantId === variantId),
+  )
+}
+
 /** Receipts are read only when a variant goes away: an edit must not slow down with the history. */
 function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
   const removed = existing?.variants?.filter((variant) => !findById(item.variants, variant.id)) ?? []
   if (removed.some((variant) => isOrdered(context.state, id, variant.id))) {
     fail('DELETE_BLOCKED', 'open tickets contain this variant')
+  }
+  if (removed.some((variant) => isAwaited(context.state, id, variant.id))) {
+    fail('DELETE_BLOCKED', 'pending documents contain this variant')
   }
   if (removed.some((variant) => servedAsIngredient(context.state, id, variant.id))) {
     fail(

@@ -44,5 +44,6 @@ export function assertRecipe(state: State, components: readonly Component[], sto
     throw new Fault<RecipeFault>('recipe.lineInvalid')
   }
   for (const component of components) assertIngredient(state, component)
-  if (hasStock(stored?.stockByStore)) throw new Fault<RecipeFault>('recipe.finishedStock')
+  if (!stored?.components?.length && hasStock(stored?.stockByStore))
+    throw new Fault<RecipeFault>('recipe.finishedStock')
 }

@@ -135,6 +135,27 @@ describe('a sale applied with the catalogue of its basket', () => {
     expect(applyWithCatalog(live, sale('coffee', 25_000), frozen, apply).sales[0]?.total).toBe(25_000)
   })
 
+  it('brings a size removed meanwhile back, switched off, for its stock to be put right', () => {
+    const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
+    const settings = { ...before.settings, allowNegativeStock: true }
+    const hat = item('hat', 1, { trackStock: true, variants: sizes, stockByStore: { main: { l: 2 } } })
+    const live = { ...before, settings, items: [{ ...hat, variants: sizes.slice(1) }] }
+    const data = {
+      lines: [{ itemId: 'hat', variantId: 's', quantity: 1 }],
+      payments: [{ methodId: 'cash', amount: 1 }],
+    }
+    const next = applyWithCatalog(
+      live,
+      command('sale.complete', data),
+      buildCatalogSnapshot({ ...before, items: [hat] }),
+      apply,
+    )
+    expect(next.items[0]).toMatchObject({
+      stockByStore: { main: { l: 2, s: -1 } },
+      variants: [sizes[1], { ...sizes[0], active: false }],
+    })
+  })
+
   it('brings an item deleted meanwhile back, switched off', () => {
     const live = deepFreeze({ ...before, items: [], settings: { ...before.settings, allowNegativeStock: true } })
     const next = applyWithCatalog(live, sale('coffee', 25_000), snapshot, apply)

@@ -1,8 +1,8 @@
 import { EngineError } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
-import type { Item } from '../schemas/items.ts'
+import type { Item, Variant } from '../schemas/items.ts'
 import { collectionNames, findCollection } from '../state/collections.ts'
 import type { ClientCommand } from '../state/command.ts'
 import { cloneState } from '../state/copies.ts'
@@ -154,6 +154,16 @@ function movedItems(sold: State, itemIds: readonly unknown[]): Set<unknown> {
   return moved
 }
 
+/** A size removed since the basket began comes back switched off, so that what it took from stock can be put right. */
+function withSoldSizes(item: Item, { variants: frozen = [] }: Item): Item {
+  const { variants = [], stockByStore = {} } = item
+  if (!variants.length) return item
+  const isCounted = ({ id }: Variant) =>
+    Object.values(stockByStore).some((entry) => typeof entry === 'object' && entry[id])
+  const gone = frozen.filter((variant) => !findById(variants, variant.id) && isCounted(variant))
+  return gone.length ? { ...item, variants: [...variants, ...gone.map((row) => ({ ...row, active: false }))] } : item
+}
+
 /** The state after a sale, with the live catalogue back in the place of the one it was priced with. */
 function restoreCatalog(live: State, sold: State, itemIds: readonly unknown[]): State {
   const rows = new Map(sold.items.map((item) => [item.id, item]))
@@ -161,7 +171,7 @@ function restoreCatalog(live: State, sold: State, itemIds: readonly unknown[]): 
     const row = rows.get(item.id)
     rows.delete(item.id)
     const moved = stockKeys.some((key) => item[key] !== row?.[key])
-    return moved ? carryStock(item, row) : item
+    return row && moved ? withSoldSizes(carryStock(item, row), row) : item
   })
   // An item deleted since the basket began comes back switched off, so that its movements keep their item.
   const moved = movedItems(sold, itemIds)

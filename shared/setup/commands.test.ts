@@ -107,6 +107,19 @@ test('what guests have on their table stays until they paid, also as a choice in
   expect(run(state, keep('s')).items[1]?.variants).toHaveLength(1)
 })
 
+test('a size that is on its way to another shop stays until it arrived', () => {
+  const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
+  const hat = item('hat', 1, { trackStock: true, variants: sizes, stockByStore: { main: { s: 3 } } })
+  const stores = ['main', 'annex'].map((id) => ({ id, name: id }))
+  const lines = [{ itemId: 'hat', variantId: 's', quantity: 3 }]
+  const parcel = { id: 'd1', type: 'transfer_shipment', status: 'sent', toStoreId: 'annex', lines }
+  const sent = run(shop({ items: [hat], stores }), command('document.save', parcel))
+  const removal = upsert('items', { id: 'hat', variants: sizes.slice(1) })
+  expect(refusal(() => run(sent, removal))).toBe('DELETE_BLOCKED: pending documents contain this variant')
+  const back = run(sent, command('document.save', { id: 'd1', status: 'cancelled' }))
+  expect(refusal(() => run(back, removal))).toMatch(/^VARIANT_HAS_STOCK/)
+})
+
 test('a member whose tasks are all finished may leave', () => {
   const task = { id: 't1', assignedTo: 'ana', status: 'completed' } as const
   expect(ids(run(shop({ tasks: [task] }), remove('staff', 'ana')).staff)).toEqual(['owner'])
