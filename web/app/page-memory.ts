@@ -67,6 +67,13 @@ export function enterWorkspace(page: PageMemory, state: State | undefined, opera
   })
 }
 
+/** Whom the basket is for from now on: the points of somebody else pay for none of it. */
+export function attachCustomer(page: PageMemory, customerId: string): void {
+  if (page.redeemedPoints && page.customerId !== customerId)
+    Object.assign(page, { redeemedPoints: 0, basketDiscount: 0 })
+  page.customerId = customerId
+}
+
 /** A new customer: nothing of the last one stays. */
 export function resetBasket(page: PageMemory): void {
   Object.assign(page, emptyBasket())

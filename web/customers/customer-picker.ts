@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { attachCustomer } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
@@ -73,7 +74,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div class="customer-list" role="radiogroup" aria-label="${t('customer.chooseTitle')}" data-customer-list>${list}</div><div class="customer-foot" data-customer-foot>${foot}</div>`
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
-      page.customerId = formText(form, 'customerId')
+      attachCustomer(page, formText(form, 'customerId'))
       client.closeModal()
       client.render()
       const after = deps.total()
@@ -94,7 +95,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   function quickCustomer(): unknown {
     const draft = customerDraft(searchField()?.value ?? '')
     return deps.editCustomer(draft, (id) => {
-      page.customerId = id
+      attachCustomer(page, id)
       client.render()
     })
   }

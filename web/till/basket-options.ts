@@ -68,11 +68,13 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     })
     const body = html`${points}${notice(t('points.available', { count: max, value: client.money(pointsValue) }))}`
     const use = (form: HTMLFormElement) => {
-      const count = Number(formValues(form).points)
-      if (!(count >= 0 && count <= max)) throw new Error(t('points.insufficient'))
-      const value = Math.min(deps.basket.safeSale().total, count * pointsValue)
+      const typed = Number(formValues(form).points)
+      if (!(typed >= 0 && typed <= max)) throw new Error(t('points.insufficient'))
+      // They come off the goods, and what the order adds to its goods goes with them.
+      const { subtotal, lineDiscount } = deps.basket.safeSale(undefined, { discount: 0 })
+      const count = Math.min(typed, Math.floor((subtotal - lineDiscount) / pointsValue))
       page.redeemedPoints = count
-      page.basketDiscount = { type: 'fixed', value }
+      page.basketDiscount = { type: 'fixed', value: count * pointsValue }
       page.basketNote = [page.basketNote, t('points.note', { count })].filter(Boolean).join(' · ')
       client.closeModal()
       client.render()

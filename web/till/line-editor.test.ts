@@ -7,6 +7,7 @@ import { formatMoney, t } from '../i18n.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import type { Markup } from '../ui/html.ts'
 import { createBasketController } from './basket.ts'
+import { createBasketOptions } from './basket-options.ts'
 import { createDiscounts } from './discounts.ts'
 import { createTicketOps } from './line-editor.ts'
 import { createReasons } from './reasons.ts'
@@ -52,8 +53,14 @@ function till(more: Partial<State> = {}) {
   const discounts = createDiscounts(client, { ...basket, ...reasons })
   const visual = { itemVisual: () => '', priceLabel: () => '' }
   const lines = createTicketOps(client, { ...basket, ...discounts, ...visual })
+  const options = createBasketOptions(client, {
+    basket,
+    checkout() {},
+    orderTypes: { optionsFields: () => null, saveOptions() {} },
+    more: () => '',
+  })
   const submit = async (values: Parameters<typeof fakeForm>[0]) => sheet?.submit?.(fakeForm(values))
-  return { page, basket, reasons, discounts, lines, submit, sent, allowed, body: () => sheet?.body ?? '' }
+  return { page, basket, reasons, discounts, lines, options, submit, sent, allowed, body: () => sheet?.body ?? '' }
 }
 
 const PLAIN = { quantity: '1', discountType: 'percent', discount: '', note: '' }
@@ -158,6 +165,18 @@ test('a ticket discount takes the place of redeemed points, and never exceeds th
   discounts.ticketDiscount()
   await submit({ type: 'percent', value: '' })
   expect(page.basketDiscount).toBe(0)
+})
+
+test('points pay for the goods, and with them for the charges on top; no more of them are spent', async () => {
+  const customers = [{ id: 'ana', name: 'Ana', points: 900 }]
+  const settings = { ...shop().settings, pointsValue: 100 }
+  const stores = shop().stores.map((store) => ({ ...store, serviceChargeRate: 10 }))
+  const { page, basket, options, submit } = till({ customers, settings, stores })
+  page.customerId = 'ana'
+  basket.addItem('coffee')
+  options.redeemPoints()
+  await submit({ points: '900' })
+  expect([page.redeemedPoints, basket.safeSale()]).toMatchObject([250, { discount: 25_000, total: 0 }])
 })
 
 test('only the saved discounts that the basket can be priced with are offered', () => {

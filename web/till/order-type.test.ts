@@ -19,7 +19,7 @@ const TYPES = [
 function till(more: Partial<State> = {}, { usual = '', width = 1280 } = {}) {
   const customers = [
     { id: 'gofood', name: 'GoFood' },
-    { id: 'ayu', name: 'Ayu' },
+    { id: 'ayu', name: 'Ayu', points: 5 },
   ] as State['customers']
   const made = fakeTill({ orderTypes: TYPES, customers, ...more })
   const { page, basket, client } = made
@@ -94,6 +94,15 @@ test('a platform owes its own orders, and no others', () => {
   page.customerId = 'ayu'
   set('takeaway')
   expect(page.customerId).toBe('ayu')
+})
+
+test('the points of a guest pay for no order of a platform', () => {
+  const { page, tap, set, confirm } = till()
+  tap('tea')
+  Object.assign(page, { customerId: 'ayu', redeemedPoints: 5, basketDiscount: { type: 'fixed', value: 500 } })
+  set('gofood')
+  confirm()
+  expect(page).toMatchObject({ customerId: 'gofood', redeemedPoints: 0, basketDiscount: 0 })
 })
 
 test('a till starts with any type but a platform', () => {

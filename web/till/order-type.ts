@@ -5,6 +5,7 @@ import { calculateSale } from '../../shared/sale/basket.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { attachCustomer } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { FormValues } from '../ui/forms.ts'
@@ -73,11 +74,8 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
   }
 
   function apply(type: OrderType): void {
-    Object.assign(page, {
-      customerId: customerWith(type),
-      orderTypePick: type.id,
-      diningOption: orderTypeDining(type),
-    })
+    attachCustomer(page, customerWith(type))
+    Object.assign(page, { orderTypePick: type.id, diningOption: orderTypeDining(type) })
     client.closeModal()
     client.render()
   }
@@ -101,6 +99,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
       ...sale,
       ...(customerGroupId && customerId === sale.customerId && { customerGroupId }),
       customerId,
+      ...(sale.redeemedPoints && customerId !== sale.customerId && { redeemedPoints: 0, discount: 0 }),
       orderTypeId: type.id,
       diningOption: orderTypeDining(type),
     })
