@@ -1,5 +1,7 @@
+import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 import { saleFacts } from './refused-money.ts'
@@ -72,6 +74,21 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   }
 }
 
+/**
+ * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline, or a
+ * customer deleted meanwhile: its guests have paid all the same, and it goes without.
+ */
+function standingAlone({ state, outbox }: Envelope, command: ClientCommand): ClientCommand {
+  if (command.type !== 'sale.complete') return command
+  const { ticketId, customerId, ...data } = command.data
+  const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
+    typeof id === 'string' && !findById(rows, id) && !outbox.some((other) => other.data.id === id)
+  const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
+  const noCustomer = isGone(customerId, state.customers)
+  if (!noTicket && !noCustomer) return command
+  return { ...command, data: { ...data, ...(!noTicket && { ticketId }), ...(!noCustomer && { customerId }) } }
+}
+
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
 export function requeued(
   envelope: Envelope,
@@ -81,7 +98,7 @@ export function requeued(
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
-  const command = { ...row.command, ...patch }
+  const command = standingAlone(envelope, { ...row.command, ...patch })
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }

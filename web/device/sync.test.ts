@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { EngineError } from '../../shared/core/errors.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -205,6 +207,48 @@ test('a refused sale sent again in vain keeps its money, and its number once the
   expect([outbox.length, state.sales.length]).toEqual([1, 0])
   await till.persist((envelope) => settled(envelope, [sold.id]))
   expect(nextReceiptNumber(till.screen.envelope as Envelope, 'A')).toBe('A-8')
+})
+
+test('a table that was served and paid offline counts, though its dish was switched off and its customer deleted since', async () => {
+  const off = command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' })
+  const budi = { customers: [{ id: 'budi', name: 'Budi' }] }
+  let server = applyCommand(shop(), off)
+  const refused = (sent: ClientCommand) => {
+    try {
+      server = applyWithCatalog(server, sent, buildCatalogSnapshot(shop()), applyCommand)
+      return []
+    } catch (error) {
+      return [{ id: sent.id, code: (error as EngineError).code }]
+    }
+  }
+  const till = await openWindow(createMemoryStorage(workspace({ state: shop(budi) })), {
+    '/api/commands': (body) => {
+      const { commands } = body as { commands: ClientCommand[] }
+      const rejected = commands.flatMap(refused)
+      return { accepted: commands.flatMap(({ id }) => (rejected.some((row) => row.id === id) ? [] : id)), rejected }
+    },
+    '/api/bootstrap': () => ({ state: server }),
+  })
+  await till.enqueue(command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] }))
+  await till.enqueue(coffee('s1', { ticketId: 't1', customerId: 'budi' }))
+  await till.sync(false)
+  const [order, sale] = till.screen.envelope?.rejected ?? []
+  expect([order?.code, sale?.code]).toEqual(['ITEM_INACTIVE', 'UNKNOWN_CUSTOMER'])
+
+  await till.requeue(sale?.id ?? '')
+  await till.sync(false)
+  expect(server.sales.map(({ total }) => total)).toEqual([25_000])
+  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: order?.id }] })
+})
+
+test('a refused sale stays with a ticket that another till has closed', async () => {
+  const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
+  const state = [open, coffee('s0', { ticketId: 't1' })].reduce(applyCommand, shop())
+  const late = coffee('s1', { ticketId: 't1' })
+  const rejected = [{ id: late.id, code: 'UNKNOWN_TICKET', message: '', status: 409, at: late.at, command: late }]
+  const till = await openWindow(createMemoryStorage(workspace({ state, rejected })))
+  await till.requeue(late.id)
+  expect(till.screen.envelope?.outbox).toEqual([late])
 })
 
 test('a server put back from an older copy makes no receipt number come twice', async () => {
