@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
@@ -102,9 +102,15 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
   }
 
-  async function recorded(sale: EffectiveSale, data: object, done: string): Promise<void> {
-    const shift = sale.storeId === client.page.activeStore && { shiftId: moneyShift(client) }
-    const { id } = await client.command('sale.refund', { saleId: sale.id, ...shift, ...data })
+  /** Whose drawer gives the money back. A void takes it out of the one that it came into. */
+  function drawerOf(sale: EffectiveSale, voided: boolean) {
+    if (sale.storeId !== client.page.activeStore || (voided && sale.shiftId)) return {}
+    return { shiftId: moneyShift(client) }
+  }
+
+  async function recorded(sale: EffectiveSale, data: PlainObject, done: string): Promise<void> {
+    const drawer = drawerOf(sale, data.void === true)
+    const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data })
     client.closeModal()
     client.render()
     client.toast(done)
