@@ -11,6 +11,15 @@ import { saleFacts } from './refused-money.ts'
 /** They say which paper exists. They carry no money and no stock, and are issued again from their sale. */
 export const DOCUMENT_COMMANDS: readonly string[] = ['receipt.issue', 'print.reprint', 'ticket.bill']
 
+/** Refused for who signed it, not for what it holds: a fresh PIN sends it again. */
+export const RESIGN_CODES: readonly string[] = [
+  'STAFF_GRANT_EXPIRED',
+  'STAFF_ACCESS_CHANGED',
+  'STAFF_GRANT_INVALID',
+  'STAFF_GRANT_REQUIRED',
+  'GRANT_REVOKED',
+]
+
 export interface Refusal {
   id: string
   code?: string
@@ -74,15 +83,21 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   }
 }
 
+/** Whether a row may still come to be: what makes it waits to be sent, or for a PIN. */
+const mayCome = ({ outbox, rejected = [] }: Envelope, id: string): boolean =>
+  outbox.some(({ data }) => data.id === id) ||
+  rejected.some(({ code, command }) => command.data.id === id && RESIGN_CODES.includes(code))
+
 /**
  * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline, or a
  * customer deleted meanwhile: its guests have paid all the same, and it goes without.
  */
-function standingAlone({ state, outbox }: Envelope, command: ClientCommand): ClientCommand {
+function standingAlone(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { state } = envelope
   if (command.type !== 'sale.complete') return command
   const { ticketId, customerId, ...data } = command.data
   const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
-    typeof id === 'string' && !findById(rows, id) && !outbox.some((other) => other.data.id === id)
+    typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
   const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
   const noCustomer = isGone(customerId, state.customers)
   if (!noTicket && !noCustomer) return command

@@ -241,14 +241,24 @@ test('a table that was served and paid offline counts, though its dish was switc
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: order?.id }] })
 })
 
-test('a refused sale stays with a ticket that another till has closed', async () => {
+test('a refused sale stays with a ticket that another till has closed, or that a PIN may still open', async () => {
   const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
-  const state = [open, coffee('s0', { ticketId: 't1' })].reduce(applyCommand, shop())
+  const closed = [open, coffee('s0', { ticketId: 't1' })].reduce(applyCommand, shop())
   const late = coffee('s1', { ticketId: 't1' })
-  const rejected = [{ id: late.id, code: 'UNKNOWN_TICKET', message: '', status: 409, at: late.at, command: late }]
-  const till = await openWindow(createMemoryStorage(workspace({ state, rejected })))
-  await till.requeue(late.id)
-  expect(till.screen.envelope?.outbox).toEqual([late])
+  const row = (sent: ClientCommand, code: string) => ({
+    id: sent.id,
+    code,
+    message: '',
+    status: 409,
+    at: '',
+    command: sent,
+  })
+  const refused = row(late, 'UNKNOWN_TICKET')
+  for (const more of [{ state: closed, rejected: [refused] }, { rejected: [row(open, 'GRANT_REVOKED'), refused] }]) {
+    const till = await openWindow(createMemoryStorage(workspace(more)))
+    await till.requeue(late.id)
+    expect(till.screen.envelope?.outbox).toEqual([late])
+  }
 })
 
 test('a server put back from an older copy makes no receipt number come twice', async () => {

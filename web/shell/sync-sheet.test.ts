@@ -85,7 +85,12 @@ test('the sheet shows what waits; the demo sends nothing and says so', () => {
 test('a refusal is signed again only with a grant that still holds', async () => {
   const pin = { value: '4711' }
   const form = { elements: { namedItem: () => pin } } as unknown as HTMLFormElement
-  const rejected = [refusal('STAFF_GRANT_EXPIRED')]
+  const others = [
+    refusal('GRANT_REVOKED', { id: 'r0' }),
+    refusal('X', { id: 'content' }),
+    refusal('GRANT_REVOKED', { id: 'ben', command: command('shift.open', {}, { actor: 'ben' }) }),
+  ]
+  const rejected = [...others, refusal('STAFF_GRANT_EXPIRED')]
   const sign = async (expiresAt: number) => {
     const sheet = sheetOver({ rejected }, { grant: 'fresh', expiresAt })
     sheet.resignRejected('r1')
@@ -94,5 +99,6 @@ test('a refusal is signed again only with a grant that still holds', async () =>
   }
   await expect(sign(Date.parse(NOW))).rejects.toThrow('Sign in online again')
   expect(pin.value).toBe('')
-  expect(await sign(Date.parse(NOW) + 1)).toEqual([['r1', { grant: 'fresh' }]])
+  // All that this member did offline, in its order.
+  expect(await sign(Date.parse(NOW) + 1)).toEqual(['r0', 'r1'].map((id) => [id, { grant: 'fresh' }]))
 })

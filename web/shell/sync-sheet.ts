@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
+import { RESIGN_CODES } from '../device/quarantine.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
@@ -14,14 +15,6 @@ import { moneyBox } from './money-box.ts'
 
 /** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
 
-/** Refused for who signed it, not for what it holds: a fresh PIN sends it again. */
-export const RESIGN_CODES: readonly string[] = [
-  'STAFF_GRANT_EXPIRED',
-  'STAFF_ACCESS_CHANGED',
-  'STAFF_GRANT_INVALID',
-  'STAFF_GRANT_REQUIRED',
-  'GRANT_REVOKED',
-]
 const SHOWN_COMMANDS = 10
 const PHONE = '(max-width: 699px)'
 
@@ -138,12 +131,13 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     if (phone && !client.envelope?.demo && !client.networkDown()) await syncAndShow()
   }
 
-  async function sendAgain(id: string, grant?: string): Promise<void> {
-    await syncer.requeue(id, grant ? { grant } : {})
+  async function sendAgain(ids: readonly string[], grant?: string): Promise<void> {
+    for (const id of ids) await syncer.requeue(id, grant ? { grant } : {})
     syncStatus()
     await syncAndShow()
   }
 
+  /** Rights that change refuse all that a member did offline: one PIN sends it again, in its order. */
   function resignRejected(id: string): void {
     const row = refusal(id)
     const author = row && authorOf(row)
@@ -156,7 +150,11 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
         try {
           const grant = await verifyStaffPin(author.id, pin.value)
           if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
-          await sendAgain(id, grant.grant)
+          const unsigned = (client.envelope?.rejected ?? []).filter(
+            (other) => other.id === id || (other.command.actor === author.id && RESIGN_CODES.includes(other.code)),
+          )
+          const ids = unsigned.map((other) => other.id)
+          await sendAgain(ids, grant.grant)
         } catch (error) {
           pin.value = ''
           throw error
@@ -180,7 +178,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     sync: syncAndShow,
     'sync-status': openAndSync,
     'sync-resign': ({ dataset }) => resignRejected(dataset.id ?? ''),
-    'sync-retry': ({ dataset }) => sendAgain(dataset.id ?? ''),
+    'sync-retry': ({ dataset }) => sendAgain([dataset.id ?? '']),
     'sync-money-resolve': settleMoney,
     'sync-keep': async ({ dataset }) => {
       await syncer.keep(dataset.id ?? '')
