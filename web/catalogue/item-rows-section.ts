@@ -1,7 +1,7 @@
 import type { RowCells, StockCell, VariantCells } from '../../shared/catalogue/item-rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item, LegacyModifier, Variant } from '../../shared/schemas/items.ts'
-import { stockOf } from '../../shared/stock/ledger.ts'
+import { pooledAt, stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { facet, TELLS } from '../ui/facet.ts'
@@ -61,6 +61,12 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid'>, { boundSto
     const bound = boundStore()
     const stores = client.state.stores.filter((store) => !bound || store.id === bound)
     return stores.map(({ id, name }) => {
+      // Counted before the item had variants: what somebody typed for one of them would count on top.
+      const shared = opened && pooledAt(opened, id) ? stockOf(opened, id) : 0
+      if (shared) {
+        const attrs = { readonly: true, tabindex: -1 }
+        return numberCell({ col: 'stock', label: t('item.col.sharedStock', { store: name }), value: shared, attrs })
+      }
       const value = opened ? (variant ? stockOf(opened, id, variant.id) : 0) : ''
       return numberCell({
         col: 'stock',
@@ -74,7 +80,8 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid'>, { boundSto
 
   function variantRow(variant?: Variant): Markup {
     const { id = client.uid(), sku, barcode, active = true } = variant ?? {}
-    const held = opened && client.state.stores.some((store) => variant && stockOf(opened as Item, store.id, id) !== 0)
+    const holds = (item: Item, storeId: string) => !pooledAt(item, storeId) && stockOf(item, storeId, id) !== 0
+    const held = variant && client.state.stores.some((store) => opened && holds(opened, store.id))
     return editRow({ id, attrs: { 'data-held': held && t('item.row.hasStock') } }, [
       priceCells(variant ?? {}),
       textCell({ col: 'sku', label: t('item.col.sku'), value: sku, attrs: { maxlength: MAX_CODE } }),

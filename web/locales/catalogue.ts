@@ -168,6 +168,11 @@ export const catalogue = {
   'item.col.barcode': { en: 'Barcode', id: 'Barcode', fr: 'Code-barres' },
   'item.col.opening': { en: 'Opening stock · {store}', id: 'Stok awal · {store}', fr: 'Stock initial · {store}' },
   'item.col.stock': { en: 'Stock · {store}', id: 'Stok · {store}', fr: 'Stock · {store}' },
+  'item.col.sharedStock': {
+    en: 'Stock · {store}, all variants',
+    id: 'Stok · {store}, semua varian',
+    fr: 'Stock · {store}, toutes variantes',
+  },
   'item.col.active': { en: 'Active', id: 'Aktif', fr: 'Actif' },
   'item.row.up': { en: 'Move up', id: 'Pindah ke atas', fr: 'Monter' },
   'item.row.down': { en: 'Move down', id: 'Pindah ke bawah', fr: 'Descendre' },
