@@ -121,6 +121,16 @@ test('what was ordered stays payable once its item is switched off, and no more 
   expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
+test('an order taken offline arrives whole, though a dish of it was switched off meanwhile', () => {
+  const before = { at: '2026-03-02T03:00:00.000Z' }
+  const off = command('entity.upsert', { id: 'cake', active: false }, { entity: 'items' })
+  const dinner = { id: 't', lines: [line('cake'), line('coffee')] }
+  const state = run(cafe(), off, command('ticket.save', dinner, before), command('ticket.lines.add', dinner, before))
+  expect(ticket(state).lines).toHaveLength(4)
+  expect(run(state, pay(state, 100_000)).sales[0]?.total).toBe(100_000)
+  expect(refusal(() => run(state, command('ticket.lines.add', dinner)))).toContain('ITEM_INACTIVE')
+})
+
 test('an open table is served and paid as it began, whatever of its order was switched off since', () => {
   const begun = { customerId: 'budi', storeId: 'main', orderTypeId: 'club' }
   const off = (entity: string, id: string) => command('entity.upsert', { id, active: false }, { entity })

@@ -47,11 +47,24 @@ export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_
 }
 
 /**
+ * Whether the catalogue has changed since. A till without its network took the order by the one before, and judged it by
+ * that: refused now, its guests would eat what nobody pays.
+ */
+function isOlderThanCatalogue(state: State, at: string): boolean {
+  const { items, modifierGroups, priceLists, orderTypes, stores, customers } = state
+  return [items, modifierGroups, priceLists, orderTypes, stores, customers].some((rows) =>
+    rows?.some(({ updatedAt = '' }) => updatedAt > at),
+  )
+}
+
+/**
  * The total of what a ticket holds or is about to; every rule of a sale may refuse it. Lines that only change their
  * ticket are `held`: they stay, whatever was switched off since.
  */
 export function ticketTotal(state: State, payload: object, at?: string, held = false): number {
-  return computeBasket(state, payload, { allowedKeys: ticketKeys, held, ...(at !== undefined && { at }) }).total
+  if (at === undefined) return computeBasket(state, payload, { allowedKeys: ticketKeys, held }).total
+  const options = { allowedKeys: ticketKeys, at, held: held || isOlderThanCatalogue(state, at) }
+  return computeBasket(state, payload, options).total
 }
 
 type Marked = Pick<Ticket, 'revision' | 'version'>
