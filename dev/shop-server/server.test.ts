@@ -52,6 +52,19 @@ test('a member whose rights changed signs in again; what the till refused shows 
   expect(await owner('GET /api/rejections?storeId=main')).toMatchObject([200, { rows: [row] }])
 })
 
+test('a discount that the owner allows while the basket is open is taken with the catalogue of the basket', async () => {
+  const { push, till, owner } = await openTill()
+  const limit = (discountPercent: number) =>
+    command('entity.upsert', { id: 'cashier', base: 'cashier', limits: { discountPercent } }, { entity: 'roles' })
+  await owner('POST /api/commands', { commands: [limit(5)] })
+  const [, { catalogVersion }] = await till('GET /api/bootstrap')
+  await owner('POST /api/commands', { commands: [limit(20)] })
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: '4711', deviceId: 'till-1' })
+  const discount = { type: 'percent', value: 20, name: 'Friend', reasonId: 'regular' }
+  const sale = { discount, payments: [{ methodId: 'cash', amount: 20_000 }] }
+  expect(await push(coffee({ grant: String(grant), catalogVersion: String(catalogVersion) }, sale))).toEqual([200])
+})
+
 test('nothing sent later under the id of a refused sale hides the money it took', async () => {
   const { push, owner, grant } = await openTill()
   const sold = coffee({}, { number: 'K7-1' })
