@@ -71,6 +71,12 @@ test.each<[string, object, string]>([
   expect(refusal(() => run(state, record)).split(':')[0]).toBe(code)
 })
 
+test('variants that got their item’s old stock are counted one by one, and fill it together', () => {
+  const lines = variants.map(({ id }, index) => ({ itemId: 'A', variantId: id, quantity: 3 - index }))
+  expect(at(run(stocked({ variants }), count('inventory_count', ...lines)), 'main')).toBe(5)
+  expect(at(run(stocked({ variants, stockByStore: {} }), count('inventory_count', ...lines)), 'main')).toBe(5)
+})
+
 test('a reception brings its cost along where the shop keeps averages', () => {
   const receive = count(
     'reception',
