@@ -68,8 +68,12 @@ test.each([
 
 test('a type that is off, or of another store, is never chosen', () => {
   const orderTypes = [type('takeaway', { active: false }), type('delivery', { storeIds: ['north'] }), type('dine_in')]
-  const { ui } = till({ orderTypes }, { usual: 'takeaway' })
+  const tickets = [{ id: 't1', lines: [], orderTypeId: 'takeaway' }] as unknown as State['tickets']
+  const { page, ui } = till({ orderTypes, tickets }, { usual: 'takeaway' })
   expect([ui.chosen(), ui.types().map(({ id }) => id)]).toEqual([undefined, ['dine_in']])
+  // But for the guests who ordered as it.
+  page.currentTicket = 't1'
+  expect([ui.chosen()?.id, ui.types().map(({ id }) => id)]).toEqual(['takeaway', ['dine_in', 'takeaway']])
 })
 
 test('another total is shown before it counts; the same one needs no question', () => {

@@ -34,9 +34,16 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   // ---------- which one it is ----------
 
-  /** Those a shop has set up; the ones that it never touched leave the till as it was. */
-  const types = (): OrderType[] =>
-    offeredOrderTypes(page.basketCatalog?.orderTypes ?? client.state.orderTypes, page.activeStore)
+  /**
+   * Those a shop has set up; the ones that it never touched leave the till as it was. A table whose type was switched off
+   * since stays with it, and with its prices.
+   */
+  function types(): OrderType[] {
+    const known = page.basketCatalog?.orderTypes ?? client.state.orderTypes
+    const offered = offeredOrderTypes(known, page.activeStore)
+    const own = findById(known, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
+    return own && !offered.includes(own) ? [...offered, own] : offered
+  }
 
   const atTable = (): boolean => page.currentTicket !== null || page.pendingTicketName !== ''
 
