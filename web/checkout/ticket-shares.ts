@@ -79,8 +79,9 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
     const methods = client.state.paymentMethods
     const method = findById(methods, share.methodId)
     const cash = methods.find(({ type, active }) => type === 'cash' && active !== false)
-    // Nothing goes back by QRIS.
-    const methodId = (share.type === 'qris' && cash?.id) || share.methodId
+    // Nothing goes back by QRIS, nor by a method that the shop has deleted since.
+    const returns = method !== undefined && !['qris', 'account'].includes(method.type)
+    const methodId = returns || !cash ? share.methodId : cash.id
     const title = t('ticketPay.refund')
     const notice = `${method?.name ?? share.name} · ${client.money(share.amount)}`
     askReason('void', { title, notice, submit: title }, async ({ reason }) => {

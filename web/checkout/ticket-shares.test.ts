@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import { createTicketShares } from './ticket-shares.ts'
+
+test('a share goes back in cash once its method was deleted', async () => {
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'transfer', amount: 10_000 })
+  const open = run(shop(), command('ticket.save', { id: 't1', lines }), share)
+  const gone = command('entity.delete', { id: 'transfer' }, { entity: 'paymentMethods' })
+  const client = {
+    state: run(open, gone),
+    money: String,
+    currentShift: () => undefined,
+    uid: () => 'back',
+    async command(type: string, data: object) {
+      client.state = run(client.state, command(type, { ...data }))
+    },
+    closeModal() {},
+    render() {},
+    toast() {},
+  }
+  let given: unknown
+  const { refundPart } = createTicketShares(client as unknown as Client, (_kind, _options, submit) => {
+    given = submit({ reason: 'Pays for all' })
+  })
+  refundPart(share.id)
+  await given
+  expect(client.state.ticketPayments?.at(-1)).toMatchObject({ kind: 'refund', methodId: 'cash', amount: 10_000 })
+})
