@@ -16,6 +16,15 @@ import { basketDue } from './sale-data.ts'
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
 
+/** Those at work now, with the fees that the basket was frozen with: the customer pays what the receipt will say. */
+function methodsOf(state: State, catalog: State): PaymentMethod[] {
+  const frozen = payMethods(catalog)
+  return payMethods(state).flatMap(({ id, qrImage }) => {
+    const method = findById(frozen, id)
+    return method ? { ...method, ...(qrImage !== undefined && { qrImage }) } : []
+  })
+}
+
 function checkoutType(live: State, catalog: State, { orderTypeId }: SalePayload): OrderType | null {
   if (!orderTypeId) return null
   return findById(orderTypeList(catalog), orderTypeId) ?? findById(orderTypeList(live), orderTypeId) ?? null
@@ -39,7 +48,7 @@ export function openSession(
   const pricedAt = client.now()
   const total = basketDue(calculateSale(catalog, { ...payload, pricedAt }))
   const orderType = checkoutType(state, catalog, payload)
-  const methods = payMethods(state).filter(
+  const methods = methodsOf(state, catalog).filter(
     (method) => typeAllowsMethod(orderType, method) && (providers || paymentProvider(method) === 'manual'),
   )
   const [first] = methods
