@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
@@ -104,6 +105,23 @@ function standingAlone(envelope: Envelope, command: ClientCommand): ClientComman
   return { ...command, data: { ...data, ...(!noTicket && { ticketId }), ...(!noCustomer && { customerId }) } }
 }
 
+/**
+ * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
+ * money is there all the same, and counts in the shift that is open now.
+ */
+function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { shifts, sales } = envelope.state
+  const { shiftId, storeId, saleId } = command.data
+  if (typeof shiftId !== 'string') return command
+  const shift = findById(shifts, shiftId)
+  if (shift ? shift.status === 'open' : mayCome(envelope, shiftId)) return command
+  const shop = storeId ?? shift?.storeId ?? findById(sales, saleId)?.storeId ?? MAIN_STORE
+  const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
+  const keeper = open.find((row) => row.staffId === command.actor)
+  const now = keeper ?? open.find((row) => row.deviceId === command.deviceId) ?? open[0]
+  return now ? { ...command, data: { ...command.data, shiftId: now.id } } : command
+}
+
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
 export function requeued(
   envelope: Envelope,
@@ -113,7 +131,7 @@ export function requeued(
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
-  const command = standingAlone(envelope, { ...row.command, ...patch })
+  const command = inOpenShift(envelope, standingAlone(envelope, { ...row.command, ...patch }))
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { EngineError } from '../../shared/core/errors.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command, item, shop } from '../../shared/testing/shop.ts'
+import { command, item, openShift, shop } from '../../shared/testing/shop.ts'
 import type { CartSnapshot, Envelope } from './envelope.ts'
 import { openWindow } from './fake-window.ts'
 import { createMemoryStorage } from './memory-storage.ts'
@@ -209,26 +209,34 @@ test('a refused sale sent again in vain keeps its money, and its number once the
   expect(nextReceiptNumber(till.screen.envelope as Envelope, 'A')).toBe('A-8')
 })
 
-test('a table that was served and paid offline counts, though its dish was switched off and its customer deleted since', async () => {
-  const off = command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' })
-  const budi = { customers: [{ id: 'budi', name: 'Budi' }] }
-  let server = applyCommand(shop(), off)
-  const refused = (sent: ClientCommand) => {
+/** A shop that judges what it is sent, and what it then holds. */
+function judging(state: State) {
+  const shop = { state }
+  const refused = (sent: ClientCommand, frozen: CatalogSnapshot) => {
     try {
-      server = applyWithCatalog(server, sent, buildCatalogSnapshot(shop()), applyCommand)
+      shop.state = applyWithCatalog(shop.state, sent, frozen, applyCommand)
       return []
     } catch (error) {
       return [{ id: sent.id, code: (error as EngineError).code }]
     }
   }
-  const till = await openWindow(createMemoryStorage(workspace({ state: shop(budi) })), {
-    '/api/commands': (body) => {
+  const routes = (frozen: CatalogSnapshot) => ({
+    '/api/commands': (body: unknown) => {
       const { commands } = body as { commands: ClientCommand[] }
-      const rejected = commands.flatMap(refused)
+      const rejected = commands.flatMap((sent) => refused(sent, frozen))
       return { accepted: commands.flatMap(({ id }) => (rejected.some((row) => row.id === id) ? [] : id)), rejected }
     },
-    '/api/bootstrap': () => ({ state: server }),
+    '/api/bootstrap': () => ({ state: shop.state }),
   })
+  return { shop, routes }
+}
+
+test('a table that was served and paid offline counts, though its dish was switched off and its customer deleted since', async () => {
+  const off = command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' })
+  const budi = { customers: [{ id: 'budi', name: 'Budi' }] }
+  const { shop: server, routes } = judging(applyCommand(shop(), off))
+  const storage = createMemoryStorage(workspace({ state: shop(budi) }))
+  const till = await openWindow(storage, routes(buildCatalogSnapshot(shop())))
   await till.enqueue(command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] }))
   await till.enqueue(coffee('s1', { ticketId: 't1', customerId: 'budi' }))
   await till.sync(false)
@@ -237,8 +245,22 @@ test('a table that was served and paid offline counts, though its dish was switc
 
   await till.requeue(sale?.id ?? '')
   await till.sync(false)
-  expect(server.sales.map(({ total }) => total)).toEqual([25_000])
+  expect(server.state.sales.map(({ total }) => total)).toEqual([25_000])
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: order?.id }] })
+})
+
+test('what was sold offline in a shift that was counted elsewhere counts in the next one, once it is sent again', async () => {
+  const early = shop({ shifts: [openShift('early')] })
+  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+  const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
+  await till.enqueue(coffee('s1', { shiftId: 'early' }))
+  await till.sync(false)
+  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED' }])
+
+  await till.enqueue(command('shift.open', { id: 'late' }))
+  await till.requeue(till.screen.envelope?.rejected?.[0]?.id ?? '')
+  await till.sync(false)
+  expect(server.state.sales).toMatchObject([{ id: 's1', shiftId: 'late' }])
 })
 
 test('a refused sale stays with a ticket that another till has closed, or that a PIN may still open', async () => {
