@@ -90,6 +90,7 @@ test('an order number is trimmed, and blanks alone are none', () => {
 
 const account = { methodId: 'acc', name: 'On account', type: 'account', amount: 1 }
 const cash = { methodId: 'cash', name: 'Cash', type: 'cash', amount: 1 }
+const held = { ...account, ticketPaymentId: 'p1' }
 const ref = { orderTypeId: 'rides', externalRef: 'ab-12' }
 
 test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
@@ -126,6 +127,7 @@ test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
     [account],
     'PAYMENT_METHOD_NOT_ALLOWED: data.payments[0]: order type "Old" does not accept On account',
   ],
+  ['a share taken before its method was taken off the list', { orderTypeId: 'old' }, [held], 'passed'],
   [
     'a customer whose phone is blank',
     { orderTypeId: 'phoned', customerId: 'blank' },

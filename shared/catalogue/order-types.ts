@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { assertId, assertString, findById } from '../core/validate.ts'
+import { heldPart } from '../sale/held-parts.ts'
 import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
@@ -128,6 +129,8 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
   const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
   const label = labelOf(type)
   for (const [index, row] of payments.entries()) {
+    // Taken on the open ticket, while the type still took it.
+    if (heldPart(row)) continue
     const method = row.name || row.methodId
     if (type.kind === 'platform' && row.type !== 'account') {
       refuse(`[${index}]: a ${label} order is settled on the platform's account, not by ${method}`)
