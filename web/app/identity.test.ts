@@ -34,3 +34,10 @@ test('a manager sells into the drawer at hand, also when another till opened fir
     'at-till-1',
   ])
 })
+
+test('whoever looks at a store while it is deleted goes on in another', () => {
+  const page = Object.assign(createPageMemory('2026-03-02'), { activeStore: 'gone' })
+  const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd' }) as Envelope
+  createIdentity({ page, envelope, host: 'app', preferences: undefined, shows: () => true }).applyBoundStore()
+  expect(page.activeStore).toBe('main')
+})

@@ -94,10 +94,10 @@ export function createIdentity({ page, envelope, host, preferences, shows }: Ide
     }
   }
 
-  /** Keeps the page in a shop that this session may work in. */
+  /** Keeps the page in a shop that this session may work in, and that still exists. */
   function applyBoundStore(): void {
-    const stores = envelope()?.state.stores ?? []
-    const allowed = storeAllowed(page.activeStore) ? undefined : stores.find((store) => storeAllowed(store.id))?.id
+    const stores = (envelope()?.state.stores ?? []).filter((store) => storeAllowed(store.id))
+    const allowed = findById(stores, page.activeStore) ? undefined : stores[0]?.id
     const target = boundStore() ?? allowed
     if (target && target !== page.activeStore) chooseStore(target)
   }

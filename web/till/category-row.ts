@@ -1,9 +1,10 @@
+import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { dataAttr, iconButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
-import { ALL_ITEMS } from './tile-catalogue.ts'
+import { ALL_ITEMS, FAVORITES } from './tile-catalogue.ts'
 
 /** Pixels by which a row may miss its end without anybody seeing it. */
 const NEAR = 2
@@ -25,11 +26,14 @@ export function createCategoryRow(
   })
 
   function categoryRow(favorites?: Markup | false): Markup {
+    const { categories } = client.state
+    // Deleted in the office while it was shown: its tiles stand elsewhere now.
+    if (page.category !== FAVORITES && !findById(categories, page.category)) page.category = ALL_ITEMS
     const chip = (id: string, name: string) => {
       const on = id === page.category
       return html`<button type="button" class="chip${on && ' active'}" aria-pressed="${String(on)}" ${dataAttr('category', id)}>${name}</button>`
     }
-    const names = client.state.categories.map(({ id, name }) => chip(id, name))
+    const names = categories.map(({ id, name }) => chip(id, name))
     const more = iconButton('chevron', t('pos.moreCategories'), 'categories-more')
     const group = { class: 'chips categories', role: 'group', 'aria-label': t('common.category') }
     const chips = live('div', group, favorites, chip(ALL_ITEMS, t('pos.allItems')), names)

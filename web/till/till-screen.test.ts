@@ -39,12 +39,21 @@ test('a long catalogue is drawn by pages, and searched by name and code', () => 
 })
 
 test('a search that its category has nothing for shows what the others have', () => {
-  const till = fakeTill({ items: [item('tea', 1, { categoryId: 'drinks' }), item('rice', 1, { categoryId: 'food' })] })
+  const till = fakeTill({
+    items: [item('tea', 1, { categoryId: 'drinks' }), item('rice', 1, { categoryId: 'food' })],
+    categories: [{ id: 'drinks', name: 'Drinks' }],
+  })
   Object.assign(till.page, { category: 'drinks', search: 'ric' })
   expect(tile(till, 'rice')).not.toBe('')
   expect(plainText(till.screen.pages.pos())).toContain('Nothing like this in the chosen category.')
   till.page.search = 'te'
   expect(plainText(till.screen.pages.pos())).not.toContain('Nothing like this')
+})
+
+test('a category that is deleted while it is shown gives way to all items', () => {
+  const till = fakeTill({ items: [item('tea', 1)] })
+  till.page.category = 'gone'
+  expect(tile(till, 'tea')).not.toBe('')
 })
 
 test('an item made after the basket began waits for the next one', () => {
