@@ -84,3 +84,11 @@ test('a ticket open in two windows ends in both, and stays where it was opened a
   saver.follow(laidAside, sold)
   expect(page).toMatchObject({ basket: [added], ticketLines: null, currentTicket: null })
 })
+
+test('a customer who is deleted while they are served leaves the basket to be sold', () => {
+  const { page, saver, envelope } = device()
+  const known = { ...envelope(), state: shop({ customers: [{ id: 'budi', name: 'Budi' }] }) }
+  Object.assign(page, { customerId: 'budi', redeemedPoints: 5, basketDiscount: { type: 'fixed', value: 500 } })
+  saver.follow(known, envelope())
+  expect(page).toMatchObject({ customerId: '', redeemedPoints: 0, basketDiscount: 0 })
+})

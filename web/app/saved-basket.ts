@@ -5,7 +5,7 @@ import { endedIn } from '../device/ended-lines.ts'
 import type { CartSnapshot, Envelope } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { PageMemory } from './client.ts'
-import { resetBasket } from './page-memory.ts'
+import { attachCustomer, resetBasket } from './page-memory.ts'
 
 /** The Android app takes the whole workspace at each write, so a burst of taps is written once. */
 const PAUSE = 100
@@ -89,8 +89,14 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     frozen = on
   }
 
-  /** Lets go of what another window, which had the same basket open, has sold or saved as a ticket. */
+  /** Lets go of a deleted customer, and of what another window with the same basket has sold or saved as a ticket. */
   function follow(before: Envelope, next: Envelope): void {
+    const [known, customers] = [before.state.customers, next.state.customers]
+    const isDeleted = known !== customers && findById(known, page.customerId) && !findById(customers, page.customerId)
+    if (isDeleted) {
+      attachCustomer(page, '')
+      schedule()
+    }
     if (frozen || String(next.endedLines ?? '') === String(before.endedLines ?? '')) return
     const revision = ({ state }: Envelope) => findById(state.tickets, page.currentTicket)?.revision
     const ticketMoved = page.currentTicket !== null && revision(before) !== revision(next)
