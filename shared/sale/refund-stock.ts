@@ -20,11 +20,14 @@ function stillStocked(state: State, { itemId, variantId }: FrozenComponent): boo
   return item !== undefined && (variantId === null || findById(item.variants, variantId) !== undefined)
 }
 
-function goodsChange(state: State, line: RefundLine): Pick<StockChange, 'itemId' | 'variantId'> | null {
-  const { itemId, variantId } = line
+type Goods = Pick<StockChange, 'itemId' | 'variantId'>
+
+function goodsChange(state: State, { itemId, variantId }: RefundLine, storeId: string): Goods | null {
   const item = findById(state.items, itemId)
   if (!item || item.trackStock === false) return null
-  return itemHasVariants(item) && !findById(item.variants, variantId) ? null : { itemId, variantId }
+  // What was sold before the item had variants goes back where the store still counts them all together.
+  const fits = !itemHasVariants(item) || (variantId ? findById(item.variants, variantId) : pooledAt(item, storeId))
+  return fits ? { itemId, variantId } : null
 }
 
 /** What one line puts back: its options' ingredients, then its recipe or, without one, the item itself. */
@@ -34,7 +37,7 @@ function lineChanges(state: State, line: RefundLine, { id, originalSaleId, store
     componentStockChanges(components, storeId, 1, INGREDIENT, reason)
   const options = returned(line.optionComponents?.filter((component) => stillStocked(state, component)))
   if (line.stockComponents?.length) return [...options, ...returned(line.stockComponents)]
-  const goods = goodsChange(state, line)
+  const goods = goodsChange(state, line, storeId)
   const delta = line.baseQuantity ?? line.quantity
   return goods ? [...options, { ...goods, storeId, delta, type: 'refund', reason }] : options
 }

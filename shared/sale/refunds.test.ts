@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
 import type { RefundRow, SaleRow } from './receipt-rows.ts'
@@ -165,6 +166,17 @@ describe('putting the goods back', () => {
     }
     const after = run(changed, give([line(1), line(2)]))
     expect([stockOf(after, 'syrup'), stockOf(after, 'milk'), stockOf(after, 'mug')]).toEqual([{ vanilla: 4 }, 10, 10])
+  })
+
+  it('takes back what was sold before its item had variants, unless each is counted by itself', () => {
+    const state = run(cafe({ items: [tracked('mug', 10)] }), sell([{ itemId: 'mug', quantity: 2 }]))
+    const variants = [{ id: 'blue', name: 'Blue', price: 1_000 }]
+    const since = (stock: Item['stockByStore']) => ({
+      ...state,
+      items: state.items.map((row) => ({ ...row, variants, stockByStore: stock }) as Item),
+    })
+    expect(stockOf(run(since({ main: 8 }), give([line(1, 2)])), 'mug')).toBe(10)
+    expect(stockOf(run(since({ main: { blue: 8 } }), give([line(1, 2)])), 'mug')).toEqual({ blue: 8 })
   })
 
   it('brings goods back at the cost they were sold at, in base units', () => {
