@@ -196,6 +196,9 @@ test('a dish that comes in sizes since it was ordered costs what it did; who ord
   const sizes = command('entity.upsert', { id: 'cake', variants }, { entity: 'items' })
   const state = run(cafe(), open(line('cake')), send(), sizes)
   expect(run(state, pay(state, 30_000)).sales[0]?.total).toBe(30_000)
+  const stock = { trackStock: true, stockByStore: { main: 9 } }
+  const counted = { ...state, items: state.items.map((row) => (row.id === 'cake' ? { ...row, ...stock } : row)) }
+  expect(run(counted, pay(counted, 30_000)).stockMovements).toMatchObject([{ itemId: 'cake', after: 8 }])
   expect(refusal(() => run(state, add(line('cake'))))).toContain('VARIANT_REQUIRED')
   expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
