@@ -96,7 +96,7 @@ const mayCome = ({ outbox, rejected = [] }: Envelope, id: string): boolean =>
 function standingAlone(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { state } = envelope
   if (command.type !== 'sale.complete') return command
-  const { ticketId, customerId, ...data } = command.data
+  const { ticketId, customerId = null, ...data } = command.data
   const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
     typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
   const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
@@ -107,19 +107,23 @@ function standingAlone(envelope: Envelope, command: ClientCommand): ClientComman
 
 /**
  * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
- * money is there all the same, and counts in the shift that is open now.
+ * money is there all the same, and counts in the shift that is open now; what was to void a sale that is counted gives it
+ * back instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { shifts, sales } = envelope.state
-  const { shiftId, storeId, saleId } = command.data
+  const { void: voids, reasonId, ...data } = command.data
+  const sale = findById(sales, data.saleId)
+  const shiftId = voids === true ? sale?.shiftId : data.shiftId
   if (typeof shiftId !== 'string') return command
   const shift = findById(shifts, shiftId)
   if (shift ? shift.status === 'open' : mayCome(envelope, shiftId)) return command
-  const shop = storeId ?? shift?.storeId ?? findById(sales, saleId)?.storeId ?? MAIN_STORE
+  const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
   const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
   const keeper = open.find((row) => row.staffId === command.actor)
   const now = keeper ?? open.find((row) => row.deviceId === command.deviceId) ?? open[0]
-  return now ? { ...command, data: { ...command.data, shiftId: now.id } } : command
+  if (!now) return command
+  return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
 }
 
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */

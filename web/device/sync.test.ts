@@ -249,18 +249,26 @@ test('a table that was served and paid offline counts, though its dish was switc
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: order?.id }] })
 })
 
-test('what was sold offline in a shift that was counted elsewhere counts in the next one, once it is sent again', async () => {
-  const early = shop({ shifts: [openShift('early')] })
+test('what was sold and voided offline in a shift that was counted elsewhere counts in the next one', async () => {
+  const early = applyCommand(shop({ shifts: [openShift('early')] }), coffee('s1', { shiftId: 'early' }))
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
-  await till.enqueue(coffee('s1', { shiftId: 'early' }))
+  const lines = [{ lineId: 1, quantity: 1 }]
+  const why = { reason: 'Entry error', reasonId: 'void-entry-error' }
+  await till.enqueue(command('sale.refund', { id: 'r1', saleId: 's1', void: true, lines, ...why }))
+  await till.enqueue(coffee('s2', { shiftId: 'early' }))
   await till.sync(false)
-  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED' }])
+  const refused = till.screen.envelope?.rejected ?? []
+  expect(refused.map(({ code }) => code)).toEqual(['VOID_SHIFT_CLOSED', 'SHIFT_CLOSED'])
 
   await till.enqueue(command('shift.open', { id: 'late' }))
-  await till.requeue(till.screen.envelope?.rejected?.[0]?.id ?? '')
+  for (const { id } of refused) await till.requeue(id)
   await till.sync(false)
-  expect(server.state.sales).toMatchObject([{ id: 's1', shiftId: 'late' }])
+  expect(server.state.sales.map(({ id, shiftId }) => [id, shiftId])).toEqual([
+    ['s1', 'early'],
+    ['r1', 'late'],
+    ['s2', 'late'],
+  ])
 })
 
 test('a refused sale stays with a ticket that another till has closed, or that a PIN may still open', async () => {
