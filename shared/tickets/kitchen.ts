@@ -8,6 +8,7 @@ import type { State } from '../state/model.ts'
 import { settleArrivals, stationPicture } from './kitchen-data.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import { freezeTicketLines, latestSlip, newSlip, slipDelta, ticketDiningOption } from './slips.ts'
+import { isOlderThanCatalogue } from './ticket-record.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   new: ['preparing', 'ready', 'cancelled'],
@@ -29,7 +30,9 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   assertModifierRules(state, ticket.lines, 'ticket.lines')
   const previous = latestSlip(state, ticket.id, stationId)
   const { lines: had } = stationPicture(state, ticket.id, stationId)
-  const lines = freezeTicketLines(state, ticket.lines, { sent: had })
+  // The cook says what has run out meanwhile; the rest of an order that comes late is made.
+  const sent = isOlderThanCatalogue(state, command.at) ? null : had
+  const lines = freezeTicketLines(state, ticket.lines, { sent })
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = ticket.name ?? ''
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''

@@ -129,6 +129,17 @@ test('an order taken offline arrives whole, though a dish of it was switched off
   expect(ticket(state).lines).toHaveLength(4)
   expect(run(state, pay(state, 100_000)).sales[0]?.total).toBe(100_000)
   expect(refusal(() => run(state, command('ticket.lines.add', dinner)))).toContain('ITEM_INACTIVE')
+
+  // The cook sees it all, too.
+  const cooked = (shown: State, type: string) =>
+    dishes(run(shown, command(type, { ticketId: 't' }, before)).kitchenOrders.flatMap((slip) => slip.lines))
+  const all = [
+    ['cake', 2],
+    ['coffee', 2],
+  ]
+  expect(cooked(state, 'kitchen.send')).toEqual(all)
+  expect(cooked(run(state, command('plugins.enable', { id: 'production' })), 'production.send')).toEqual(all)
+  expect(refusal(() => run(state, send()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 })
 
 test('an open table is served and paid as it began, whatever of its order was switched off since', () => {

@@ -50,7 +50,7 @@ export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_
  * Whether the catalogue has changed since. A till without its network took the order by the one before, and judged it by
  * that: refused now, its guests would eat what nobody pays.
  */
-function isOlderThanCatalogue(state: State, at: string): boolean {
+export function isOlderThanCatalogue(state: State, at: string): boolean {
   const { items, modifierGroups, priceLists, orderTypes, stores, customers } = state
   return [items, modifierGroups, priceLists, orderTypes, stores, customers].some((rows) =>
     rows?.some(({ updatedAt = '' }) => updatedAt > at),

@@ -1,5 +1,6 @@
 import { ticketAllergy } from '../../catalogue/allergens.ts'
 import { assertModifierRules } from '../../catalogue/modifiers.ts'
+import { asOrdered } from '../../catalogue/ordered-items.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, findById, type PlainObject } from '../../core/validate.ts'
@@ -9,6 +10,7 @@ import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { settleArrivals } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder } from '../../tickets/rows.ts'
+import { isOlderThanCatalogue } from '../../tickets/ticket-record.ts'
 import { lineHeld } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
 import { productionActive, productionSetting } from './settings.ts'
@@ -86,7 +88,9 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
   changeTicket(state, ticketId, data, mode)
-  const plan = planSend(state, ticketId, mode)
+  // The cook says what has run out meanwhile; the rest of an order that comes late is made.
+  const isLate = isOlderThanCatalogue(state, command.at)
+  const plan = planSend(isLate ? { ...state, items: state.items.map(asOrdered) } : state, ticketId, mode)
   const { source } = plan
   assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
   if (source.open && mode === 'all') assertModifierRules(state, source.lines, 'ticket.lines')
