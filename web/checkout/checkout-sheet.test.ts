@@ -243,8 +243,9 @@ describe('a sale', () => {
       tap('pay-method', { id: 'edc' })
       expect(see('#pay-due')).toBe('Change due0')
       await confirm()
-      const cash = sum(sale().payments, (row) => (row.type === 'cash' ? row.amount + (row.rounding ?? 0) : 0))
-      expect([sale().change, cash]).toEqual([0, 43_000])
+      const paid = (type: string) =>
+        sum(sale().payments, (row) => (row.type === type ? row.amount + (row.rounding ?? 0) : 0))
+      expect([sale().change, paid('card'), paid('cash')]).toEqual([0, 21_450, 43_000])
     },
   )
 

@@ -112,9 +112,11 @@ export function rowDue(session: PaySession, row: PayRow): number {
 
 const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 
+const lastInCash = (session: PaySession): PayRow | undefined => session.rows.findLast((row) => isCash(session, row))
+
 /** Of payments that make the whole bill, the last one in cash takes the rounding of all that is paid in coins. */
 export function roundPayments(session: PaySession): void {
-  const last = session.rows.findLast((row) => isCash(session, row))
+  const last = lastInCash(session)
   if (last) last.amount = rowDue(session, last)
 }
 
@@ -150,10 +152,15 @@ export function setHeld(session: PaySession, held: number): void {
   if (exact) exact.amount = rowDue(session, exact)
 }
 
-/** The row takes another method; an amount that was exact stays exact, and only cash is handed over above its due. */
+/**
+ * The row takes another method. Of payments that make the whole bill everybody pays as much as before, in coins that there
+ * are; else an amount that was exact stays exact, and only cash is handed over above its due.
+ */
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
   const wasExact = row.amount === rowDue(session, row)
-  const { remaining, change } = payFigures(session)
+  const { remaining, change, rounding } = payFigures(session)
+  const rounded = remaining || change ? undefined : lastInCash(session)
+  if (rounded) rounded.amount -= rounding
   Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
   const due = rowDue(session, row)
   if (!row.amount || wasExact || (method.type !== 'cash' && row.amount > due)) row.amount = due
