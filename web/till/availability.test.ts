@@ -47,6 +47,9 @@ test('the portions of the day are those left after this basket', () => {
   // The lines of a saved ticket are counted as ordered already.
   page.currentTicket = 't1'
   expect(left()).toMatchObject({ left: 3, blocked: false })
+  // What the guests order on top isn't.
+  page.ticketLines = [{ itemId: 'tea', quantity: 1 }]
+  expect(left()).toMatchObject({ left: 1, blocked: false })
 })
 
 test('a paused item waits for a manager, one outside its hours is not sold at all, and the rest is never asked about', async () => {

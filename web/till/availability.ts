@@ -8,6 +8,7 @@ import {
 } from '../../shared/catalogue/tiles.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -76,9 +77,11 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   function view(item: Item, variantId: string | null = null): TileView | null {
     if (!limited(item)) return null
     const { portions, ...verdict } = tileAvailability(client.state, page.activeStore, item, variantId, client.now())
-    // The lines of a saved ticket are counted among the open tickets already.
-    const inBasket = page.currentTicket ? [] : page.basket.filter((line) => line.itemId === item.id)
-    const taken = inBasket.reduce((total, line) => total + line.quantity, 0)
+    const inLines = (lines: readonly BasketLine[]) =>
+      lines.reduce((total, line) => total + (line.itemId === item.id ? line.quantity : 0), 0)
+    // What a saved ticket had when it was taken to the till is counted among the open tickets already.
+    const counted = page.currentTicket ? (page.ticketLines ?? page.basket) : []
+    const taken = inLines(page.basket) - inLines(counted)
     const left = portions && roundQuantity(portions.left - taken)
     const out = left !== null && left <= 0
     const low = left !== null && !out && left <= storePortionAlert(client.state, page.activeStore)
