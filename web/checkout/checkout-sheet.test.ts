@@ -241,7 +241,7 @@ describe('a sale', () => {
       tap('split-open')
       tap('pay-row', { id })
       tap('pay-method', { id: 'edc' })
-      expect(see('#pay-due')).toBe('Change due0')
+      expect(see('#pay-summary')).toBe('Left to pay0Cash rounding+100Cash to collect43000Change due0')
       await confirm()
       const paid = (type: string) =>
         sum(sale().payments, (row) => (row.type === type ? row.amount + (row.rounding ?? 0) : 0))

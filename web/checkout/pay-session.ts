@@ -178,6 +178,8 @@ export interface PayFigures extends PaymentTotals {
   fees: number
   /** What is collected in all, where that is not simply the total. */
   collect: number | null
+  /** What of it lands in the drawer, before any change. */
+  cash: number
   rows: RowFee[]
 }
 
@@ -195,5 +197,5 @@ export function payFigures(session: PaySession): PayFigures {
   const fees = sum(rows, (row) => row.fee)
   const totals = paymentTotals({ total, rows: rowShares(session), rounding: session.rounding })
   const collect = fees || totals.rounding ? total + fees + totals.rounding : null
-  return { ...totals, fees, collect, rows }
+  return { ...totals, fees, collect, cash: Math.max(0, totals.target - paid), rows }
 }

@@ -84,12 +84,15 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
 }
 
 function summary(figures: PayFigures, { t, money }: Texts): Markup {
-  const { remaining, change, rounding, collect, fees } = figures
+  const { remaining, change, rounding, collect, cash, fees } = figures
   const owed = remaining > 0
   return html`${summaryRow(t('checkout.remaining'), money(remaining), owed ? 'pay-left total' : 'pay-left')}${
     rounding !== 0 && summaryRow(t('checkout.rounding'), signedMoney(rounding, money))
   }${
-    collect !== null && summaryRow(t(fees > 0 ? 'checkout.toCollect' : 'checkout.toCollectCash'), money(collect))
+    collect !== null &&
+    (fees > 0
+      ? summaryRow(t('checkout.toCollect'), money(collect))
+      : summaryRow(t('checkout.toCollectCash'), money(cash)))
   }${summaryRow(t('checkout.change'), money(change), owed ? 'pay-change' : 'pay-change total is-ok')}`
 }
 
