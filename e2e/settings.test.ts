@@ -59,7 +59,8 @@ test('an owner adds a cashier with a role of their own, changes service and rece
   await phone.page.getByText('Izinkan stok minus').tap()
   await phone.page.getByText('Tersimpan', { exact: true }).waitFor()
   expect(await phone.page.getByLabel('Nama usaha').inputValue()).toBe('Warung Ayu')
-  await phone.page.getByRole('button', { name: 'Simpan' }).tap()
+  // The way back from that switch doesn't lie over the next button.
+  await phone.page.getByRole('button', { name: 'Simpan' }).tap({ timeout: 3_000 })
   await phone.page.getByText('Pengaturan disimpan.').waitFor()
   await phone.page.locator('.app-bar-leading').tap()
   await choose(/^Struk/)
