@@ -80,6 +80,12 @@ test.each([
   expect(() => readBackup(text)).toThrow(refused)
 })
 
+test('a backup that was saved while somebody practised holds the shop, and no practice', () => {
+  const real = workspace({ principal: { kind: 'device', deviceId: 'till', storeId: 'main' } })
+  const practice = workspace({ demo: true, training: { sessionId: 'x', storeId: 'main' }, trainingOf: real })
+  expect(readBackup(JSON.stringify(practice))).toEqual(readBackup(JSON.stringify(real)))
+})
+
 test('a backup opens in the demo only, also one that lacks whole lists', async () => {
   const bare = { state: { items, sales, stores, settings }, outbox: [], deviceId: 'other' }
   await expect(device(workspace(), fileOf(bare)).importBackup()).rejects.toThrow('must be restored on the server')

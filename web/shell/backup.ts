@@ -29,6 +29,8 @@ export function readBackup(text: string): Envelope {
   } catch {
     throw new Error(t('backup.invalidJson'))
   }
+  // Saved while somebody practised: the shop itself is the workspace that was laid aside.
+  if (isPlainObject(value) && isPlainObject(value.trainingOf)) value = value.trainingOf
   const { state, outbox } = isPlainObject(value) ? value : {}
   const whole =
     isPlainObject(state) && [state.items, state.sales, state.stores].every(isList) && isPlainObject(state.settings)
