@@ -173,4 +173,11 @@ test('a waiter and the kitchen work through an evening together', async () => {
     { table: 'Table 3', ordered: 'rice,soup,tea', made: 'rice,soup,tea' },
     { table: 'Table 3 · 2', ordered: 'tea', made: 'tea' },
   ])
+
+  // How many of a dish stands in one line, also for a party.
+  const lines = [{ id: 'party', itemId: 'rice', quantity: 24, modifierIds: [] }]
+  await office.order('ticket.save', { id: 'party', name: 'Party', storeId: 'main', lines })
+  await office.order('production.send', { ticketId: 'party' })
+  const dish = kitchen.getByRole('article').filter({ hasText: 'Party' }).getByRole('listitem')
+  expect((await dish.boundingBox())?.height).toBeLessThan(50)
 })
