@@ -3,7 +3,7 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
 const isOff = ({ active }: { active?: boolean | undefined }) => active === false
-const switchedOn = <Row extends object>(row: Row) => ({ ...row, active: true })
+export const switchedOn = <Row extends object>(row: Row) => ({ ...row, active: true })
 
 /** An item for guests who ordered it: they pay it, whatever of it was switched off since. */
 export function asOrdered(item: Item): Item {

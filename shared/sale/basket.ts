@@ -1,6 +1,6 @@
 import { allocateParts } from '../catalogue/menus.ts'
 import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
-import { asOrdered } from '../catalogue/ordered-items.ts'
+import { asOrdered, switchedOn } from '../catalogue/ordered-items.ts'
 import { itemQuantities } from '../catalogue/price-lists.ts'
 import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'
@@ -140,7 +140,8 @@ function termsAsOrdered(context: PricingContext): PricingContext {
     const item = items.get(id)
     return item && asOrdered(item)
   }
-  return { ...context, ordered: true, items: { get }, state: { ...state, items: state.items.map(asOrdered) } }
+  const asBegun = { ...state, items: state.items.map(asOrdered), discounts: state.discounts.map(switchedOn) }
+  return { ...context, ordered: true, items: { get }, state: asBegun }
 }
 
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
@@ -175,6 +176,8 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   for (const [index, line] of values.entries()) line.id = goods.length + index + 1
   return { goods, values }
 }
+
+const presetOf = (discount: unknown) => (isPlainObject(discount) ? discount.id : undefined)
 
 /** Takes the ticket discount off the lines in proportion; a line that a punch card pays has no part in it. */
 function applyTicketDiscount(
@@ -296,7 +299,11 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     ordered: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })
 
-  const discount = applyTicketDiscount(state, data.discount, goods, `${path}.discount`)
+  // One that was switched off since is given to nobody else.
+  const preset = presetOf(data.discount)
+  const isGiven = preset !== undefined && (held || preset === presetOf(ticket?.discount))
+  const given = isGiven ? { ...state, discounts: state.discounts.map(switchedOn) } : state
+  const discount = applyTicketDiscount(given, data.discount, goods, `${path}.discount`)
   const lines = goods.map(({ line }) => line)
   const orderTaxes = goods.map(({ line, taxes, path: at }) => {
     if (line.menu) line.menu.parts = allocateParts(line.menu.parts, line.taxable)

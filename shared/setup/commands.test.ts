@@ -107,6 +107,12 @@ test('what guests have on their table stays until they paid, also as a choice in
   expect(run(state, keep('s')).items[1]?.variants).toHaveLength(1)
 })
 
+test('a price group stays as long as a table is priced for it', () => {
+  const tickets = [{ id: 't1', lines: [], customerGroupId: 'vip' }]
+  const state = shop({ customerGroups: [{ id: 'vip', name: 'VIP' }], tickets })
+  expect(refusal(() => run(state, remove('customerGroups', 'vip')))).toContain('open tickets are priced for this group')
+})
+
 test('a size that is on its way to another shop stays until it arrived', () => {
   const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
   const hat = item('hat', 1, { trackStock: true, variants: sizes, stockByStore: { main: { s: 3 } } })

@@ -4,6 +4,7 @@ import { isOrdered } from '../catalogue/ordered-items.ts'
 import { fail } from '../core/errors.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup } from '../schemas/modifiers.ts'
@@ -135,6 +136,13 @@ const supplierRule: RemovalRule = ({ state, id, open }) =>
 const taxRule: RemovalRule = ({ state, id }) =>
   firstReason([() => state.items.some((item) => holdsId(item.taxIds, id)), 'items still use this tax'])
 
+/** A table keeps the discount that it was given, and could not be paid without knowing what it is worth. */
+const discountRule: RemovalRule = ({ state, id }) => {
+  const isIt = ({ discount }: Pick<BasketLine, 'discount'>) => isPlainObject(discount) && discount.id === id
+  const isGiven = () => state.tickets.some((ticket) => isIt(ticket) || ticket.lines.some(isIt))
+  return firstReason([isGiven, 'open tickets use this discount (deactivate it instead)'])
+}
+
 const paymentMethodRule: RemovalRule = ({ state }) =>
   firstReason([() => state.paymentMethods.length <= 1, 'the last payment method cannot be deleted'])
 
@@ -174,6 +182,7 @@ const priceListRule: RemovalRule = ({ state, id }) =>
 const customerGroupRule: RemovalRule = ({ state, id }) =>
   firstReason(
     [() => state.customers.some((customer) => customer.groupId === id), 'customers still belong to this group'],
+    [() => state.tickets.some((ticket) => ticket.customerGroupId === id), 'open tickets are priced for this group'],
     [
       () => state.priceLists?.some((list) => holdsId(list.customerGroupIds, id)) ?? false,
       'a price list is limited to this group',
@@ -199,7 +208,7 @@ export const REMOVAL_RULES: Readonly<Record<string, RemovalRule>> = {
   staff: staffRule,
   suppliers: supplierRule,
   taxes: taxRule,
-  discounts: alwaysAllowed,
+  discounts: discountRule,
   promotions: alwaysAllowed,
   paymentMethods: paymentMethodRule,
   reasons: alwaysAllowed,

@@ -168,6 +168,23 @@ test('an open table is served and paid as it began, whatever of its order was sw
   expect(refusal(() => run(state, add(line('cake'))))).toContain('ITEM_HIDDEN_FOR_PRICE_LIST')
 })
 
+test('a table keeps its discounts once they are switched off; nobody deletes them under it', () => {
+  const discounts = ['staff', 'friend'].map((id) => ({ id, name: id, type: 'percent' as const, value: 10 }))
+  const lines = [{ ...line('cake'), discount: { id: 'friend' } }, line('coffee')]
+  const terms = { discount: { id: 'staff' } }
+  const opened = run(cafe({ discounts }), command('ticket.save', { id: 't', lines, ...terms }))
+  const change = (type: string, data: object) => command(type, { ...data }, { entity: 'discounts' })
+  const state = run(opened, ...discounts.map(({ id }) => change('entity.upsert', { id, active: false })))
+  const bill = pay(state, 50_000)
+  expect(run(state, { ...bill, data: { ...bill.data, ...terms } }).sales[0]?.total).toBe(42_300)
+  expect(refusal(() => run(state, add({ ...line('cake', 2), discount: { id: 'friend' } })))).toContain(
+    'UNKNOWN_DISCOUNT',
+  )
+  for (const { id } of discounts) {
+    expect(refusal(() => run(state, change('entity.delete', { id })))).toContain('open tickets use this discount')
+  }
+})
+
 test('a table pays what it ordered also once the menu offers other choices, and no more of them is sold', () => {
   const group = (...ids: string[]) => {
     const options = ids.map((id) => ({ id, name: id, price: 3_000 }))
