@@ -3,7 +3,7 @@ import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
 import { accessSpec, type Sending } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { commandPermissions, writesEntity, writtenEntity } from './command-permissions.ts'
+import { commandPermissions, permissionOf, writesEntity, writtenEntity } from './command-permissions.ts'
 import { WAYS } from './command-rules.ts'
 import { ALLOWED, type Decision, type DenialReason, deny } from './denials.ts'
 import { CASHIER_CUSTOMER_FIELDS, changesPaymentQr } from './predicates.ts'
@@ -24,12 +24,9 @@ export interface AccessRequest {
   deviceId?: string | null
 }
 
-/** Collections that only the owner writes. */
-const OWNER_ENTITIES: readonly unknown[] = ['staff', 'stores', 'settings', 'roles']
-
 function managerRules({ type, entity, data, state }: Sending): DenialReason | null {
   const writes = writesEntity(type)
-  if (accessSpec(type)?.only === 'owner' || (writes && OWNER_ENTITIES.includes(entity))) return 'ownerOnly'
+  if (accessSpec(type)?.only === 'owner' || (writes && !permissionOf(type, entity))) return 'ownerOnly'
   return writes && entity === 'paymentMethods' && changesPaymentQr(type, data, state) ? 'paymentQr' : null
 }
 

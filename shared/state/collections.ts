@@ -33,12 +33,12 @@ export function defineCollections(...tables: ReadonlyArray<readonly CollectionRo
   return Object.freeze(entries)
 }
 
-function configured<const Name extends keyof State & string>(
+function configured<const Name extends keyof State & keyof typeof REMOVAL_RULES>(
   name: Name,
   catalog = 0,
   more: Partial<CollectionRow> = {},
 ) {
-  return { catalog, remove: REMOVAL_RULES[name] ?? null, ...more, name, writable: true } as const
+  return { catalog, remove: REMOVAL_RULES[name], ...more, name, writable: true } as const
 }
 
 function history(name: string, more: Partial<CollectionRow> = {}): CollectionRow {

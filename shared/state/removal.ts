@@ -200,7 +200,7 @@ const orderTypeRule: RemovalRule = ({ state, id }) => {
 
 const alwaysAllowed: RemovalRule = () => null
 
-export const REMOVAL_RULES: Readonly<Record<string, RemovalRule>> = {
+export const REMOVAL_RULES = {
   stores: storeRule,
   categories: categoryRule,
   items: itemRule,
@@ -218,4 +218,4 @@ export const REMOVAL_RULES: Readonly<Record<string, RemovalRule>> = {
   priceLists: priceListRule,
   customerGroups: customerGroupRule,
   orderTypes: orderTypeRule,
-}
+} satisfies Record<string, RemovalRule>

@@ -48,6 +48,11 @@ test('every button of every page does something', async () => {
     const tabs = buttons.filter(({ action }) => action === 'tab')
     return [...buttons, ...tabs.flatMap(({ id }) => buttonsOf(view, id))]
   })
+  const forms = navigationKeys().flatMap((view) => {
+    Object.assign(client.page, { view, tab: '' })
+    return new FakeElement('body', screens.draw(view)).querySelectorAll('form[id]').map(({ id }) => id)
+  })
+  expect(forms.filter((id) => !screens.form(id))).toEqual([])
   const names = new Set([...around, ...onPages].map(({ action = '' }) => action))
   expect([...names].filter((name) => !screens.answers(name))).toEqual([])
 })
