@@ -29,7 +29,7 @@ function till(state: State, more: Partial<BillsDeps> = {}) {
     ...more,
   })
   const tap = async (action: string) => bills.actions[action]?.({ dataset: { id: 't1' } } as unknown as HTMLElement)
-  return { client, log, messages, tap }
+  return { ...bills, client, log, messages, tap }
 }
 
 test('a bill whose printer fails is noted, shown as given, and never told to the guests’ display', async () => {
@@ -58,6 +58,16 @@ test('a table that has no price any more gets no bill of 0', async () => {
   const { client, log, tap } = till(off)
   await expect(tap('print-bill')).rejects.toThrow('UNKNOWN_DISCOUNT')
   expect([client.state.bills, log]).toEqual([undefined, ['drawn']])
+})
+
+test('a bill is out of date once its dishes cost something else', async () => {
+  const { billChip, client, tap } = till(table)
+  const chip = () => String(client.state.tickets.map(billChip))
+  await tap('print-bill')
+  expect(chip()).toContain('Bill given')
+  const price = command('entity.upsert', { id: 'coffee', price: 30_000 }, { entity: 'items' })
+  client.state = run(client.state, price)
+  expect(chip()).toContain('out of date')
 })
 
 test('a bill writes its rates and quantities as the language of the paper does', async () => {

@@ -5,7 +5,7 @@ import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import { documentText } from '../../shared/documents/text.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { PricedBasket } from '../../shared/sale/rows.ts'
-import { priceTicket } from '../../shared/tickets/open-total.ts'
+import { openTotal, priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -141,10 +141,12 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
 
   // ---------- on the ticket ----------
 
-  function billChip({ id }: Ticket): Markup | '' {
-    const bill = billStatus(client.state, id)
+  function billChip(ticket: Ticket): Markup | '' {
+    const bill = billStatus(client.state, ticket.id)
     if (!bill || bill.released) return ''
-    const { version, stale } = bill
+    const { version } = bill
+    // A price that changed since makes the guests' paper untrue, too.
+    const stale = bill.stale || openTotal(client.state, ticket, client.page.activeStore, client.now()) !== bill.total
     const text = t(stale ? 'documents.billStale' : 'documents.billCurrent', { version })
     const [state, look] = stale ? ['stale', 'orange'] : ['current', 'green bill-given']
     return html`<span class="tag ${look}" data-bill-version="${version}" data-bill-state="${state}">${text}</span>`
