@@ -84,17 +84,18 @@ function card(slip: KitchenOrder, now: string): Markup {
     ${notices(slip)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${actions(slip)}</article>`
 }
 
-export function renderKitchen(state: State, { storeId, station = 'all', history = false, now }: KitchenView): Markup {
+export function renderKitchen(state: State, { storeId, station: chosen, history = false, now }: KitchenView): Markup {
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const open = here.filter((slip) => !isFinished(slip))
+  // A station that was switched off keeps its tab until its last order is out. Its cook then sees what the others get.
+  const stations = [...new Set([...activeStationIds(state), ...open.map((slip) => slip.stationId)])]
+  const station = chosen && stations.includes(chosen) ? chosen : 'all'
   const shown = (history ? here : open)
     .filter((slip) => station === 'all' || slip.stationId === station)
     .sort(
       (one, other) => Number(isFinished(one)) - Number(isFinished(other)) || (one.createdAt < other.createdAt ? -1 : 1),
     )
 
-  // A station that was switched off keeps its tab until its last order is out.
-  const stations = [...new Set([...activeStationIds(state), ...open.map((slip) => slip.stationId)])]
   const options = [
     { id: 'all', label: t('kitchen.allStations') },
     ...stations.map((id) => ({ id, label: stationName(state, id) })),

@@ -16,6 +16,21 @@ const slip = (state: State, at: number) => state.kitchenOrders[at] as KitchenOrd
 const read = (state: State, more: object = {}) =>
   plainText(renderKitchen(state, { storeId: 'main', now: NOON, ...more })).replace(/\s+/g, ' ')
 
+test('a screen whose station was switched off shows the orders of all others', () => {
+  const off = command('entity.upsert', { id: 'bar', active: false }, { entity: 'stations' })
+  const busy = run(
+    shop(),
+    save(3),
+    send('bar'),
+    off,
+    command('ticket.save', { id: 't5', name: 'Table 5', lines: [coffee(1)] }),
+  )
+  const both = run(busy, command('kitchen.send', { ticketId: 't5', stationId: 'kitchen' }))
+  expect(read(both, { station: 'bar' })).not.toContain('Table 5')
+  const served = { ...both, kitchenOrders: both.kitchenOrders.slice(1) }
+  expect(read(served, { station: 'bar' })).toContain('Table 5')
+})
+
 test('a change reaches the station as what is new or cancelled, on the screen and on paper', () => {
   const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
   expect(read(state)).toContain('CANCEL coffee')
