@@ -4,6 +4,7 @@ import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-clo
 import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
+import { news } from '../app/news.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -29,7 +30,7 @@ import { closeReview, type ReviewContext } from './shift-review.ts'
 
 export type ShiftCloseClient = Pick<
   Client,
-  'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'money' | 'now'
+  'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'render' | 'showModal' | 'closeModal' | 'money' | 'now'
 >
 
 export interface ShiftCloseDeps {
@@ -254,7 +255,6 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       tickets: openTickets(state, shift.storeId),
       money,
     }
-    // Read again for the review: another till may have sold into the shift meanwhile.
     const expectedNow = (): ReviewContext['expected'] =>
       shown
         ? {
@@ -265,6 +265,8 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
 
     const submit: SubmitHandler = async (form) => {
       const data = readCount(sheet, formValues(form))
+      // Another till may have sold or refunded into this shift a moment ago.
+      await news(client)
       if (form.dataset.closeStep === 'review') await sendCount(form, data)
       else showReview(form, data, sheet, expectedNow())
     }

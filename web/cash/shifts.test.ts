@@ -21,6 +21,8 @@ function clientOf(state: State, actor: string) {
   const role = () => roleBase(state, roleId()) ?? ''
   const client: ShiftClient = {
     state: deepFreeze(state),
+    sync: async () => {},
+    networkDown: () => false,
     envelope: { version: 1, state, outbox: [], deviceId: 'till-1' },
     page: createPageMemory('2026-03-02'),
     money: (amount) => formatMoney(amount),
@@ -136,6 +138,19 @@ test('the reason for a difference is asked before a manager is called to approve
   await expect(confirm({ actualCash: '89999' })).rejects.toMatchObject({ code: 'DIFFERENCE_REASON_REQUIRED' })
   expect(sent).toEqual([])
   await confirm({ actualCash: '89999', differenceReason: 'Robbed' })
+  expect(sent).toHaveLength(1)
+})
+
+test('the count is judged by what another till just gave back out of this drawer', async () => {
+  const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
+  const before = run({ ...base(), stores }, openFor('ana'))
+  const { client, shifts, sheets, sent } = clientOf(before, 'ana')
+  const out = { id: 'out', shiftId: 's-ana', type: 'out', amount: 20_000, reason: 'Ice' } as const
+  const news = async () => void Object.assign(client, { state: run(before, command('cash.move', out)) })
+  Object.assign(client, { sync: news })
+  shifts.closeShift('s-ana')
+  const form = Object.assign(formOf({ actualCash: '80000' }), { dataset: { closeStep: 'review' } })
+  await sheets[0]?.submit?.(form)
   expect(sent).toHaveLength(1)
 })
 

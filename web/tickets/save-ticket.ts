@@ -5,6 +5,7 @@ import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { news } from '../app/news.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -43,8 +44,6 @@ export interface SaveDeps {
 }
 
 const MAX_NAME = 120
-/** On a bad network a waiter saves all the same; the server then judges what another till changed. */
-const NEWS_WAIT = 3_000
 const CONFLICTS: readonly unknown[] = ['TICKET_REVISION_CONFLICT', 'TICKET_ADD_CONFLICT']
 
 export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
@@ -53,13 +52,6 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   /** The revision that the basket was built on, also after a reload. */
   const loadedRevision = (id: string): number =>
     (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
-
-  /** What another till changed is then refused here, and not once the guests are gone. */
-  async function news(): Promise<void> {
-    if (!page.currentTicket || client.envelope?.demo || client.networkDown()) return
-    const enough = new Promise((resolve) => setTimeout(resolve, NEWS_WAIT))
-    await Promise.race([client.sync(false), enough])
-  }
 
   async function releaseClaim(id: string, storeId: string | undefined): Promise<void> {
     if (!findById(client.state.tickets, id)) return
@@ -195,7 +187,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
     async function save(form: HTMLFormElement): Promise<void> {
       const data = ticketData(formText(form, 'name'))
-      await news()
+      // What another till changed is then refused here, and not once the guests are gone.
+      if (page.currentTicket) await news(client)
       try {
         await sendTicket(data)
       } catch (error) {
