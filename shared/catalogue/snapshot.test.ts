@@ -123,6 +123,7 @@ describe('a sale applied with the catalogue of its basket', () => {
 
   it.each<[string, Partial<Item>]>([
     ['a store that sells it no more', { availability: { storeIds: ['annex'] } }],
+    ['sizes', { variants: [{ id: 's', name: 'S', price: 1 }] }],
     ['a fiscal class whose tax comes on top', { taxClass: 'food_beverage' }],
     [
       'guests who must choose',

@@ -15,7 +15,19 @@ export type CatalogSnapshot = Partial<State>
 export const stockKeys = ['stockByStore', 'stock', 'reorder'] as const
 const UNFROZEN_KEYS: readonly string[] = [...stockKeys, 'image', 'imageUrl', 'createdAt', 'updatedAt', 'createdBy']
 /** How an item is sold, on those that say so: a frozen one without these never had them. */
-const TERMS_OF_SALE = ['availability', 'taxClass', 'menu', 'kind', 'value'] as const satisfies Array<keyof Item>
+const TERMS_OF_SALE: ReadonlyArray<keyof Item> = [
+  'availability',
+  'components',
+  'kind',
+  'menu',
+  'modifierGroupIds',
+  'soldByWeight',
+  'taxClass',
+  'taxIds',
+  'value',
+  'variablePrice',
+  'variants',
+]
 /** Rules of the shop floor rather than of a price: the ones in force when the sale is made decide. */
 const LIVE_SETTINGS = ['allowNegativeStock', 'requireShift', 'blindClose'] as const
 /** A catalogue frozen before these existed never prices with today's. */
@@ -82,7 +94,7 @@ export function carryStock(definition: Item, current?: Item): Item {
 /** A frozen definition; what only its current row has, such as a photo, stays, but for what would change the sale. */
 function frozenItem(frozen: Item, row: Item | undefined): Item {
   const item = { ...row, ...frozen }
-  for (const key of TERMS_OF_SALE) if (row?.[key] !== undefined && frozen[key] === undefined) delete item[key]
+  for (const key of TERMS_OF_SALE) if (frozen[key] === undefined && row?.[key] !== undefined) delete item[key]
   return putStock(item, row)
 }
 
