@@ -65,11 +65,14 @@ export function mergeCorrections(state: State, rows: readonly PaymentCorrection[
   return added.length ? { ...state, paymentCorrections: [...known, ...added].sort(byTime) } : state
 }
 
-/** A pulled state with what the copy before it had fetched. */
+/** A pulled state with what the copy before it had fetched, and what was given back of it since. */
 export function keepFetched(pulled: State, previous: State): State {
   const ids = new Set(fetchedIds(previous))
   if (!partialHistory(pulled) || !ids.size) return pulled
-  const sales = previous.sales.filter((row) => ids.has(row.id))
+  const from = pulled.history?.from ?? ''
+  // A later refund comes with the pull, or isn't the server's yet.
+  const isLostRefund = (row: ReceiptRow) => row.type === 'REFUND' && row.at < from && ids.has(row.originalSaleId)
+  const sales = previous.sales.filter((row) => ids.has(row.id) || isLostRefund(row))
   const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
   return mergeSales(mergeCorrections(pulled, corrections), sales)
 }

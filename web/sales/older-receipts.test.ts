@@ -101,6 +101,14 @@ test('older receipts come when they are asked for, stand in their place and stay
   expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
 })
 
+test('a receipt that stays is still given back once its refund is older than the window too', async () => {
+  const { client, older } = await office()
+  await older.ensureSale('day-40')
+  const { state } = client
+  const monthLater = { ...state, sales: [], history: { ...state.history, from: agoDays(-1), fetched: [] } }
+  expect(keepFetched(monthLater, state).sales.map((row) => row.type)).toEqual(['SALE', 'REFUND'])
+})
+
 test('a shift that began before the window gets all its receipts', async () => {
   const { client, older } = await office()
   await older.ensureShift('old')
