@@ -2,6 +2,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
+import { RESIGN_CODES } from '../device/quarantine.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -73,6 +74,19 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     return client.state.settings.requireShift !== false && client.can('sale.complete') && !client.currentShift()
   }
 
+  /**
+   * A shift opened without the network, by a member whose rights or PIN changed before it was sent. Another one opened in
+   * its place would shut it out, with all that was sold in it.
+   */
+  const refusedOpening = () => {
+    const member = findById(client.state.staff, client.actor())
+    return client.envelope?.rejected?.findLast(
+      ({ code, command }) =>
+        command.type === 'shift.open' && command.actor === member?.id && RESIGN_CODES.includes(code),
+    )
+  }
+  const resignHint = () => t('syncStatus.resignHelp', { name: staffName(client.state, client.actor()) })
+
   /** An owner or a manager opens for anyone; everybody else for themselves. */
   function operatorField(name: string, staff: readonly Staff[]): Markup {
     const actor = client.actor()
@@ -113,6 +127,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   }
 
   async function startShift({ staffId, startingCash }: ShiftStart): Promise<void> {
+    if (refusedOpening()) throw new Error(resignHint())
     await client.command('shift.open', {
       id: client.uid(),
       storeId: client.page.activeStore,
@@ -133,6 +148,14 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   function shiftGate(): Markup {
     const busy = tillBusyShift()
     if (busy) return tillBusyCard(busy)
+    const refused = refusedOpening()
+    if (refused) {
+      return gate(
+        t('syncStatus.type.shift.open'),
+        resignHint(),
+        primary(t('syncStatus.resign'), 'sync-resign', refused.id),
+      )
+    }
     const staff = activeStaff()
     if (!staff.length) {
       const create = client.role() === 'owner' && primary(t('shift.gateCreateStaff'), 'shift-create-staff')

@@ -89,6 +89,15 @@ describe('the gate', () => {
     expect(elsewhere.shifts.shiftGate().text).toContain('id="shift-open-form"')
   })
 
+  test('a shift that waits for a PIN comes back before another one is opened in its place', async () => {
+    const { client, shifts } = clientOf(base(), 'ana')
+    const row = { id: 'r1', code: 'GRANT_REVOKED', message: '', status: 403, at: '', command: openFor('ana') }
+    const rejected = [{ ...row, command: { ...row.command, actor: 'ana' } }]
+    Object.assign(client.envelope ?? {}, { rejected })
+    expect(shifts.shiftGate().text).toMatch(/Ana.*data-action="sync-resign" data-id="r1"/s)
+    await expect(shifts.startShift({ staffId: 'ana' })).rejects.toThrow('Ana')
+  })
+
   test('only an owner or a manager chooses the operator', () => {
     const select = '<select name="shiftStaff"'
     expect(clientOf(base(), 'owner').shifts.shiftGate().text).toContain(select)
