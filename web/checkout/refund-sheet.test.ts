@@ -3,26 +3,45 @@ import { command, NOON, openShift, run, shop } from '../../shared/testing/shop.t
 import { t } from '../i18n.ts'
 import { createRefundUI, type RefundClient, type RefundDeps } from './refund-sheet.ts'
 
-test('a manager without a drawer of their own voids a sale out of the one that took its money', async () => {
-  const settings = { ...shop().settings, requireShift: true, personalShifts: true }
-  const payments = [{ methodId: 'cash', amount: 25_000 }]
-  const lines = [{ itemId: 'coffee', quantity: 1 }]
-  const state = run(
-    shop({ settings, shifts: [openShift('of-ana')] }),
-    command('sale.complete', { id: 's1', lines, payments, shiftId: 'of-ana' }),
-  )
-  const sent: unknown[] = []
+const settings = { ...shop().settings, requireShift: true, personalShifts: true }
+const payments = [{ methodId: 'cash', amount: 25_000 }]
+const lines = [{ itemId: 'coffee', quantity: 1 }]
+const sold = run(
+  shop({ settings, shifts: [openShift('of-ana')] }),
+  command('sale.complete', { id: 's1', lines, payments, shiftId: 'of-ana' }),
+)
+
+/** What the till's state is once a sale was voided on it, while another till did something. */
+async function voided(news = sold) {
   const client = {
-    ...{ state, page: { activeStore: 'main' }, t, money: String, now: () => NOON, currentShift: () => undefined },
-    command(type: string, data: object) {
-      sent.push(command(type, { ...data }))
-      return new Promise(() => undefined)
+    ...{ state: sold, page: { activeStore: 'main' }, t, money: String, now: () => NOON, currentShift: () => undefined },
+    ...{ networkDown: () => false, closeModal() {}, render() {}, toast() {} },
+    sync: async () => void Object.assign(client, { state: news }),
+    async command(type: string, data: object) {
+      const made = command(type, { ...data })
+      Object.assign(client, { state: run(client.state, made) })
+      return made
     },
   }
-  const deps: Pick<RefundDeps, 'canVoid' | 'askReason'> = {
+  let answer: unknown
+  const deps = {
     canVoid: () => true,
-    askReason: (_type, _options, answered) => void answered({ reason: 'Twice' }),
-  }
-  createRefundUI(client as unknown as RefundClient, deps as RefundDeps).voidSale('s1')
-  expect(run(state, ...sent).sales.at(-1)).toMatchObject({ void: true, shiftId: 'of-ana' })
+    askReason: (_type, _options, answered) => {
+      answer = answered({ reason: 'Twice' })
+    },
+    showReceipt() {},
+    autoDrawer: async () => undefined,
+  } satisfies Partial<RefundDeps>
+  createRefundUI(client as unknown as RefundClient, deps as unknown as RefundDeps).voidSale('s1')
+  await answer
+  return client.state
+}
+
+test('a manager without a drawer of their own voids a sale out of the one that took its money', async () => {
+  expect((await voided()).sales.at(-1)).toMatchObject({ void: true, shiftId: 'of-ana' })
+})
+
+test('what another till just gave back is not given back again', async () => {
+  const refund = command('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
+  await expect(voided(run(sold, refund))).rejects.toMatchObject({ code: 'VOID_NOT_ALLOWED' })
 })

@@ -9,6 +9,7 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { news } from '../app/news.ts'
 import type { DrawerOrigin } from '../device/printers.ts'
 import { formatNumber } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
@@ -36,9 +37,12 @@ import {
 export type RefundClient = Pick<
   Client,
   | 'state'
+  | 'envelope'
   | 't'
   | 'money'
   | 'command'
+  | 'sync'
+  | 'networkDown'
   | 'render'
   | 'showModal'
   | 'closeModal'
@@ -109,6 +113,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   async function recorded(sale: EffectiveSale, data: PlainObject, done: string): Promise<void> {
+    // Refused here, and not once the money has left the drawer, where another till gave it back already.
+    await news(client)
     const drawer = drawerOf(sale, data.void === true)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data })
     client.closeModal()
