@@ -187,7 +187,8 @@ export function createTill(core: Core, hands: TillHands) {
   })
 
   const chatSheet = createChatSheet(client, createOpenExternal(page, bridge))
-  const bills = createBills(client, { ...LATER.bills, dispatch, chatSheet })
+  const ticketTotal = createOpenTotals(client)
+  const bills = createBills(client, { ...LATER.bills, dispatch, chatSheet, ticketTotal })
   const tickets = createTickets(client, {
     ...bills,
     ...basket,
@@ -242,7 +243,6 @@ export function createTill(core: Core, hands: TillHands) {
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  const ticketTotal = createOpenTotals(client)
   const sales = createSalesUI(client, {
     ...LATER.sales,
     ...bills,

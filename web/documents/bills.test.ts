@@ -3,6 +3,7 @@ import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { t } from '../i18n.ts'
+import { createOpenTotals } from '../tickets/open-totals.ts'
 import { type BillsClient, type BillsDeps, createBills } from './bills.ts'
 import type { ChatMessage } from './whatsapp.ts'
 
@@ -25,6 +26,7 @@ function till(state: State, more: Partial<BillsDeps> = {}) {
   const bills = createBills(client as unknown as BillsClient, {
     dispatch: async () => log.push('printed'),
     chatSheet: (message) => messages.push(message),
+    ticketTotal: createOpenTotals(client as unknown as BillsClient),
     onBill: () => log.push('displayed'),
     ...more,
   })

@@ -5,7 +5,7 @@ import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import { documentText } from '../../shared/documents/text.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { PricedBasket } from '../../shared/sale/rows.ts'
-import { openTotal, priceTicket } from '../../shared/tickets/open-total.ts'
+import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -34,6 +34,8 @@ export interface PrintedBill extends Pick<NextBill, 'ticketId' | 'version' | 'co
 export interface BillsDeps {
   dispatch(job: PrintJob): Promise<unknown>
   chatSheet(message: ChatMessage): void
+  /** What an open ticket costs now, worked out once for all that show it. */
+  ticketTotal(ticket: Ticket): number
   onBill: ((bill: PrintedBill) => void) | null
 }
 
@@ -146,7 +148,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     if (!bill || bill.released) return ''
     const { version } = bill
     // A price that changed since makes the guests' paper untrue, too.
-    const stale = bill.stale || openTotal(client.state, ticket, client.page.activeStore, client.now()) !== bill.total
+    const stale = bill.stale || deps.ticketTotal(ticket) !== bill.total
     const text = t(stale ? 'documents.billStale' : 'documents.billCurrent', { version })
     const [state, look] = stale ? ['stale', 'orange'] : ['current', 'green bill-given']
     return html`<span class="tag ${look}" data-bill-version="${version}" data-bill-state="${state}">${text}</span>`
