@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
+import { finalizeOrderType } from '../../shared/schemas/order-types.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { createErrorText, refusalError } from './error-text.ts'
 
@@ -19,4 +20,16 @@ test('a plugin that is off keeps what the server refused later, and nothing of a
   const text = createErrorText({ state: () => shop(), maySetUp: () => false })
   expect(text(refusalError('', { code: 'PLUGIN_DISABLED' }))).toContain('set aside, nothing is lost')
   expect(text(new EngineError('PLUGIN_DISABLED'))).toContain('nothing was saved')
+})
+
+test('a delivery platform that is switched on too early is told in words what it lacks', () => {
+  const text = createErrorText({ state: () => shop(), maySetUp: () => true })
+  const switchOn = () => {
+    try {
+      finalizeOrderType({ id: 'rides', name: 'Rides', kind: 'platform' }, { path: 'data', context: { state: {} } })
+    } catch (error) {
+      return text(error)
+    }
+  }
+  expect(switchOn()).toBe('Settlement customer: Required to turn the platform on.')
 })

@@ -64,6 +64,9 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
     const { code, status, name, message } = error as ClientError
     const detail = (error as ClientError).detail ?? message.replace(LEADING_CODE, '')
     if (code === 'INVALID_SURCHARGE' && detail.includes('PBI 23/6/PBI/2021')) return t('error.surchargeRegulated')
+    if (code === 'ORDER_TYPE_FIELD_REQUIRED' && detail.startsWith('data.settlementCustomerId')) {
+      return `${t('orderTypes.f.settlement')}: ${t('orderTypes.f.settlementHelp')}`
+    }
     if (code === 'INSUFFICIENT_STOCK') {
       const text = stockRefusal(detail)
       if (text) return text
