@@ -136,6 +136,18 @@ describe('a sale applied with the catalogue of its basket', () => {
     expect(applyWithCatalog(live, sale('coffee', 25_000), frozen, apply).sales[0]?.total).toBe(25_000)
   })
 
+  it.each<[string, Partial<Item>]>([
+    ['size', { variants: [{ id: 's', name: 'S', price: 1 }], stockByStore: { main: { s: 5 } } }],
+    ['ingredient', { components: [{ itemId: 'milk', quantity: 1 }], stockByStore: { main: 0 } }],
+  ])('leaves stock alone that is counted by %s since', (_what, since) => {
+    const live = deepFreeze({
+      ...before,
+      items: before.items.map((row) => (row.id === 'coffee' ? { ...row, ...since } : row)),
+    })
+    const next = applyWithCatalog(live, sale('coffee', 25_000), snapshot, apply)
+    expect([next.sales[0]?.total, next.items]).toEqual([25_000, live.items])
+  })
+
   it('brings a size removed meanwhile back, switched off, for its stock to be put right', () => {
     const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
     const settings = { ...before.settings, allowNegativeStock: true }

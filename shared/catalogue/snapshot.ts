@@ -91,10 +91,17 @@ export function carryStock(definition: Item, current?: Item): Item {
   return clone(putStock({ ...definition }, current))
 }
 
+/** Whether what was one stock is counted by size, or by ingredient, since: a sale of then names neither. */
+function isCountedOtherwise(frozen: Item, { components, stockByStore = {} }: Item): boolean {
+  if (frozen.components?.length || frozen.variants?.length) return false
+  return Boolean(components?.length) || Object.values(stockByStore).some(isPlainObject)
+}
+
 /** A frozen definition; what only its current row has, such as a photo, stays, but for what would change the sale. */
 function frozenItem(frozen: Item, row: Item | undefined): Item {
   const item = { ...row, ...frozen }
   for (const key of TERMS_OF_SALE) if (frozen[key] === undefined && row?.[key] !== undefined) delete item[key]
+  if (row && isCountedOtherwise(frozen, row)) item.trackStock = false
   return putStock(item, row)
 }
 

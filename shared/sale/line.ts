@@ -18,7 +18,7 @@ import { validateExt } from '../schemas/ext.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit } from '../schemas/units.ts'
 import { itemKind, runHooks } from '../state/hooks.ts'
-import { itemHasVariants, pooledAt } from '../stock/ledger.ts'
+import { itemHasVariants } from '../stock/ledger.ts'
 import { baseQuantity, unitCodes } from '../stock/units.ts'
 import { redeemUnits } from '../value/value-lines.ts'
 import { parseDiscount } from './discounts.ts'
@@ -66,14 +66,14 @@ function resolveLine(context: PricingContext, item: Item, sent: BasketLine, path
   return line
 }
 
-function lineVariant({ ordered, storeId }: PricingContext, item: Item, line: BasketLine, path: string): Variant | null {
+function lineVariant(item: Item, line: BasketLine, path: string, ordered: boolean): Variant | null {
   const id = line.variantId ?? undefined
   if (!itemHasVariants(item)) {
     if (id !== undefined) fail('UNKNOWN_VARIANT', `${path}: item "${item.name}" has no variants`)
     return null
   }
-  // The dish was ordered before it came in sizes, and no stock asks which one it was.
-  if (id === undefined && ordered && (item.trackStock === false || pooledAt(item, storeId))) return null
+  // The dish was ordered before it came in sizes.
+  if (id === undefined && ordered) return null
   if (id === undefined) fail('VARIANT_REQUIRED', `${path}: item "${item.name}" requires a variant`)
   const variant = findById(item.variants, id)
   if (!variant) {
@@ -170,7 +170,7 @@ export function priceLine(
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
   const note = line.note == null ? '' : assertString(line.note, `${path}.note`, { max: 300 })
   const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
-  const variant = lineVariant(context, item, line, path)
+  const variant = lineVariant(item, line, path, ordered)
   const unit = lineUnit(item, line, path)
   const units = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity
 

@@ -3,7 +3,7 @@ import { findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { applyStockChanges } from '../stock/ledger.ts'
+import { applyStockChanges, pooledAt } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import type { PricedBasket, SaleLine } from './rows.ts'
 
@@ -16,6 +16,8 @@ function lineChanges(state: State, line: SaleLine, storeId: string, reason: stri
   const item = findById(state.items, line.itemId)
   if (!item || item.trackStock === false) return options
   const { itemId, variantId } = line
+  // Nobody can tell which size it was, of a dish that was ordered before it had any.
+  if (!variantId && !pooledAt(item, storeId)) return options
   const delta = -(line.baseQuantity ?? line.quantity)
   return [...options, { itemId, storeId, variantId, delta, type: 'sale', reason }]
 }

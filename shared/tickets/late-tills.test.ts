@@ -224,9 +224,12 @@ test('a dish that comes in sizes since it was ordered costs what it did; who ord
   const sizes = command('entity.upsert', { id: 'cake', variants }, { entity: 'items' })
   const state = run(cafe(), open(line('cake')), send(), sizes)
   expect(run(state, pay(state, 30_000)).sales[0]?.total).toBe(30_000)
-  const stock = { trackStock: true, stockByStore: { main: 9 } }
-  const counted = { ...state, items: state.items.map((row) => (row.id === 'cake' ? { ...row, ...stock } : row)) }
-  expect(run(counted, pay(counted, 30_000)).stockMovements).toMatchObject([{ itemId: 'cake', after: 8 }])
+  const paid = (stockByStore: Record<string, number>) => {
+    const stock = { trackStock: true, stockByStore }
+    const counted = { ...state, items: state.items.map((row) => (row.id === 'cake' ? { ...row, ...stock } : row)) }
+    return run(counted, pay(counted, 30_000)).stockMovements.map(({ after }) => after)
+  }
+  expect([paid({ main: 9 }), paid({})]).toEqual([[8], []])
   expect(refusal(() => run(state, add(line('cake'))))).toContain('VARIANT_REQUIRED')
   expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
