@@ -240,6 +240,7 @@ describe('a sale', () => {
       tap('checkout')
       tap('split-open')
       tap('pay-row', { id })
+      tap('pay-method', { id: 'cash' })
       tap('pay-method', { id: 'edc' })
       expect(see('#pay-summary')).toBe('Left to pay0Cash rounding+100Cash to collect43000Change due0')
       await confirm()

@@ -159,7 +159,7 @@ export function setHeld(session: PaySession, held: number): void {
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
   const wasExact = row.amount === rowDue(session, row)
   const { remaining, change, rounding } = payFigures(session)
-  const rounded = remaining || change ? undefined : lastInCash(session)
+  const rounded = remaining || change || row.methodId === method.id ? undefined : lastInCash(session)
   if (rounded) rounded.amount -= rounding
   Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
   const due = rowDue(session, row)
