@@ -18,6 +18,7 @@ export type ShiftOpenClient = Pick<
   Client,
   | 'state'
   | 'envelope'
+  | 'networkDown'
   | 'page'
   | 'command'
   | 'render'
@@ -76,9 +77,10 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   /**
    * A shift opened without the network, by a member whose rights or PIN changed before it was sent. Another one opened in
-   * its place would shut it out, with all that was sold in it.
+   * its place would shut it out, with all that was sold in it. But no PIN is renewed offline, and the shop has to sell.
    */
   const refusedOpening = () => {
+    if (client.networkDown()) return undefined
     const member = findById(client.state.staff, client.actor())
     return client.envelope?.rejected?.findLast(
       ({ code, command }) =>

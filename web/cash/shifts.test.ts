@@ -96,6 +96,9 @@ describe('the gate', () => {
     Object.assign(client.envelope ?? {}, { rejected })
     expect(shifts.shiftGate().text).toMatch(/Ana.*data-action="sync-resign" data-id="r1"/s)
     await expect(shifts.startShift({ staffId: 'ana' })).rejects.toThrow('Ana')
+    // No PIN is renewed without the network, and the shop sells all the same.
+    client.networkDown = () => true
+    expect(shifts.shiftGate().text).toContain('id="shift-open-form"')
   })
 
   test('only an owner or a manager chooses the operator', () => {
