@@ -205,9 +205,11 @@ export function takeFromStations(
 ): void {
   const [going, staying] = [allOf(state, moved), allOf(state, kept)]
   const sent = moved.flatMap((line) => lineSent(line)?.parts ?? [])
+  // Asked for each dish: months of other tickets' slips are put aside first.
+  const table = { ...state, kitchenOrders: (state.kitchenOrders ?? []).filter((slip) => concerns(slip, source.id)) }
   const remembered = (key: string, stationId: string): number => {
     const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
-    const had = stationPicture(state, source.id, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
+    const had = stationPicture(table, source.id, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
     return Math.min(going(key), Math.max(own, had - staying(key)))
   }
   handOver(state, source.id, newId, upTo(source.lines.some(lineSent) ? remembered : going))

@@ -52,7 +52,7 @@ export interface TicketDue {
 }
 
 /** What a ticket still owes; without an instant, now. */
-export function ticketDue(state: State, ticketId: string, at?: string): TicketDue | null {
+export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()): TicketDue | null {
   const ticket = findById(state.tickets, ticketId)
   if (!ticket) return null
   const total = ticketTotal(state, pricedTicket(ticket), at)

@@ -61,8 +61,7 @@ export function isOlderThanCatalogue(state: State, at: string): boolean {
  * The total of what a ticket holds or is about to; every rule of a sale may refuse it. Lines that only change their
  * ticket are `held`: they stay, whatever was switched off since.
  */
-export function ticketTotal(state: State, payload: object, at?: string, held = false): number {
-  if (at === undefined) return computeBasket(state, payload, { allowedKeys: ticketKeys, held }).total
+export function ticketTotal(state: State, payload: object, at: string, held = false): number {
   const options = { allowedKeys: ticketKeys, at, held: held || isOlderThanCatalogue(state, at) }
   return computeBasket(state, payload, options).total
 }
