@@ -5,6 +5,7 @@ import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
 import { assertPlainMenu } from '../schemas/menus.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 import type { State } from '../state/model.ts'
+import type { StockDocument } from '../stock/document-rows.ts'
 import { isFinal } from '../stock/documents.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
 import { isOrdered } from './ordered-items.ts'
@@ -35,11 +36,15 @@ function servedAsIngredient(state: State, itemId: string, variantId: string): bo
   )
 }
 
+/** A request moves no stock: it is over once its goods came, though nothing makes it final. */
+const isOver = (document: StockDocument) =>
+  isFinal(document) || (document.type === 'transfer_request' && ['received', 'applied'].includes(document.status))
+
 /** Whether goods on their way, or other papers still open, name a variant: without it they could never be closed. */
 function isAwaited({ documents }: State, itemId: string, variantId: string): boolean {
   return documents.some(
     (document) =>
-      !isFinal(document) && document.lines.some((line) => line.itemId === itemId && line.variantId === variantId),
+      !isOver(document) && document.lines.some((line) => line.itemId === itemId && line.variantId === variantId),
   )
 }
 

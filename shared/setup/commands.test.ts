@@ -123,7 +123,8 @@ test('a size that is on its way to another shop stays until it arrived', () => {
   const removal = upsert('items', { id: 'hat', variants: sizes.slice(1) })
   expect(refusal(() => run(sent, removal))).toBe('DELETE_BLOCKED: pending documents contain this variant')
   const back = run(sent, command('document.save', { id: 'd1', status: 'cancelled' }))
-  expect(refusal(() => run(back, removal))).toMatch(/^VARIANT_HAS_STOCK/)
+  const asked = command('document.save', { ...parcel, id: 'd2', type: 'transfer_request', status: 'received' })
+  expect(refusal(() => run(back, asked, removal))).toMatch(/^VARIANT_HAS_STOCK/)
 })
 
 test('a member whose tasks are all finished may leave', () => {
