@@ -84,10 +84,13 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   }
 }
 
-/** Whether a row may still come to be: what makes it waits to be sent, or for a PIN. */
-const mayCome = ({ outbox, rejected = [] }: Envelope, id: string): boolean =>
-  outbox.some(({ data }) => data.id === id) ||
+/** Whether what makes a row waits for a PIN. */
+const awaitsPin = ({ rejected = [] }: Envelope, id: string): boolean =>
   rejected.some(({ code, command }) => command.data.id === id && RESIGN_CODES.includes(code))
+
+/** Whether a row may still come to be. */
+const mayCome = (envelope: Envelope, id: string): boolean =>
+  envelope.outbox.some(({ data }) => data.id === id) || awaitsPin(envelope, id)
 
 /**
  * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline, or a
@@ -117,7 +120,8 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   const shiftId = voids === true ? sale?.shiftId : data.shiftId
   if (typeof shiftId !== 'string') return command
   const shift = findById(shifts, shiftId)
-  if (shift ? shift.status === 'open' : mayCome(envelope, shiftId)) return command
+  // One that waits to be sent is open here, unless another was opened in its place.
+  if (shift ? shift.status === 'open' : awaitsPin(envelope, shiftId)) return command
   const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
   const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
   const keeper = open.find((row) => row.staffId === command.actor)

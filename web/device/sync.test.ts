@@ -271,18 +271,29 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
   ])
 })
 
+const row = (sent: ClientCommand, code: string) => ({
+  id: sent.id,
+  code,
+  message: '',
+  status: 409,
+  at: '',
+  command: sent,
+})
+
+test('what was sold in a shift that waits for a PIN counts in the one that was opened in its place', async () => {
+  const sent = [command('shift.open', { id: 'early', staffId: 'ana' }), coffee('s1', { shiftId: 'early' })]
+  const rejected = sent.map((record) => row(record, 'GRANT_REVOKED'))
+  const till = await openWindow(
+    createMemoryStorage(workspace({ state: shop({ shifts: [openShift('late')] }), rejected })),
+  )
+  for (const { id } of sent) await till.requeue(id)
+  expect(till.screen.envelope?.outbox[1]?.data.shiftId).toBe('late')
+})
+
 test('a refused sale stays with a ticket that another till has closed, or that a PIN may still open', async () => {
   const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const closed = [open, coffee('s0', { ticketId: 't1' })].reduce(applyCommand, shop())
   const late = coffee('s1', { ticketId: 't1' })
-  const row = (sent: ClientCommand, code: string) => ({
-    id: sent.id,
-    code,
-    message: '',
-    status: 409,
-    at: '',
-    command: sent,
-  })
   const refused = row(late, 'UNKNOWN_TICKET')
   for (const more of [{ state: closed, rejected: [refused] }, { rejected: [row(open, 'GRANT_REVOKED'), refused] }]) {
     const till = await openWindow(createMemoryStorage(workspace(more)))
