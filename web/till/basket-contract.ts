@@ -16,8 +16,8 @@ export interface ChargeRow {
   included?: true
 }
 
-/** A failed pricing shows as zeros, marked, so that the till still draws. */
-export type TillSale = SalePreview & { error?: true }
+/** A failed pricing shows as zeros, with its error, so that the till still draws. */
+export type TillSale = SalePreview & { error?: unknown }
 
 export interface StockSlot {
   stock: number

@@ -178,8 +178,8 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
       const sale = calculateSale(own ? catalogState() : state, payload, { at })
       if (own) saleMemo = { state, catalog, key, sale }
       return sale
-    } catch {
-      return { ...zeroSale(), error: true }
+    } catch (error) {
+      return { ...zeroSale(), error }
     }
   }
 

@@ -43,6 +43,16 @@ test('nothing is sold beyond the stock, unless the shop allows it', () => {
   expect(lenient.basket.stockMinus(lenient.page.basket[0] as never)).toBe(true)
 })
 
+test('a table that is asked for more of what is no longer given keeps its price', () => {
+  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1, discount: { id: 'friend' } }]
+  const discounts = [{ id: 'friend', name: 'Friend', type: 'percent' as const, value: 10, active: false }]
+  const till = fakeTill({ discounts, tickets: [{ id: 't1', lines }] as never })
+  Object.assign(till.page, { basket: structuredClone(lines), currentTicket: 't1' })
+  const more = () => till.basket.actions.increase?.({ dataset: { id: '0' } } as never)
+  expect(more).toThrow('UNKNOWN_DISCOUNT')
+  expect([quantities(till), till.basket.safeSale().total]).toEqual([[['coffee', 1]], 22_500])
+})
+
 test('what is weighed can take the last of the stock', () => {
   const till = fakeTill({ items: [item('rice', 100, { trackStock: true, stockByStore: { main: 1.128 } })] })
   till.page.basket.push({ itemId: 'rice', quantity: 0.128 })
@@ -119,5 +129,5 @@ test('what is paid is what was shown, also for a group that was switched off', (
 test('a basket that cannot be priced shows zeros, and says so', () => {
   const till = fakeTill()
   till.page.basket.push({ itemId: 'gone', quantity: 1 })
-  expect(till.basket.safeSale()).toMatchObject({ error: true, total: 0, lines: [] })
+  expect(till.basket.safeSale()).toMatchObject({ error: expect.any(Error), total: 0, lines: [] })
 })

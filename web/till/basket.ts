@@ -176,7 +176,15 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       limits.refuseStock(basketItem(line.itemId), line.variantId)
       return
     }
+    const before = line.quantity
+    const wasPriced = !pricing.safeSale().error
     line.quantity = quantity
+    const { error } = pricing.safeSale()
+    // A table has what was switched off since, and gets no more of it.
+    if (error && wasPriced) {
+      line.quantity = before
+      throw error
+    }
     page.touchedLine = index
     client.render()
   }
