@@ -27,12 +27,12 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   const storeId = ticket.storeId || 'main'
   const store = findById(state.stores, storeId)
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
-  assertModifierRules(state, ticket.lines, 'ticket.lines')
+  const isLate = isOlderThanCatalogue(state, command.at)
+  if (!isLate) assertModifierRules(state, ticket.lines, 'ticket.lines')
   const previous = latestSlip(state, ticket.id, stationId)
   const { lines: had } = stationPicture(state, ticket.id, stationId)
   // The cook says what has run out meanwhile; the rest of an order that comes late is made.
-  const sent = isOlderThanCatalogue(state, command.at) ? null : had
-  const lines = freezeTicketLines(state, ticket.lines, { sent })
+  const lines = freezeTicketLines(state, ticket.lines, { sent: isLate ? null : had })
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = ticket.name ?? ''
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''

@@ -130,15 +130,21 @@ test('an order taken offline arrives whole, though a dish of it was switched off
   expect(run(state, pay(state, 100_000)).sales[0]?.total).toBe(100_000)
   expect(refusal(() => run(state, command('ticket.lines.add', dinner)))).toContain('ITEM_INACTIVE')
 
-  // The cook sees it all, too.
+  // The cook sees it all, too, also where a choice has to be made since.
+  const milk = { id: 'milk', name: 'Milk', min: 1, max: 1, options: [{ id: 'oat', name: 'Oat', price: 0 }] }
+  const asking = run(
+    state,
+    command('entity.upsert', milk, { entity: 'modifierGroups' }),
+    command('entity.upsert', { id: 'coffee', modifierGroupIds: ['milk'] }, { entity: 'items' }),
+  )
   const cooked = (shown: State, type: string) =>
     dishes(run(shown, command(type, { ticketId: 't' }, before)).kitchenOrders.flatMap((slip) => slip.lines))
   const all = [
     ['cake', 2],
     ['coffee', 2],
   ]
-  expect(cooked(state, 'kitchen.send')).toEqual(all)
-  expect(cooked(run(state, command('plugins.enable', { id: 'production' })), 'production.send')).toEqual(all)
+  expect(cooked(asking, 'kitchen.send')).toEqual(all)
+  expect(cooked(run(asking, command('plugins.enable', { id: 'production' })), 'production.send')).toEqual(all)
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 })
 
@@ -175,6 +181,8 @@ test('a table keeps its discounts once they are switched off; nobody deletes the
   const opened = run(cafe({ discounts }), command('ticket.save', { id: 't', lines, ...terms }))
   const change = (type: string, data: object) => command(type, { ...data }, { entity: 'discounts' })
   const state = run(opened, ...discounts.map(({ id }) => change('entity.upsert', { id, active: false })))
+  const early = command('ticket.save', { id: 'o', lines, ...terms }, { at: '2026-03-02T03:00:00.000Z' })
+  expect(ticket(run(state, early), 'o').lines).toHaveLength(2)
   const bill = pay(state, 50_000)
   expect(run(state, { ...bill, data: { ...bill.data, ...terms } }).sales[0]?.total).toBe(42_300)
   expect(refusal(() => run(state, add({ ...line('cake', 2), discount: { id: 'friend' } })))).toContain(

@@ -51,8 +51,8 @@ export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_
  * that: refused now, its guests would eat what nobody pays.
  */
 export function isOlderThanCatalogue(state: State, at: string): boolean {
-  const { items, modifierGroups, priceLists, orderTypes, stores, customers } = state
-  return [items, modifierGroups, priceLists, orderTypes, stores, customers].some((rows) =>
+  const { items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups } = state
+  return [items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups].some((rows) =>
     rows?.some(({ updatedAt = '' }) => updatedAt > at),
   )
 }

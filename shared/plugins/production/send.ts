@@ -93,7 +93,7 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
   const plan = planSend(isLate ? { ...state, items: state.items.map(asOrdered) } : state, ticketId, mode)
   const { source } = plan
   assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
-  if (source.open && mode === 'all') assertModifierRules(state, source.lines, 'ticket.lines')
+  if (source.open && mode === 'all' && !isLate) assertModifierRules(state, source.lines, 'ticket.lines')
   if (!plan.slips.length) refuseEmpty(state, ticketId, plan)
 
   const allergy = source.ticket ? ticketAllergy(source.ticket) : (plan.slips[0]?.previous?.allergy ?? null)
