@@ -25,8 +25,10 @@ export const WRITTEN_TYPES = [
 
 const STATUSES = ['draft', 'ordered', 'sent', 'received', 'applied', 'cancelled'] as const
 
-export const documentTypeName = (type: string): string =>
-  type === 'purchase_receipt' ? t('stockcard.receipt') : (tIf(`docType.${type}`) ?? type)
+export function documentTypeName(type: string): string {
+  if (type === 'purchase_receipt') return t('stockcard.receipt')
+  return type === 'purchase_order' ? t('rp.poTitle') : (tIf(`docType.${type}`) ?? type)
+}
 
 export const documentStatusName = (status: string): string =>
   tIf(`docStatus.${status}`) ?? tIf(`common.${status}`) ?? status
