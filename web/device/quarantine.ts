@@ -99,13 +99,17 @@ const mayCome = (envelope: Envelope, id: string): boolean =>
 function standingAlone(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { state } = envelope
   if (command.type !== 'sale.complete') return command
-  const { ticketId, customerId = null, ...data } = command.data
+  const { ticketId, customerId, ...data } = command.data
   const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
     typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
   const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
   const noCustomer = isGone(customerId, state.customers)
   if (!noTicket && !noCustomer) return command
-  return { ...command, data: { ...data, ...(!noTicket && { ticketId }), ...(!noCustomer && { customerId }) } }
+  const kept = {
+    ...(!noTicket && ticketId != null && { ticketId }),
+    ...(!noCustomer && customerId != null && { customerId }),
+  }
+  return { ...command, data: { ...data, ...kept } }
 }
 
 /**

@@ -290,6 +290,13 @@ test('what was sold in a shift that waits for a PIN counts in the one that was o
   expect(till.screen.envelope?.outbox[1]?.data.shiftId).toBe('late')
 })
 
+test('a sale to a customer who was deleted counts at its till as soon as it is sent again', async () => {
+  const sale = coffee('s1', { customerId: 'budi' })
+  const till = await openWindow(createMemoryStorage(workspace({ rejected: [row(sale, 'UNKNOWN_CUSTOMER')] })))
+  await till.requeue(sale.id)
+  expect(till.screen.envelope?.state.sales).toMatchObject([{ id: 's1' }])
+})
+
 test('a refused sale stays with a ticket that another till has closed, or that a PIN may still open', async () => {
   const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const closed = [open, coffee('s0', { ticketId: 't1' })].reduce(applyCommand, shop())
