@@ -49,6 +49,15 @@ test('a button whose code did not come works once the network is back, and only 
   expect(edited).toHaveBeenCalledOnce()
 })
 
+test('a button does not wait for the code of other pages, which a bad network may hold back', async () => {
+  const { screens } = screensOf()
+  const edited = vi.fn()
+  screens.addLate({ pages: ['reports'], load: () => new Promise(() => undefined) })
+  screens.addLate({ pages: [], load: async () => ({ actions: { 'edit-item': edited } }) })
+  void screens.act('edit-item', {} as HTMLElement)
+  await vi.waitFor(() => expect(edited).toHaveBeenCalledOnce())
+})
+
 test('a button that no screen answers is told to whoever writes the code', async () => {
   vi.useFakeTimers()
   await screensOf().screens.act('edit-itm', {} as HTMLElement)

@@ -119,11 +119,20 @@ export function createScreens(
     return results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))
   }
 
+  /** Brings the late screen that answers a button, whatever else is still on its way; else gives what went wrong. */
+  function bring(name: string): Promise<unknown[]> {
+    const found = new Promise<[]>((resolve) => {
+      const look = () => registry.has(name) && resolve([])
+      for (const ready of late) ready().then(look, look)
+    })
+    return Promise.race([found, loadAll()])
+  }
+
   /** Does what a button says. Those of a late screen stand on other pages too, which may be open first. */
   async function act(name: string, element: HTMLElement): Promise<void> {
     const turn = ++presses
     if (!registry.has(name)) {
-      const [failure] = await loadAll()
+      const [failure] = await bring(name)
       // Whoever went on meanwhile, to a payment perhaps, must not find another sheet over it.
       if (turn !== presses) return
       if (!registry.has(name) && failure) throw failure
