@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
+import { t } from '../i18n.ts'
 import { createBridge } from './bridge.ts'
 import { createStorage } from './storage.ts'
 import { createTransport, REQUEST_TIMEOUT_MS, type ServerError } from './transport.ts'
@@ -51,6 +52,22 @@ test('an answer that never comes counts as offline, not as a refusal', async () 
   const events = new EventTarget()
   const offline = createTransport({ bridge: createBridge(createAndroid({ events })), events })
   expect((await failure(offline.request('GET', '/api/bootstrap')))?.status).toBeUndefined()
+})
+
+test('a page of the WLAN or of a proxy, and an answer that breaks off, count as offline too', async () => {
+  const page = '<!DOCTYPE html><title>Welcome</title>'
+  const broken = new ReadableStream({ pull: (body) => body.error(new TypeError('Connection lost')) })
+  const answers = [new Response(page), new Response(page, { status: 502 }), new Response(broken)]
+  const events = new EventTarget()
+  const app = createAndroid({ events, fetch: async () => new Response(page) })
+  const transports = [
+    ...answers.map((answer) => createTransport({ fetch: async () => answer })),
+    createTransport({ bridge: createBridge(app), events }),
+  ]
+  for (const { request } of transports) {
+    const error = await failure(request('POST', '/api/staff/grant', {}))
+    expect([error?.message, error?.status]).toEqual([t('storage.timeout'), undefined])
+  }
 })
 
 test('the app keeps the workspace, and a refused read or write is an error', async () => {

@@ -34,6 +34,11 @@ interface BridgeAnswer {
   error?: string
 }
 
+/** The login page of a café's WLAN, or that of a proxy whose server restarts: the shop server itself never answered. */
+function assertOwnAnswer(content: unknown): void {
+  if (typeof content === 'string' && content.trimStart().startsWith('<')) throw new Error(t('storage.timeout'))
+}
+
 function refusal(status: number, body: unknown, fallback = ''): ServerError {
   const { error, code } = isPlainObject(body) ? body : {}
   const message = String(error || fallback || `HTTP ${status}`)
@@ -109,6 +114,7 @@ export function createTransport(deps: TransportDeps = {}) {
       : (bridge.bridgeCall('request', method, target, text) as BridgeAnswer)
     const { status = 0, error } = answer ?? {}
     const content = parsed(answer?.body)
+    assertOwnAnswer(content)
     if (status >= 200 && status < 300) return content
     // Without a status the server never answered, whatever the app says of it.
     if (!status) throw new Error(error || t('storage.timeout'))
@@ -131,7 +137,10 @@ export function createTransport(deps: TransportDeps = {}) {
         ...(body !== undefined && { body: JSON.stringify(body) }),
       })
       if (response.status === 304) return { notModified: true }
-      const content = await response.json().catch(() => ({}))
+      // An answer that breaks off is none.
+      const text = parsed(await response.text())
+      assertOwnAnswer(text)
+      const content = typeof text === 'string' ? {} : text
       if (response.ok) return content
       throw refusal(response.status, content)
     } catch (error) {
