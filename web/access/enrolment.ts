@@ -38,6 +38,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   const { page, bridge, access } = deps
   let scanArmed = false
   let linkSeen = false
+  /** The till that a code has made, until it has its shop. */
+  let made: { code: string; deviceId: string; answer: EnrollAnswer } | undefined
 
   /** Another server is another workspace: what still waits here would never arrive. */
   function refuseOtherServer(elsewhere: boolean): void {
@@ -62,11 +64,16 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (!ENROLL_CODE.test(code)) throw failure('error.ENROLL_CODE_INVALID')
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     refuseOtherServer(apiUrl === undefined || apiUrl !== access.current())
-    const deviceId = (access.native() && bridge.config().deviceId) || client.uid()
-    const body = { code, deviceId, name: String(values.name ?? '').trim() }
-    const answer = await askForTill(body, apiUrl)
+    // A code works once: where the network failed before the shop had arrived, only that is asked for again.
+    if (made?.code !== code) {
+      const deviceId = (access.native() && bridge.config().deviceId) || client.uid()
+      const body = { code, deviceId, name: String(values.name ?? '').trim() }
+      made = { code, deviceId, answer: await askForTill(body, apiUrl) }
+    }
+    const { answer, deviceId } = made
     if (!answer.token) throw failure('enroll.noToken')
     await deps.connect({ apiUrl, token: answer.token, deviceId: answer.deviceId || deviceId })
+    made = undefined
     client.closeModal()
     const store = findById(client.state.stores, answer.storeId)?.name || answer.storeId || '—'
     client.toast(t('enrollCode.done', { store }))

@@ -6,6 +6,8 @@ import type { Envelope } from '../device/envelope.ts'
 import { openWindow } from '../device/fake-window.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
 import { mergeStoredQueues, type NextEnvelope } from '../device/writes.ts'
+import { fakeForm } from '../ui/fake-form.ts'
+import { createEnrolment } from './enrolment.ts'
 import { type AppBridge, createServerAccess } from './server-access.ts'
 import { createSession } from './session.ts'
 import { createTillSetup } from './till-setup.ts'
@@ -64,7 +66,9 @@ function browser(
   const account = { blocked: () => false, reset() {} }
   const session = createSession(asClient, { ...LATER.session, access, identity, account, resetBasket() {} })
   const setup = createTillSetup(asClient, { ...LATER.setup, access, identity })
-  return { client, calls, session, setup, confirm: async () => submit?.(FORM) }
+  const page = {} as Document
+  const enrolment = createEnrolment(asClient, { page, bridge, access, identity, connect: session.connect })
+  return { client, calls, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }
 }
 
 test('a connection replaces the workspace, whether or not the server wraps the state', async () => {
@@ -101,6 +105,21 @@ test.each([{}, { items: [], settings: null }])('data that is no shop opens nothi
   const before = client.envelope
   await expect(session.connect({ token: 'key' })).rejects.toThrow('The server data is invalid.')
   expect(client.envelope).toBe(before)
+})
+
+test('a code that has made its till needs no second one when the shop arrives only at the next try', async () => {
+  const answers: Record<string, unknown> = {
+    '/api/devices/enroll': { token: 'key', deviceId: 'till-1' },
+    '/api/bootstrap': new Error('offline'),
+  }
+  const { client, calls, enrolment, confirm } = browser(null, answers)
+  enrolment.enrollWithCode()
+  const form = fakeForm({ code: 'ABCDE-23456', name: 'Bar' })
+  await expect(confirm(form)).rejects.toThrow('offline')
+  answers['/api/bootstrap'] = { state: shop() }
+  await confirm(form)
+  expect(client.envelope).toMatchObject({ deviceId: 'till-1' })
+  expect(calls.filter((call) => call.endsWith('enroll'))).toHaveLength(1)
 })
 
 test('the app goes back to the server of its workspace when another one gives none', async () => {
