@@ -15,6 +15,7 @@ import {
   presentationHash,
   presentationSettings,
   RENDER_VERSION,
+  shopPlace,
   storeRegistration,
 } from './presentation.ts'
 import type { Presentation } from './rows.ts'
@@ -138,12 +139,12 @@ function withoutHiddenApprover(body: SaleBody, source: ReceiptSource, state: Sta
   return { ...body, status }
 }
 
-/** A shop without an address is told by the name of its store, and by its tax numbers where the state is at hand. */
+/** The shop with its place, and with its tax numbers where the state is at hand. */
 function saleHeader(settings: Partial<Settings>, sale: ReceiptSource, taxState: State | null): DocumentHeader {
   const header = headerBlock(settings)
   return {
     ...header,
-    address: header.address || sale.storeName || '',
+    address: shopPlace(header, sale.storeName),
     ...(taxState && storeRegistration(taxState, sale)),
   }
 }

@@ -109,6 +109,11 @@ export function headerBlock(settings: Partial<Settings>): DocumentHeader {
   }
 }
 
+/** Where the shop is; one without an address is told by its store, unless that bears the name of the business. */
+export function shopPlace({ address, businessName }: Partial<Settings>, storeName = ''): string {
+  return address || (storeName === businessName ? '' : storeName)
+}
+
 export interface DocumentParams {
   paperWidth: 58 | 80
   template: boolean

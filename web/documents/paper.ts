@@ -1,6 +1,6 @@
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { presentationSettings } from '../../shared/documents/presentation.ts'
+import { presentationSettings, shopPlace } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
@@ -23,8 +23,11 @@ export function withPresentation<T>(
   presentation: Presentation | null | undefined,
   render: (paper: Paper) => T,
 ): T {
-  const settings = presentationSettings(presentation, state.settings)
-  return render({ state: { ...state, settings }, words: receiptWords(settings) })
+  const looks = presentationSettings(presentation, state.settings)
+  const words = receiptWords(looks)
+  // Lines that come worded, as that of the tip, ask the settings for their language.
+  const settings = { ...looks, receiptLanguage: words.language }
+  return render({ state: { ...state, settings }, words })
 }
 
 /** The same words for the documents that are built as data first. */
@@ -65,10 +68,9 @@ export function receiptRecord(state: State, id: string): ReceiptRecord | null {
   return row ? effectiveSale(state, row) : settlementRecord(state, id)
 }
 
-/** Where the shop is; one without an address is told by its store, unless that bears the name of the business. */
-export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 'storeId'>): string {
-  const name = findById(stores, sale.storeId)?.name || sale.storeId || '—'
-  return settings.address || (name === settings.businessName ? '' : name)
+/** Where the shop is, by the name that its store had when it sold. */
+export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 'storeId' | 'storeName'>): string {
+  return shopPlace(settings, sale.storeName || findById(stores, sale.storeId)?.name || sale.storeId || '—')
 }
 
 /** What was chosen for a line: the picks of its menu, then its options with what they cost. */

@@ -1,6 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { signedMoney } from '../i18n.ts'
@@ -11,6 +12,10 @@ export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } 
 
 export const paymentName = ({ paymentMethods }: State, row: PaymentRow): string =>
   row.name || findById(paymentMethods, row.methodId)?.name || row.methodId
+
+/** What was handed over, where it was more than the share; a guest who paid earlier at the table got the change then. */
+export const handedOver = (row: PaymentRow): number =>
+  row.tendered && row.tendered > row.amount && !heldPart(row) ? row.tendered : 0
 
 /** What the till collected beyond the total, then each payment with what was handed over. */
 export function receiptPaymentRows(
@@ -41,10 +46,11 @@ export function receiptPaymentRows(
     'rule',
     ...payments.flatMap((row) => {
       const name = paymentName(state, row)
-      const { amount, tendered = 0, reference } = row
+      const { amount, reference } = row
+      const tendered = handedOver(row)
       return [
         { label: name, amount: money(amount + (row.surcharge ?? 0) + (row.rounding ?? 0)) },
-        ...(tendered > amount ? [{ label: t('receipt.tendered', { name }), amount: money(tendered) }] : []),
+        ...(tendered ? [{ label: t('receipt.tendered', { name }), amount: money(tendered) }] : []),
         ...(reference ? [{ label: t('receipt.reference', { reference }) }] : []),
       ]
     }),

@@ -43,3 +43,33 @@ test('the code of a card stands on the paper that hands it over, and on no other
   expect(telling).toEqual(['original', 'screen'])
   expect(forms.copy).toContain('Card ****77aa')
 })
+
+test('every paper tells where the shop is once, by the name that its store had when it sold', () => {
+  const at = (businessName: string, storeName: string) => {
+    const state = shop({ stores: [{ id: 'main', name: 'Renamed' }] })
+    const forms = papers({ ...state, settings: { ...state.settings, businessName } }, { ...sale, storeName })
+    return Object.values(forms).map((text) => text.match(/Kedai|Renamed/g)?.join())
+  }
+  expect(new Set(at('Kopi', 'Kedai'))).toEqual(new Set(['Kedai']))
+  expect(new Set(at('Kedai', 'Kedai'))).toEqual(new Set(['Kedai']))
+})
+
+test('a tip is told in the language of its paper, also where that is the language of the device', () => {
+  const state = { ...shop(), sales: [{ ...sale, tip: 5_000 }] } as unknown as State
+  expect(state.settings.receiptLanguage).toBe('')
+  for (const paper of Object.values(papers(state, { ...sale, tip: 5_000 }))) {
+    expect(paper).toContain('Tip Rp 5.000 (not in the total)')
+  }
+})
+
+test('who paid a share of a table in cash got the change then: the last receipt tells only that of the last guest', () => {
+  const cash = { methodId: 'cash', name: 'Cash', type: 'cash' }
+  const payments: PaymentRow[] = [
+    { ...cash, amount: 20_000, tendered: 50_000, ticketPaymentId: 'p1' },
+    { ...cash, amount: 30_000, tendered: 40_000 },
+  ]
+  for (const paper of Object.values(papers(shop(), { ...sale, payments, change: 10_000 }))) {
+    expect(paper.replaceAll('\u00a0', ' ')).toContain('Rp 10.000')
+    expect(paper).not.toContain('50.000')
+  }
+})

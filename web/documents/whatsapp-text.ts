@@ -7,7 +7,7 @@ import {
   orderTypeBlock,
   orderTypeLine,
 } from '../../shared/documents/marks.ts'
-import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
+import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/presentation.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
@@ -16,6 +16,7 @@ import { lineAmount, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate, signedMoney } from '../i18n.ts'
 import { type Paper, promotionNotes } from './paper.ts'
+import { handedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
 import { markWords, orderDeposits, valueLines } from './side-rows.ts'
@@ -52,12 +53,12 @@ function originalRow({ state, words: { t } }: Paper, { originalSaleId: id }: Rec
 
 function headRows(paper: Paper, sale: ReceiptRecord): Rows {
   const { state, words } = paper
-  const { businessName, address, phone } = state.settings
+  const { businessName, phone } = state.settings
   const { t, language } = words
   const customer = findById(state.customers, sale.customerId)?.name ?? sale.customerName ?? sale.customerId
   return [
     bold(businessName || DEFAULT_BUSINESS_NAME),
-    address || sale.storeName,
+    shopPlace(state.settings, sale.storeName),
     phone,
     ...registrationRows(paper, sale),
     stateRow(paper, sale),
@@ -129,11 +130,12 @@ function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
 /** References stay off a message that may be forwarded. */
 function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: ReceiptRecord): Rows {
   return payments.flatMap((row) => {
-    const { amount, surcharge = 0, rounding = 0, tendered = 0, methodId } = row
+    const { amount, surcharge = 0, rounding = 0, methodId } = row
+    const tendered = handedOver(row)
     const name = findById(state.paymentMethods, methodId)?.name ?? (row.name || methodId)
     return [
       `${name}: ${money(amount + surcharge + rounding)}`,
-      tendered > amount && `${t('receipt.tendered', { name })}: ${money(tendered)}`,
+      tendered > 0 && `${t('receipt.tendered', { name })}: ${money(tendered)}`,
     ]
   })
 }
