@@ -5,6 +5,7 @@ import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
+import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Task } from '../staff/rows.ts'
 import type { AccessRule, Sending, Way } from '../state/command-table.ts'
@@ -35,9 +36,13 @@ function guessedShift({ side, state, actorId, deviceId }: Sending, storeId: unkn
   return side === 'client' && !open.some((shift) => shift.staffId === actorId) ? open[0] : undefined
 }
 
+/** Where no shift is needed, money may name none: it then goes into no drawer, whoever has one open. */
+const namesNoDrawer = ({ state }: Sending, shiftId: unknown) =>
+  shiftId === null && (state.settings as Settings | undefined)?.requireShift === false
+
 /** A cashier takes and returns money in their own shift only. */
 function inOwnDrawer(sending: Sending, { storeId, shiftId, id }: PlainObject) {
-  const shift = shiftId ? undefined : guessedShift(sending, storeId)
+  const shift = shiftId || namesNoDrawer(sending, shiftId) ? undefined : guessedShift(sending, storeId)
   if (shift && shift.staffId !== sending.actorId) return 'ownShiftSale'
   return forOwnShift(sending, shiftId || id)
 }

@@ -150,6 +150,15 @@ test.each<[string, Partial<AccessRequest>, string]>([
   expect(verdict({ ...request, state })).toBe(expected)
 })
 
+test('where no shift is needed, a cashier sells on beside a colleague who opened one', () => {
+  const { settings } = business()
+  const selling = (requireShift: boolean) => {
+    const state = business({ settings: { ...settings, requireShift }, shifts: [shift('sb', 'mia', 'B')] })
+    return verdict({ type: 'sale.complete', data: { storeId: 'B', shiftId: null }, state })
+  }
+  expect([true, false].map(selling)).toEqual(['ownShiftSale', 'allowed'])
+})
+
 test('a role stored before permissions had versions keeps what it could do', () => {
   const asked: PermissionId[] = ['sale.complete', 'price.override', 'table.move', 'stock.write']
   const held = (permissionsVersion?: number) => {
