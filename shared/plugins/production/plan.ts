@@ -1,5 +1,6 @@
 import { fail } from '../../core/errors.ts'
 import { clone } from '../../core/json.ts'
+import { sum } from '../../core/money.ts'
 import { assertString, findById, roundQuantity } from '../../core/validate.ts'
 import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Station } from '../../schemas/stations.ts'
@@ -7,7 +8,14 @@ import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { concerns, lineSent, stationPicture } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
-import { assertOnSale, freezeTicketLines, latestSlip, slipDelta, ticketDiningOption } from '../../tickets/slips.ts'
+import {
+  assertOnSale,
+  dishOfKey,
+  freezeTicketLines,
+  latestSlip,
+  slipDelta,
+  ticketDiningOption,
+} from '../../tickets/slips.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'
@@ -91,6 +99,26 @@ export function voidBudget(state: State, ticketId: string, since?: string): Map<
 export const lastVoid = (state: State, ticketId: string, since?: string): VoidRow | null =>
   voidsSince(state, ticketId, since).at(-1) ?? null
 
+/** Which options of its dish a line is about; empty for the dish itself. */
+const groupOf = ({ key }: SlipLine): string => key.slice(dishOfKey(key).length)
+
+/**
+ * The voids that a station has yet to hear of. A phone whose clock or network is behind voids a dish before the last slip
+ * was written: that nobody cancelled it since tells that it is still due.
+ */
+function untold(state: State, ticketId: string, previous: KitchenOrder | null, group: string): Map<string, number> {
+  const budget = voidBudget(state, ticketId, previous?.createdAt)
+  const slips = state.kitchenOrders.filter(
+    (slip) => slip.ticketId === ticketId && slip.stationId === previous?.stationId,
+  )
+  for (const [dish, lost] of voidBudget(state, ticketId)) {
+    const isIt = (line: SlipLine) => dishKey(line) === dish && groupOf(line) === group
+    const told = sum(slips, ({ lines }) => Math.max(0, -sum(lines.filter(isIt), ({ quantity }) => quantity)))
+    budget.set(dish, Math.max(budget.get(dish) ?? 0, roundQuantity(lost - told)))
+  }
+  return budget
+}
+
 /** Takes as much as the voids allow, and lowers what they still allow. */
 function spend(budget: Map<string, number>, line: SlipLine, wanted: number): number {
   const left = budget.get(dishKey(line)) ?? 0
@@ -146,10 +174,13 @@ function fullSlip({ source, parts, held, had, from }: StationWork, counters: boo
 /** Only what left with a void is cancelled; what went to another ticket, or is new, changes nothing. */
 function changedSlip({ state, previous, parts, had }: StationWork, ticketId: string): Delta {
   const current = grouped(rows(parts))
-  const budget = voidBudget(state, ticketId, previous?.createdAt)
+  const budgets = new Map<string, Map<string, number>>()
   const lines: SlipLine[] = []
   const snapshot = had.flatMap((line) => {
     const gone = roundQuantity(line.quantity - quantityOf(current, line.key))
+    const group = groupOf(line)
+    const budget = budgets.get(group) ?? untold(state, ticketId, previous, group)
+    budgets.set(group, budget)
     const drop = gone > 0 ? spend(budget, line, gone) : 0
     if (drop > 0) lines.push({ ...clone(line), quantity: -drop })
     const quantity = roundQuantity(line.quantity - drop)

@@ -73,6 +73,35 @@ test('after a payment or a deletion only what was voided is cancelled, with its 
   expect(told(gone, 3)).toEqual(['kitchen cancel -2 soup', 'bar cancel -1 tea'])
 })
 
+test('a void is told once, also by a phone whose clock, or network, is behind that of the last slip', () => {
+  const later = { at: '2026-03-02T04:05:00.000Z' }
+  const sent = run(kitchen(), save(['soup', 3]), { ...send(), ...later })
+  const changes = { ...again({ mode: 'changes' }), at: '2026-03-02T04:00:01.000Z' }
+  const fewer = run(sent, save(['soup', 2]), changes)
+  expect(told(fewer, 2)).toEqual(['kitchen cancel -1 soup'])
+  expect(fewer.kitchenOrders.at(-1)?.reason).toBe('Mistake')
+
+  // Another note makes it another line: the cook has the dish already, and nothing was voided.
+  const hot = command('ticket.save', { id: 't1', name: 'T1', lines: [{ itemId: 'soup', quantity: 2, note: 'Hot' }] })
+  expect(refusal(() => run(fewer, hot, again({ mode: 'changes' })))).toContain('KITCHEN_NO_CHANGES')
+})
+
+test('the options of a voided dish are all cancelled, where another station prepares them', () => {
+  const modifierGroups = ['side', 'sauce'].map((id) => {
+    return { id, name: id, min: 0, max: 1, stationIds: ['bar'], options: [{ id: `${id}-1`, name: id, price: 0 }] }
+  })
+  const items = [item('steak', 90_000, { modifierGroupIds: ['side', 'sauce'] }), item('tea', 15_000)]
+  const steak = { itemId: 'steak', quantity: 1, modifierIds: ['side-1', 'sauce-1'] }
+  const sent = run(
+    kitchen({}, { items, modifierGroups }),
+    command('ticket.save', { id: 't1', lines: [{ itemId: 'tea', quantity: 1 }, steak] }),
+    send(),
+    save(['tea', 1]),
+    again({ mode: 'changes' }),
+  )
+  expect(told(sent, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
+})
+
 test('a dish that is taken off the bill is cancelled, and what was paid is not', () => {
   const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
   const bill = {

@@ -72,10 +72,11 @@ export function formerName(state: State, { movedFrom, nameChanged, previous }: P
 }
 
 /** What a slip says besides its dishes: why some were cancelled, and where the guests sat before. */
-function about(state: State, ticketId: string, slip: PlannedSlip): Partial<KitchenOrder> {
+function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode): Partial<KitchenOrder> {
   const { lines, previous, movedFrom } = slip
   const cancels = lines.some((line) => line.quantity < 0)
-  const why = cancels ? lastVoid(state, ticketId, previous?.createdAt) : null
+  // Changes cancel nothing but voids.
+  const why = cancels ? lastVoid(state, ticketId, mode === 'changes' ? undefined : previous?.createdAt) : null
   const from = formerName(state, slip)
   return {
     ...(why && { reasonId: why.reasonId ?? null, reason: why.reason ?? '' }),
@@ -102,7 +103,7 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
     const { note, diningOption } = source
     const { previous, lines, snapshot, station } = slip
     const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
-    return stationSlip(state, command, station, content, about(state, ticketId, slip))
+    return stationSlip(state, command, station, content, about(state, ticketId, slip, mode))
   })
   const passes = mode === 'all' ? passSlips(state, command, slips) : []
   if (source.ticket && productionSetting(state, 'sentCounters')) {
