@@ -58,12 +58,12 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   const nameOf = (staffId: string) => findById(client.state.staff, staffId)?.name || staffId
 
   /** Who may approve in the shop at work: a manager never their own operation. */
-  function approvers(): Staff[] {
+  function approvers(author = client.actor()): Staff[] {
     const { state, page: memory } = client
     return state.staff.filter((member) => {
       const base = roleBase(state, staffRole(state, member, memory.activeStore))
       if (member.active === false || !base || !APPROVER_BASES.includes(base)) return false
-      return base === 'owner' || member.id !== client.actor()
+      return base === 'owner' || member.id !== author
     })
   }
 
@@ -101,8 +101,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     }
   }
 
-  function sheet(needs: readonly ApprovalNeed[]): Markup {
-    const staff = approvers()
+  function sheet(needs: readonly ApprovalNeed[], staff: readonly Staff[]): Markup {
     const rows = needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describe(need) }))
     const refused = html`<p class="modal-error" role="alert" hidden></p>`
     const pad = pinPadHtml({
@@ -128,12 +127,12 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   /** Whoever waits for the open sheet is told, else their command would wait for ever. */
   const close = (): void => cancelOpen?.()
 
-  function open(needs: readonly ApprovalNeed[]): Promise<Approval> {
+  function open(needs: readonly ApprovalNeed[], staff: readonly Staff[]): Promise<Approval> {
     close()
     const before = page.activeElement as HTMLElement | null
     const layer = page.createElement('div')
     layer.id = LAYER
-    fill(layer, sheet(needs))
+    fill(layer, sheet(needs, staff))
     page.body.append(layer)
     const form = layer.querySelector('form') as HTMLFormElement
     const confirm = layer.querySelector('[data-pin-confirm]') as HTMLButtonElement
@@ -174,16 +173,17 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     })
   }
 
-  /** What a command carries so that it passes; it fails when nobody approves. */
-  async function ask(needs: readonly ApprovalNeed[]): Promise<Approval> {
-    const actor = client.actor()
+  /** What a command carries so that it passes; it fails when nobody approves. Somebody else may have made it before. */
+  async function ask(needs: readonly ApprovalNeed[], author = client.actor()): Promise<Approval> {
+    const own = author === client.actor()
     // The business's own key is nobody on the team, and an approval names a person: then one of them types their PIN.
-    if (findById(client.state.staff, actor) && roleBase(client.state, client.roleId()) === 'owner') {
-      tellApproved(actor)
-      return approval(actor, needs, { self: true })
+    if (own && findById(client.state.staff, author) && roleBase(client.state, client.roleId()) === 'owner') {
+      tellApproved(author)
+      return approval(author, needs, { self: true })
     }
-    if (!approvers().length) throw failure('approval.noApprover', { code: 'APPROVAL_INVALID' })
-    return open(needs)
+    const staff = approvers(author)
+    if (!staff.length) throw failure('approval.noApprover', { code: 'APPROVAL_INVALID' })
+    return open(needs, staff)
   }
 
   return { ask, approvers, describe, close }

@@ -54,7 +54,7 @@ export function createAccess(core: Core) {
   return {
     verifyStaffPin: grants.verifyStaffPin,
     revokeStaleGrants: grants.revokeStaleGrants,
-    askApproval: (needs: unknown) => approval.ask(needs as readonly ApprovalNeed[]),
+    askApproval: (needs: unknown, author?: string) => approval.ask(needs as readonly ApprovalNeed[], author),
     renderLogin: login.renderLogin,
     renderDeviceLock: login.renderDeviceLock,
     enrollScanned: login.enrollScanned,

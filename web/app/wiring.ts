@@ -42,7 +42,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const language = createLanguage(client, { page, locked: identity.locked })
   const shell = createShellActions(client, { page, motion })
   const backup = createBackup(client, { page, resetBasket })
-  const syncSheet = createSyncSheet(client, { page, syncer: core.syncer, verifyStaffPin: access.verifyStaffPin })
+  const syncSheet = createSyncSheet(client, { ...access, page, syncer: core.syncer })
   /** A tap that nobody made: some ways lead through another screen's button. */
   function act(action: string, data: DOMStringMap = {}): void {
     const button = page.createElement('button')

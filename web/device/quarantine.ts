@@ -21,6 +21,14 @@ export const RESIGN_CODES: readonly string[] = [
   'GRANT_REVOKED',
 ]
 
+/** Refused for who approved it: the manager's rights changed before it was sent, or the operator's, who needs one now. */
+export const APPROVAL_CODES: readonly string[] = [
+  'APPROVAL_REQUIRED',
+  'APPROVAL_INVALID',
+  'APPROVAL_GRANT_INVALID',
+  'APPROVER_NOT_ALLOWED',
+]
+
 export interface Refusal {
   id: string
   code?: string

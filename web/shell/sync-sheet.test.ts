@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Approval } from '../../shared/state/command.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, StaffGrant, SubmitHandler } from '../app/client.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
@@ -31,7 +32,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     get state() {
       return client.envelope.state
     },
-    page: { lastError: '' },
+    page: { lastError: '', activeStore: 'main' },
     money: (amount: number) => `Rp ${amount}`,
     errorText: (error: Error) => error.message,
     now: () => NOW,
@@ -48,6 +49,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     page: { querySelector: () => null } as unknown as Document,
     syncer: { requeue: async (...args) => void sent.push(args), keep: async () => undefined },
     verifyStaffPin: async () => grant as StaffGrant | null,
+    askApproval: async (needs, author) => ({ staffId: `not ${author}`, actions: needs as Approval['actions'] }),
   })
   return { ...sheet, client, shown, sent }
 }
@@ -57,6 +59,7 @@ const actionsIn = (markup: string) => [...markup.matchAll(/data-action="([^"]+)"
 test.each([
   ['a refusal for its content', refusal('X'), ['sync-keep', 'sync-retry']],
   ['one that was kept', refusal('X', { kept: true }), ['sync-retry']],
+  ['one for its approval', refusal('APPROVAL_GRANT_INVALID'), ['sync-approve', 'sync-retry']],
   ['one for its signature', refusal('STAFF_GRANT_EXPIRED'), ['sync-resign', 'sync-retry']],
   [
     'one whose author has left',
@@ -101,4 +104,12 @@ test('a refusal is signed again only with a grant that still holds', async () =>
   expect(pin.value).toBe('')
   // All that this member did offline, in its order.
   expect(await sign(Date.parse(NOW) + 1)).toEqual(['r0', 'r1'].map((id) => [id, { grant: 'fresh' }]))
+})
+
+test('a refund whose manager’s rights changed before it was sent is approved anew', async () => {
+  const approval: Approval = { staffId: 'owner', actions: ['refund'], grant: 'revoked' }
+  const refund = command('sale.refund', { saleId: 's1', lines: [] }, { actor: 'ana', approval })
+  const sheet = sheetOver({ rejected: [refusal('APPROVAL_GRANT_INVALID', { command: refund })] })
+  await sheet.actions['sync-approve']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
+  expect(sheet.sent).toEqual([['r1', { approval: { staffId: 'not ana', actions: [{ action: 'refund' }] } }]])
 })

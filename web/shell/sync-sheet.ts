@@ -1,9 +1,12 @@
+import { approvalNeeds } from '../../shared/access/approval-needs.ts'
+import { storeView } from '../../shared/access/decision.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { RESIGN_CODES } from '../device/quarantine.ts'
+import { APPROVAL_CODES, RESIGN_CODES } from '../device/quarantine.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
@@ -39,13 +42,15 @@ export interface SyncSheetDeps {
   syncer: Pick<SyncEngine, 'requeue' | 'keep'>
   /** A grant of that member: from the server, or the one kept on this device. */
   verifyStaffPin(staffId: string, pin: string): Promise<StaffGrant | null>
+  /** A manager's PIN for what that member did. */
+  askApproval(needs: unknown, author: string): Promise<Approval>
 }
 
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
 const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
 
-export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffPin }: SyncSheetDeps) {
+export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffPin, askApproval }: SyncSheetDeps) {
   const refusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
   const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
 
@@ -67,15 +72,16 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     const signAgain = RESIGN_CODES.includes(code) && author
     const methodName = (method: string) => findById(client.state.paymentMethods, method)?.name ?? method
     const reason = refusalText(row)
+    const help = () => {
+      if (signAgain) return primary(t('syncStatus.resign'), 'sync-resign', id)
+      if (APPROVAL_CODES.includes(code)) return primary(t('approval.approve'), 'sync-approve', id)
+      return !kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })
+    }
     return html`<article class="refusal" data-rejected="${id}" data-code="${code}">
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
       ${reason && html`<p>${reason}</p>`}
       ${moneyBox(row, { money: client.money, methodName, time })}
-      <div class="refusal-actions">${
-        signAgain
-          ? primary(t('syncStatus.resign'), 'sync-resign', id)
-          : !kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })
-      }${ghost(t('syncStatus.retry'), 'sync-retry', { id })}</div>
+      <div class="refusal-actions">${help()}${ghost(t('syncStatus.retry'), 'sync-retry', { id })}</div>
     </article>`
   }
 
@@ -131,8 +137,8 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     if (phone && !client.envelope?.demo && !client.networkDown()) await syncAndShow()
   }
 
-  async function sendAgain(ids: readonly string[], grant?: string): Promise<void> {
-    for (const id of ids) await syncer.requeue(id, grant ? { grant } : {})
+  async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
+    for (const id of ids) await syncer.requeue(id, patch)
     syncStatus()
     await syncAndShow()
   }
@@ -154,7 +160,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
             (other) => other.id === id || (other.command.actor === author.id && RESIGN_CODES.includes(other.code)),
           )
           const ids = unsigned.map((other) => other.id)
-          await sendAgain(ids, grant.grant)
+          await sendAgain(ids, { grant: grant.grant })
         } catch (error) {
           pin.value = ''
           throw error
@@ -162,6 +168,19 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
       },
       { submit: t('syncStatus.resign'), autofocus: '[name="pin"]' },
     )
+  }
+
+  /** What it needs is measured again: the ceilings may have changed too. */
+  async function approveRejected(id: string): Promise<void> {
+    const row = refusal(id)
+    if (!row || !client.envelope) return
+    const { command } = row
+    const state = storeView(client.state, client.page.activeStore)
+    const role = findById(state.staff, command.actor)?.role ?? ''
+    const catalog = client.envelope.catalogSnapshots?.[command.catalogVersion ?? ''] ?? null
+    const needs = approvalNeeds(state, { ...command, role, catalog })
+    const asked = needs.length ? needs : (command.approval?.actions ?? [])
+    await sendAgain([id], asked.length ? { approval: await askApproval(asked, command.actor) } : {})
   }
 
   async function settleMoney({ dataset }: HTMLElement): Promise<void> {
@@ -178,6 +197,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     sync: syncAndShow,
     'sync-status': openAndSync,
     'sync-resign': ({ dataset }) => resignRejected(dataset.id ?? ''),
+    'sync-approve': ({ dataset }) => approveRejected(dataset.id ?? ''),
     'sync-retry': ({ dataset }) => sendAgain([dataset.id ?? '']),
     'sync-money-resolve': settleMoney,
     'sync-keep': async ({ dataset }) => {
