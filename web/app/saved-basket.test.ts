@@ -56,6 +56,19 @@ test('a burst of taps is written once, and a page that opens again has the baske
   expect(() => Object.assign(reopened.basket[0] ?? {}, { quantity: 2 })).not.toThrow()
 })
 
+test('a page that opens again after a basket was cleared begins as after a sale', async () => {
+  const { page, saver, envelope } = device()
+  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
+  saver.schedule()
+  await vi.runAllTimersAsync()
+  resetBasket(page)
+  saver.schedule()
+  await vi.runAllTimersAsync()
+  const reopened = createPageMemory('2026-03-02')
+  restoreCart(reopened, envelope())
+  expect(reopened.diningOption).toBe('')
+})
+
 test('a save that was due when the sale was queued does not bring the basket back', async () => {
   const { page, saver, writes } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })

@@ -39,7 +39,8 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   page.basket = clone(cart.basket ?? [])
   page.customerId = cart.customerId ?? ''
   page.basketDiscount = clone(cart.basketDiscount ?? 0)
-  page.diningOption = cart.diningOption || 'takeaway'
+  // A basket that was cleared is a new one: it begins with the order type that this till is set to.
+  page.diningOption = cart.diningOption || (page.basket.length ? 'takeaway' : '')
   page.basketNote = cart.basketNote ?? ''
   page.currentTicket = cart.currentTicket ?? null
   page.ticketRevision = cart.ticketRevision ?? null
