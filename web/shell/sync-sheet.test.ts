@@ -66,8 +66,14 @@ test.each([
     refusal('STAFF_GRANT_EXPIRED', { command: command('shift.open', {}, { actor: 'gone' }) }),
     ['sync-keep', 'sync-retry'],
   ],
+  [
+    'one whose author was dismissed',
+    refusal('GRANT_REVOKED', { command: command('shift.open', {}, { actor: 'budi' }) }),
+    ['sync-keep', 'sync-retry'],
+  ],
 ])('%s offers what helps', (_name, row, expected) => {
-  const markup = sheetOver({}).rejectedRow(row).text
+  const staff = [...shop().staff, { id: 'budi', name: 'Budi', role: 'cashier', active: false }]
+  const markup = sheetOver({ state: shop({ staff }) }).rejectedRow(row).text
   expect(actionsIn(markup).filter((action) => action !== 'sync-money-resolve')).toEqual(expected)
 })
 

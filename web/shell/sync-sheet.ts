@@ -69,7 +69,8 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     ].filter(Boolean)
     const author = authorOf(row)
     const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
-    const signAgain = RESIGN_CODES.includes(code) && author
+    // The PIN of somebody who left opens nothing: it would count as wrong, and lock the till.
+    const signAgain = RESIGN_CODES.includes(code) && author && author.active !== false
     const methodName = (method: string) => findById(client.state.paymentMethods, method)?.name ?? method
     const reason = refusalText(row)
     const help = () => {
