@@ -92,9 +92,18 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   }
 }
 
+/**
+ * Whether its author's PIN sends it again. That of somebody who left the team opens nothing: it would count as wrong, and
+ * lock the till.
+ */
+export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedRow, 'code' | 'command'>): boolean {
+  const author = findById(staff, command.actor)
+  return RESIGN_CODES.includes(code) && author !== undefined && author.active !== false
+}
+
 /** Whether what makes a row waits for a PIN. */
-const awaitsPin = ({ rejected = [] }: Envelope, id: string): boolean =>
-  rejected.some(({ code, command }) => command.data.id === id && RESIGN_CODES.includes(code))
+const awaitsPin = ({ rejected = [], state }: Envelope, id: string): boolean =>
+  rejected.some((row) => row.command.data.id === id && canSignAgain(state, row))
 
 /** Whether a row may still come to be. */
 const mayCome = (envelope: Envelope, id: string): boolean =>

@@ -297,6 +297,17 @@ test('a sale to a customer who was deleted counts at its till as soon as it is s
   expect(till.screen.envelope?.state.sales).toMatchObject([{ id: 's1' }])
 })
 
+test('what colleagues sold in a shift that a dismissed cashier opened counts in the one that is open now', async () => {
+  const staff = shop().staff.map((member) => ({ ...member, active: member.id !== 'ana' }))
+  const opened = command('shift.open', { id: 'early', staffId: 'ana' }, { actor: 'ana' })
+  const sold = coffee('s1', { shiftId: 'early' })
+  const rejected = [row(opened, 'GRANT_REVOKED'), row(sold, 'UNKNOWN_SHIFT')]
+  const state = shop({ staff, shifts: [openShift('late')] })
+  const till = await openWindow(createMemoryStorage(workspace({ state, rejected })))
+  await till.requeue(sold.id)
+  expect(till.screen.envelope?.outbox[0]?.data.shiftId).toBe('late')
+})
+
 test('a refused sale stays with a ticket that another till has closed, or that a PIN may still open', async () => {
   const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const closed = [open, coffee('s0', { ticketId: 't1' })].reduce(applyCommand, shop())

@@ -6,7 +6,7 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { APPROVAL_CODES, RESIGN_CODES } from '../device/quarantine.ts'
+import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/quarantine.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
@@ -69,12 +69,10 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     ].filter(Boolean)
     const author = authorOf(row)
     const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
-    // The PIN of somebody who left opens nothing: it would count as wrong, and lock the till.
-    const signAgain = RESIGN_CODES.includes(code) && author && author.active !== false
     const methodName = (method: string) => findById(client.state.paymentMethods, method)?.name ?? method
     const reason = refusalText(row)
     const help = () => {
-      if (signAgain) return primary(t('syncStatus.resign'), 'sync-resign', id)
+      if (canSignAgain(client.state, row)) return primary(t('syncStatus.resign'), 'sync-resign', id)
       if (APPROVAL_CODES.includes(code)) return primary(t('approval.approve'), 'sync-approve', id)
       return !kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })
     }
