@@ -32,12 +32,18 @@ test('an owner on a phone sees yesterday and who gave discounts, tells a partner
   await tap('Connect this device')
   await tap('Yesterday')
   await page.locator('.stat', { hasText: 'Net sales incl. tax' }).getByText('Rp 54.000').waitFor()
+  // What a busy shop sells in a month has ten digits, and none may be cut off.
+  const isWhole = (figure: Element) => {
+    figure.textContent = 'Rp\u00a01.234.567.890'
+    return figure.scrollWidth <= figure.clientWidth
+  }
+  expect(await page.locator('.stat b').first().evaluate(isWhole)).toBe(true)
 
   await goTo(page, 'Reports')
   await tap('Yesterday')
   await tap('Discounts granted')
   const row = page.getByRole('row', { name: 'Dewi' })
-  expect((await row.innerText()).split(/\s+/).join(' ')).toContain('Regular customer')
+  await expect.poll(async () => (await row.innerText()).split(/\s+/).join(' ')).toContain('Regular customer')
   await row.getByText('Rp 6.000').waitFor()
   await tap('Report types')
 

@@ -108,8 +108,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   function payments({ payments: methods, surcharges }: SummaryReport): Markup {
     const { paymentMethods } = client.state
     const rows = ranked(
-      methods.map(({ methodId, amount, surcharge }) => ({
-        title: findById(paymentMethods, methodId)?.name || methodId || '—',
+      methods.map(({ methodId, name, amount, surcharge }) => ({
+        title: findById(paymentMethods, methodId)?.name || name || '—',
         amount: amount + surcharge,
       })),
     )

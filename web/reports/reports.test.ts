@@ -6,6 +6,8 @@ import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { hasKey, t } from '../i18n.ts'
+import { html } from '../ui/html.ts'
+import { createDashboardUI } from './overview.ts'
 import { type Labels, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS } from './report-tabs.ts'
 import { createReportsUI } from './reports.ts'
@@ -66,4 +68,15 @@ test('who runs one of two shops reads its figures, and is offered no other', () 
   page.activeStore = 'annex'
   const [options] = /<select.*?<\/select>/s.exec(draw()) ?? []
   expect(options?.match(/value="[^"]*"/g)).toEqual(['value="annex"'])
+})
+
+test('the overview names what was paid with a method that the shop deleted since', () => {
+  const client = {
+    ...{ state: { ...state, paymentMethods: [] }, page: createPageMemory(FIRST_DAY), envelope: { demo: true } },
+    ...{ money: String, now: () => '2026-03-04T04:00:00.000Z', can: () => true, canView: () => true },
+    ...{ roleId: () => 'owner', actor: () => 'owner' },
+  } as unknown as Client
+  const reports = createServedReports(client, { partial: () => false, windowFrom: () => '' })
+  const { pages } = createDashboardUI(client, { document: {} as Document, reports, saleTable: () => html`` })
+  expect(pages.dashboard().text).toMatch(/>Cash</)
 })
