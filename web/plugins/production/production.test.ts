@@ -170,6 +170,25 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
 })
 
+test('a dish that was cancelled while its slip was not on paper is cancelled again behind it', async () => {
+  const { client, ui, world, printed, answer, save, act } = till()
+  await save(2)
+  await client.command('production.send', { ticketId: 't1' })
+  world.answers = false
+  void ui.printSlips(world.state.kitchenOrders.slice(0, 1))
+  await vi.advanceTimersByTimeAsync(1)
+  answer(printed.at(-1)?.id ?? '', { ok: false, error: 'No paper' })
+  await soon()
+  world.answers = true
+  await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
+  await soon()
+  expect(printed.at(-1)?.text).toContain('CANCEL 1 x soup')
+  void act('production-retry')
+  await soon()
+  const papers = printed.slice(1).map(({ text }) => /.*x soup/.exec(text)?.[0])
+  expect(papers).toEqual(['CANCEL 1 x soup', '2 x soup', 'CANCEL 1 x soup'])
+})
+
 test('a slip that is only practised stays in the till, and nobody reads of a printer that failed', async () => {
   const { client, ui, world, printed, queued, notices, save } = till()
   await save(1)

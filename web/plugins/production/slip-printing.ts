@@ -161,12 +161,25 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     )
   }
 
-  /** Those of them that this device can print; a browser leaves it to the kitchen's page. */
+  /** Says of a dish on a slip that comes out late that nobody wants it any more. */
+  const takesBack = (later: KitchenOrder, slip: KitchenOrder): boolean =>
+    later.ticketId !== null &&
+    later.ticketId === slip.ticketId &&
+    later.stationId === slip.stationId &&
+    later.revision > slip.revision &&
+    later.lines.some(({ quantity }) => quantity < 0)
+
+  /**
+   * Those of them that this device can print, and behind them what was cancelled since; a browser leaves it to the
+   * kitchen's page.
+   */
   function toPrintAgain(id: string): KitchenOrder[] {
     const slips = failedSlips(id).filter((slip) => !underWay.has(slip.id))
     const here = slips.filter((slip) => wayOf(slip, 0))
     if (slips.length && !here.length) throw new Error(t('plugin.production.stations.printerBrowser'))
-    return here
+    return client.state.kitchenOrders.filter(
+      (slip) => here.includes(slip) || here.some((late) => takesBack(slip, late)),
+    )
   }
 
   /** The slip is out after all: its mark goes. */
