@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { shop } from '../../shared/testing/shop.ts'
+import { createDrawer } from '../checkout/drawer.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
 import type { WindowChannel } from '../device/writes.ts'
@@ -102,4 +104,21 @@ test('a basket is sold once, also by a window that heard nothing of it', async (
   await expect(sell(other)).rejects.toThrow('sold or saved in another window')
   await vi.waitFor(() => expect(shown(other)).toEqual([]))
   expect(other.client.envelope?.outbox).toHaveLength(1)
+})
+
+test('on a slow device, the drawer that a sale opened is noted while the next sale is under way', async () => {
+  const [till] = await twoWindows()
+  await sell(till)
+  const { client } = till
+  const [{ id }] = client.state.sales as [SaleRow]
+  client.page.basket = [{ ...line('coffee'), id: 'next' }]
+  const autoDrawer = createDrawer(client, {
+    async openDrawerFor({ record }) {
+      await record()
+      return {}
+    },
+  })
+  await Promise.all([sell(till), autoDrawer('sale', id)])
+  expect(client.state.sales).toHaveLength(2)
+  expect(client.state.drawerOpenings).toMatchObject([{ refId: id }])
 })

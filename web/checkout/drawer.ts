@@ -33,7 +33,7 @@ export function createDrawer(
     const cash = receipt?.payments.some((row) => row.type === 'cash')
     if (!cash || !client.can('drawer.open')) return
     try {
-      const record = () => client.command('drawer.open', { origin, refId })
+      const record = () => client.command('drawer.open', { origin, refId }, { background: true })
       const answer = await openDrawerFor({ origin, refId, label: client.t('hw.kind.drawer'), record })
       if (!answer.skipped) client.toast(client.t('drawer.commandSent'))
     } catch (error) {
