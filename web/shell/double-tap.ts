@@ -1,23 +1,50 @@
+/** Tablets count the taps of a finger to two at most, some to one only: then the clock tells. */
+const AGAIN_MS = 300
+const FINGER = 30
+
+const actorOf = (target: Element | null) => target?.closest<HTMLElement>('[data-action], button')
+
 /** What a tap does there: its action, else the words on the button. One that moves something on is a step of its own. */
 function controlOf(target: Element | null): string {
-  const control = target?.closest<HTMLElement>('[data-action], button')
+  const control = actorOf(target)
   const { action, id, status } = control?.dataset ?? {}
   return status ? `${action} ${id} ${status}` : (action ?? control?.textContent ?? '')
 }
 
 /**
  * Drops the second half of a double tap where the first has changed the screen under the finger. A sheet opens with
- * its button where the one was that opened it: a nervous tap on "Charge" must not also confirm the payment.
+ * its button where the one was that opened it: a nervous tap on "Charge" must not also confirm the payment. Nor does one
+ * on the "−" of a last piece also take the dish that moved up into its place.
  */
 export function ignoreStrayTaps(page: Document): void {
-  let first = { x: 0, y: 0, control: '' }
+  let first = { x: 0, y: 0, control: '', rows: 0 }
+  let last = { x: 0, y: 0, at: Number.NEGATIVE_INFINITY }
+
+  /** How many rows offer what a tap does there. */
+  function rowsLike(target: Element | null): number {
+    const action = actorOf(target)?.dataset.action
+    return action ? page.querySelectorAll(`[data-action="${action}"]`).length : 0
+  }
+
+  function isAgain({ detail: taps, pointerType, clientX: x, clientY: y, timeStamp: at }: PointerEvent): boolean {
+    const before = last
+    last = { x, y, at }
+    if (taps !== 1 || pointerType !== 'touch') return taps > 1
+    return at - before.at < AGAIN_MS && Math.hypot(x - before.x, y - before.y) < FINGER
+  }
+
   page.addEventListener(
     'click',
     (event) => {
-      const { detail: taps, clientX: x, clientY: y } = event
-      if (taps === 1) first = { x, y, control: controlOf(event.target as Element) }
-      if (taps < 2 || !first.control) return
-      if (controlOf(page.elementFromPoint(first.x, first.y)) === first.control) return
+      const target = event.target as Element
+      if (!isAgain(event as PointerEvent)) {
+        const { clientX: x, clientY: y, detail } = event
+        if (detail) first = { x, y, control: controlOf(target), rows: rowsLike(target) }
+        return
+      }
+      if (!first.control) return
+      const under = page.elementFromPoint(first.x, first.y)
+      if (controlOf(under) === first.control && rowsLike(under) >= first.rows) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { ignoreStrayTaps } from './double-tap.ts'
+
+/** A screen whose buttons stand one under the other; every tap lands on the first. */
+function screenOf(...actions: string[]) {
+  const shown = actions.map((action) => {
+    const button = { dataset: { action }, closest: () => button }
+    return button
+  })
+  let hear = (_: object) => {}
+  ignoreStrayTaps({
+    addEventListener: (_: string, listener: typeof hear) => {
+      hear = listener
+    },
+    elementFromPoint: () => shown[0],
+    querySelectorAll: (selector: string) => shown.filter(({ dataset }) => selector.includes(dataset.action)),
+  } as unknown as Document)
+  const taps: string[] = []
+  return {
+    taps,
+    tap(timeStamp: number, then: () => unknown = () => {}, detail = 1) {
+      let dropped = false
+      const drop = () => {
+        dropped = true
+      }
+      const place = { clientX: 10, clientY: 10, timeStamp, detail, pointerType: 'touch' }
+      hear({ ...place, target: shown[0], preventDefault: drop, stopImmediatePropagation: drop })
+      if (dropped) return
+      taps.push(shown[0]?.dataset.action ?? '')
+      then()
+    },
+    shown,
+  }
+}
+
+test('a finger that taps twice takes one dish away, not also the one that moves up', () => {
+  const { tap, taps, shown } = screenOf('decrease', 'decrease', 'decrease')
+  const removed = () => shown.shift()
+  tap(1000)
+  tap(1150, removed, 2)
+  tap(1300, removed, 3)
+  expect([taps.length, shown.length]).toEqual([2, 2])
+  tap(2000, removed)
+  expect(shown).toHaveLength(1)
+})
+
+test('a third quick tap on "Charge" confirms no payment on a tablet that counts each tap as the first', () => {
+  const { tap, taps, shown } = screenOf('checkout', 'confirm')
+  tap(1000, () => shown.shift())
+  tap(1150)
+  tap(1300)
+  tap(2000)
+  expect(taps).toEqual(['checkout', 'confirm'])
+})
