@@ -1,9 +1,11 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { goTo, openShift, tapItem } from './till.ts'
+import { useShop } from './shop.ts'
+import { enrol, goTo, openShift, tapItem, unlock } from './till.ts'
 
 const open = useBrowser()
+const shop = useShop()
 
 /** What a finger would hit in place of each control, once that is scrolled to. Only what lies on top can be tapped. */
 function covered(page: Page): Promise<string[]> {
@@ -107,4 +109,31 @@ test.each(SCREENS)('on $name the network comes and goes without moving anything'
     await context.setOffline(true)
     await page.locator('.offline-bar').waitFor()
   })
+})
+
+test('on a tablet on its side long names, amounts in millions and many notices leave every button in reach', async () => {
+  const [store] = (await shop.state()).stores
+  await shop.upsert('stores', { id: store?.id, name: 'Warung Makan Bu Haji Siti Khodijah Cabang Kebayoran Baru' })
+  const items = ['Oven', 'Mixer', 'Kulkas', 'Kompor']
+  for (const name of items) await shop.upsert('items', { id: name, name, price: 12_500_000, trackStock: false })
+  const { page } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
+  await shop.hire('Ana')
+  await page.goto(shop.url)
+  await enrol(page, shop.setupCode)
+  await unlock(page, 'Ana')
+  await openShift(page, 0)
+  for (const name of items) await tapItem(page, name)
+  const cut = await page.evaluate(() =>
+    [...document.querySelectorAll('.topbar button, .charge .amount')].flatMap((part) => {
+      const right = (element: Element | null) => element?.getBoundingClientRect().right ?? 0
+      return right(part) > right(part.closest('.topbar, .charge')) ? [part.outerHTML] : []
+    }),
+  )
+  expect(cut).toEqual([])
+  for (const _ of items.slice(1)) {
+    await page.locator('.line-content').first().click()
+    await page.getByRole('button', { name: 'Remove item' }).click()
+  }
+  await page.getByRole('button', { name: 'Undo' }).first().waitFor()
+  expect(await covered(page)).toEqual([])
 })

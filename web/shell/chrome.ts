@@ -136,9 +136,10 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
   }
 
   function topbar(sync: SyncState, storeName: string): Markup {
+    const name = html`<span class="store-name">${storeName}</span>`
     const store = identity.boundStore()
-      ? html`<span class="pill store-pill" title="${t('shell.boundTitle')}" data-bound-store="${client.page.activeStore}">${uiIcon('store')}${storeName} · ${t('shell.bound')}</span>`
-      : html`<button type="button" class="pill store-pill" data-action="select-store">${uiIcon('store')}${storeName}</button>`
+      ? html`<span class="pill store-pill" title="${t('shell.boundTitle')}" data-bound-store="${client.page.activeStore}">${uiIcon('store')}${name} · ${t('shell.bound')}</span>`
+      : html`<button type="button" class="pill store-pill" data-action="select-store">${uiIcon('store')}${name}</button>`
     const clock = formatDate(Date.now(), { hour: '2-digit', minute: '2-digit' })
     return html`<header class="topbar">
       <button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>
