@@ -37,7 +37,10 @@ test('an owner on a phone sees yesterday and who gave discounts, tells a partner
     figure.textContent = 'Rp\u00a01.234.567.890'
     return figure.scrollWidth <= figure.clientWidth
   }
-  expect(await page.locator('.stat b').first().evaluate(isWhole)).toBe(true)
+  for (const width of [1112, 390]) {
+    await page.setViewportSize({ width, height: 844 })
+    expect(await page.locator('.stat b').first().evaluate(isWhole)).toBe(true)
+  }
 
   await goTo(page, 'Reports')
   await tap('Yesterday')
