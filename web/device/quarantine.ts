@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -151,6 +152,20 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
 }
 
+/**
+ * The shop refused a change of its catalogue, and knows no version with it: it would refuse for ever what was sold since.
+ * A sale that comes to the same without that change goes with the catalogue of now.
+ */
+export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, command, sale }: RejectedRow) {
+  if (code !== 'CATALOG_VERSION_UNKNOWN' || !catalogVersion || command.catalogVersion === catalogVersion) return command
+  try {
+    const { total } = calculateSale(state, command.data, { at: command.at })
+    return total === sale?.total ? { ...command, catalogVersion } : command
+  } catch {
+    return command
+  }
+}
+
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
 export function requeued(
   envelope: Envelope,
@@ -160,7 +175,7 @@ export function requeued(
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
-  const command = inOpenShift(envelope, standingAlone(envelope, { ...row.command, ...patch }))
+  const command = inOpenShift(envelope, standingAlone(envelope, { ...withKnownCatalogue(envelope, row), ...patch }))
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }

@@ -271,6 +271,30 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
   ])
 })
 
+test('a change of the menu that the shop refused holds up no sale that costs the same without it', async () => {
+  const judged = ({ id, type, catalogVersion }: ClientCommand) => {
+    if (type !== 'sale.complete') return [{ id, code: 'GRANT_REVOKED' }]
+    return catalogVersion === 'shop:1' ? [] : [{ id, code: 'CATALOG_VERSION_UNKNOWN' }]
+  }
+  const till = await openWindow(createMemoryStorage(workspace()), {
+    '/api/commands': (body) => {
+      const { commands } = body as { commands: ClientCommand[] }
+      const accepted = commands.filter((sent) => !judged(sent).length).map(({ id }) => id)
+      return { accepted, rejected: commands.flatMap(judged) }
+    },
+    '/api/bootstrap': () => ({ state: shop(), catalogVersion: 'shop:1' }),
+  })
+  const dearer = command('entity.upsert', { id: 'tea', price: 16_000 }, { entity: 'items' })
+  await till.enqueue(dearer)
+  const { catalogVersion = '' } = till.screen.envelope ?? {}
+  const tea = { lines: [{ itemId: 'tea', quantity: 1 }], payments: [{ methodId: 'cash', amount: 16_000 }] }
+  const sold = [coffee('s1'), coffee('s2', tea)].map((sale) => ({ ...sale, catalogVersion }))
+  for (const sale of sold) await till.enqueue(sale)
+  await till.sync(false)
+  await expect.poll(() => till.screen.envelope?.outbox).toEqual([])
+  expect(till.screen.envelope?.rejected?.map(({ id }) => id)).toEqual([dearer.id, sold[1]?.id])
+})
+
 const row = (sent: ClientCommand, code: string) => ({
   id: sent.id,
   code,

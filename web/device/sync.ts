@@ -6,7 +6,15 @@ import type { Envelope } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
-import { DOCUMENT_COMMANDS, markKept, openRefusals, quarantine, requeued, settled } from './quarantine.ts'
+import {
+  DOCUMENT_COMMANDS,
+  markKept,
+  openRefusals,
+  quarantine,
+  requeued,
+  settled,
+  withKnownCatalogue,
+} from './quarantine.ts'
 import type { EnvelopeStorage } from './storage.ts'
 import type { ServerRequest } from './transport.ts'
 import { createWrites, type WindowChannel } from './writes.ts'
@@ -193,6 +201,15 @@ export function createSync(deps: SyncDeps) {
     if (await adoptPrefix(prefix, [], true)) again = true
   }
 
+  /** Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. */
+  async function followCatalogue(): Promise<void> {
+    const envelope = getEnvelope()
+    const { rejected = [] } = envelope ?? {}
+    const rows = envelope ? rejected.filter((row) => withKnownCatalogue(envelope, row) !== row.command) : []
+    for (const { id } of rows) await requeue(id)
+    if (rows.length) again = true
+  }
+
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
   async function sync(manual = true): Promise<void> {
     if (running) {
@@ -210,6 +227,7 @@ export function createSync(deps: SyncDeps) {
       await push()
       await pull()
       await followPrefix()
+      await followCatalogue()
       lastError = refusalText()
       if (manual) toast(t('sync.done'))
     } catch (error) {
