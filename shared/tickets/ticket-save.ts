@@ -5,6 +5,7 @@ import { ticketPaid } from '../sale/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { withKitchenData } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertTicketRevision } from './ticket-guards.ts'
@@ -19,6 +20,15 @@ function carriedFields(ticket: Ticket | undefined, data: PlainObject): PlainObje
     ...(data.ext === undefined && ticket?.ext !== undefined && { ext: ticket.ext }),
     ...(data.orderTypeId === undefined && ticket?.orderTypeId !== undefined && { orderTypeId: ticket.orderTypeId }),
   }
+}
+
+/**
+ * Sending changes no revision: a save made before the last one, on a phone without its network, knows neither the
+ * courses that wait since nor the allergies.
+ */
+function sinceToldToKitchen<Data extends PlainObject>(state: State, ticket: Ticket, data: Data, { at }: Command): Data {
+  const isBefore = state.kitchenOrders?.some((slip) => slip.ticketId === ticket.id && slip.createdAt > at)
+  return isBefore ? (withKitchenData(ticket, data as unknown as Ticket) as unknown as Data) : data
 }
 
 /** New lines are numbered by their position, or by the next number that no other line of the ticket has. */
@@ -63,11 +73,12 @@ export function saveTicket(state: State, command: Command): void {
   if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)
   }
-  const fields = { ...data, ...carriedFields(ticket, data), id, storeId: (data.storeId ?? 'main') as string }
-  ticketTotal(state, fields, command.at)
+  const given = { ...data, ...carriedFields(ticket, data), id, storeId: (data.storeId ?? 'main') as string }
+  ticketTotal(state, given, command.at)
+  const fields = ticket ? sinceToldToKitchen(state, ticket, given, command) : given
   if (ticket) assertCoversParts(state, ticket, fields, command)
   assertSaleReasons(data)
-  const lines = data.lines as BasketLine[]
+  const lines = fields.lines as BasketLine[]
   if (ticket) ticketLineVoid(state, command, ticket, lines, voidReason)
 
   const named = namedLines(id, lines)

@@ -51,6 +51,16 @@ test('what waits goes out once it is released, and what was already there stays'
   )
 })
 
+test('an order changed on a phone without its network keeps the course that waits, and the allergies, set meanwhile', () => {
+  const later = { at: '2026-03-02T04:05:00.000Z' }
+  const waits = { ...send({ hold: ['soup'], allergy: { allergens: ['peanuts'] } }), ...later }
+  const changed = save(['soup', 2], ['tea', 2])
+  const late = { ...changed, data: { ...changed.data, ext: {} } }
+  const state = run(kitchen(), save(['soup', 2], ['tea', 1]), waits, late)
+  expect(told(run(state, again()), 2)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  expect(state.tickets[0]?.ext).toEqual({ production: { allergens: ['peanuts'] } })
+})
+
 test('a dish switched off since it was sent keeps no other dish from its station', () => {
   const off = command('entity.upsert', { id: 'soup', active: false }, { entity: 'items' })
   const add = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
