@@ -26,9 +26,9 @@ function carriedFields(ticket: Ticket | undefined, data: PlainObject): PlainObje
  * Sending changes no revision: a save made before the last one, on a phone without its network, knows neither the
  * courses that wait since nor the allergies.
  */
-function sinceToldToKitchen<Data extends PlainObject>(state: State, ticket: Ticket, data: Data, { at }: Command): Data {
+function sinceToldToKitchen<Data>(state: State, ticket: Ticket, data: Data & Pick<Ticket, 'lines'>, { at }: Command) {
   const isBefore = state.kitchenOrders?.some((slip) => slip.ticketId === ticket.id && slip.createdAt > at)
-  return isBefore ? (withKitchenData(ticket, data as unknown as Ticket) as unknown as Data) : data
+  return isBefore ? withKitchenData(ticket, data) : data
 }
 
 /** New lines are numbered by their position, or by the next number that no other line of the ticket has. */
@@ -75,10 +75,11 @@ export function saveTicket(state: State, command: Command): void {
   }
   const given = { ...data, ...carriedFields(ticket, data), id, storeId: (data.storeId ?? 'main') as string }
   ticketTotal(state, given, command.at)
-  const fields = ticket ? sinceToldToKitchen(state, ticket, given, command) : given
+  const checked = given as typeof given & Pick<Ticket, 'lines'>
+  const fields = ticket ? sinceToldToKitchen(state, ticket, checked, command) : checked
   if (ticket) assertCoversParts(state, ticket, fields, command)
   assertSaleReasons(data)
-  const lines = fields.lines as BasketLine[]
+  const { lines } = fields
   if (ticket) ticketLineVoid(state, command, ticket, lines, voidReason)
 
   const named = namedLines(id, lines)
