@@ -111,8 +111,14 @@ test('a receipt that stays is still given back once its refund is older than the
 
 test('a shift that began before the window gets all its receipts', async () => {
   const { client, older } = await office()
+  client.networkDown = () => true
+  // Without them its report would show a day without sales.
+  await expect(older.ensureShift('old')).rejects.toThrow('Offline')
+  client.networkDown = () => false
   await older.ensureShift('old')
   expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
+  client.networkDown = () => true
+  await older.ensureShift('old')
 })
 
 test('a report over days that are not here is asked of the server, once', async () => {

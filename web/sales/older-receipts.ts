@@ -1,8 +1,10 @@
+import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Client } from '../app/client.ts'
 import { mergeCorrections, mergeSales, partialHistory } from '../device/fetched-receipts.ts'
 import { withParams } from '../device/transport.ts'
+import { t } from '../i18n.ts'
 
 /** Receipts older than what this device holds, read from the server when somebody asks for them. */
 
@@ -18,6 +20,8 @@ interface SalesPage {
 const PAGE = 50
 const SHIFT_PAGE = 200
 const SHIFT_PAGES = 20
+/** Where the server doesn't say how many. */
+export const KEPT_DAYS = 7
 
 const rowsIn = <Row>(value: unknown): Row[] => (Array.isArray(value) ? value : [])
 
@@ -65,8 +69,14 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   }
 
   async function ensureShift(shiftId: string): Promise<void> {
-    const shift = findById(client.state.shifts, shiftId)
-    if (!shift || !canFetch() || (shift.openedAt ?? '') >= windowFrom()) return
+    const { shifts, sales, history } = client.state
+    const shift = findById(shifts, shiftId)
+    if (!shift || !partial() || (shift.openedAt ?? '') >= windowFrom()) return
+    if (client.networkDown()) {
+      if (rowsWith(sales, 'shiftId', shiftId).some((row) => row.at < windowFrom())) return
+      // Its report would say that it sold nothing.
+      throw new Error(t('history.offlineReport', { days: Number(history?.days) || KEPT_DAYS }))
+    }
     let before: string | null = null
     for (let page = 0; page < SHIFT_PAGES; page++) {
       const { next } = await fetchSales({ shiftId, limit: SHIFT_PAGE, before })

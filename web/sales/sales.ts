@@ -9,6 +9,7 @@ import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
+import { KEPT_DAYS } from './older-receipts.ts'
 import { createSaleTable } from './sale-table.ts'
 import { createTicketsPage, type TicketsClient, type TicketsDeps } from './tickets.ts'
 
@@ -29,8 +30,6 @@ export interface SalesDeps extends TicketsDeps {
   history: SalesHistory
   paymentProofsOf: ProofReader | null
 }
-
-const KEPT_DAYS = 7
 
 export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   const { saleTable, refundInfo } = createSaleTable(client)
