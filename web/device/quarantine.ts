@@ -1,3 +1,4 @@
+import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -147,7 +148,10 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
   const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
   const keeper = open.find((row) => row.staffId === command.actor)
-  const now = keeper ?? open.find((row) => row.deviceId === command.deviceId) ?? open[0]
+  const author = staffRole(envelope.state, findById(envelope.state.staff, command.actor), String(shop))
+  // Cashiers answer for their own drawer only: they open one first.
+  const others = roleBase(envelope.state, author) === 'cashier' ? [] : open
+  const now = keeper ?? others.find((row) => row.deviceId === command.deviceId) ?? others[0]
   if (!now) return command
   return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
 }

@@ -314,6 +314,21 @@ test('what was sold in a shift that waits for a PIN counts in the one that was o
   expect(till.screen.envelope?.outbox[1]?.data.shiftId).toBe('late')
 })
 
+test('a cashier’s sale of a shift that was counted waits for their next one, and never goes into a colleague’s', async () => {
+  const sold = { ...coffee('s1', { shiftId: 'early' }), actor: 'ana' }
+  const early = openShift('early', { status: 'closed' })
+  const colleague = openShift('colleague', { staffId: 'owner' })
+  for (const shifts of [
+    [early, colleague],
+    [early, colleague, openShift('late')],
+  ]) {
+    const rejected = [row(sold, 'SHIFT_CLOSED')]
+    const till = await openWindow(createMemoryStorage(workspace({ state: shop({ shifts }), rejected })))
+    await till.requeue(sold.id)
+    expect(till.screen.envelope?.outbox[0]?.data.shiftId).toBe(shifts[2]?.id ?? 'early')
+  }
+})
+
 test('a sale to a customer who was deleted counts at its till as soon as it is sent again', async () => {
   const sale = coffee('s1', { customerId: 'budi' })
   const till = await openWindow(createMemoryStorage(workspace({ rejected: [row(sale, 'UNKNOWN_CUSTOMER')] })))
