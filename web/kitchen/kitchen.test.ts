@@ -81,6 +81,10 @@ test('an allergy, a move and a rider stand out above the dishes', () => {
   for (const band of ['*** GOKIRIM ***', '*** MOVED: Table 1 → Table 4 ***', '!!! ALLERGY · Peanuts · Severe !!!']) {
     expect(text).toContain(band)
   }
+  // What they order there tells it as well: the move itself sends no slip.
+  expect(kitchenPrintDocument({ ...moved, kind: 'items' }).text).toContain('*** MOVED: Table 1 → Table 4 ***')
+  const { text: cancelled } = kitchenPrintDocument({ ...moved, kind: 'cancel', reason: 'Cold' })
+  expect(cancelled).toContain('*** CANCELLED · Reason: Cold · MOVED: Table 1 → Table 4 ***')
   bindKitchenOrderTypes(null)
   expect(kitchenPrintDocument(plain).text).not.toContain('***')
 })

@@ -51,14 +51,18 @@ export function typeBanner(slip: KitchenOrder): string {
   return (type.slipBanner || type.name || type.key || '').toUpperCase()
 }
 
+/** Guests who moved mostly order something soon after: that slip tells where they sat, too. */
 export function slipBanner({ kind, reason, previousTicketName, ticketName }: KitchenOrder): string {
   if (kind === 'message') return t('kitchen.slip.message')
   if (kind === 'expo') return t('kitchen.slip.expo')
-  if (kind === 'move') {
-    return t('kitchen.slip.moved', { from: ticketTitle(previousTicketName), to: ticketTitle(ticketName) })
-  }
-  if (kind !== 'cancel') return ''
-  return [t('kitchen.slip.cancelled'), reason && t('kitchen.slip.reason', { reason })].filter(Boolean).join(' · ')
+  const moved = kind === 'move' || (previousTicketName !== undefined && previousTicketName !== ticketName)
+  return [
+    kind === 'cancel' && t('kitchen.slip.cancelled'),
+    kind === 'cancel' && reason && t('kitchen.slip.reason', { reason }),
+    moved && t('kitchen.slip.moved', { from: ticketTitle(previousTicketName), to: ticketTitle(ticketName) }),
+  ]
+    .filter(Boolean)
+    .join(' · ')
 }
 
 export const allergenName = (id: string): string => tIf(`allergen.${id}`) ?? id
