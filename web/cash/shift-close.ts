@@ -37,6 +37,8 @@ export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */
   refusedNotice(shift: Shift): Content
   shiftDetail(shiftId: string): unknown
+  /** Reads its receipts that are older than what this device keeps, where it can. */
+  readShift(shiftId: string): Promise<unknown>
 }
 
 const NEXT = { enterkeyhint: 'next' }
@@ -267,6 +269,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       const data = readCount(sheet, formValues(form))
       // Another till may have sold or refunded into this shift a moment ago.
       await news(client)
+      await deps.readShift(shiftId)
       if (form.dataset.closeStep === 'review') await sendCount(form, data)
       else showReview(form, data, sheet, expectedNow())
     }

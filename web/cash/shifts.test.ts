@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command, deepFreeze, run, shop } from '../../shared/testing/shop.ts'
+import { command, deepFreeze, item, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
@@ -14,7 +14,7 @@ import { createShiftUI, type ShiftClient } from './shifts.ts'
 setLanguage('en')
 
 /** A client with one member at this till; what it sends and shows is kept. */
-function clientOf(state: State, actor: string) {
+function clientOf(state: State, actor: string, ensureShift = async (_id: string): Promise<unknown> => undefined) {
   const sent: Array<[string, unknown]> = []
   const sheets: Array<{ title: string; body: string; submit: SubmitHandler | null }> = []
   const roleId = () => staffRole(state, findById(state.staff, actor), 'main') ?? 'owner'
@@ -50,7 +50,7 @@ function clientOf(state: State, actor: string) {
     refusedNotice: () => '',
     showZReport: (id) => void reports.push(id),
     cashOutList: () => '',
-    ensureShift: async () => undefined,
+    ensureShift: (id) => ensureShift(id),
   })
   return { client, shifts, sent, sheets, reports }
 }
@@ -163,6 +163,19 @@ test('the count is judged by what another till just gave back out of this drawer
   shifts.closeShift('s-ana')
   const form = Object.assign(formOf({ actualCash: '80000' }), { dataset: { closeStep: 'review' } })
   await sheets[0]?.submit?.(form)
+  expect(sent).toHaveLength(1)
+})
+
+test('the count of a shift that nobody closed for weeks knows its first sales, which the till no longer keeps', async () => {
+  const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
+  const opened = run({ ...base(), stores, items: [item('coffee', 25_000)] }, openFor('ana'))
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sold = run(opened, command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments }))
+  const { client, shifts, sheets, sent } = clientOf({ ...sold, sales: [] }, 'ana', async () => {
+    Object.assign(client, { state: sold })
+  })
+  shifts.closeShift('s-ana')
+  await sheets[0]?.submit?.(Object.assign(formOf({ actualCash: '125000' }), { dataset: { closeStep: 'review' } }))
   expect(sent).toHaveLength(1)
 })
 

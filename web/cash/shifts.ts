@@ -17,12 +17,17 @@ export interface ShiftDeps extends ShiftOpenDeps, ShiftDetailDeps, Pick<ShiftClo
 export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   const open = createShiftOpen(client, deps)
   const { shiftDetail, shiftFacts } = createShiftDetail(client, deps)
-  const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail })
+  /** Without the sales of its first weeks a long shift seems to have too much cash. No count waits for the network. */
+  const readShift = (shiftId: string) => deps.ensureShift(shiftId).catch(() => undefined)
+  const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail, readShift })
   const renderShifts = createShiftPage(client, shiftFacts)
 
   const actions: ActionTable = {
     'open-shift': () => open.openShift(),
-    'close-shift': ({ dataset }) => close.closeShift(dataset.id ?? ''),
+    'close-shift': async ({ dataset }) => {
+      await readShift(dataset.id ?? '')
+      close.closeShift(dataset.id ?? '')
+    },
     // The device's back button has no form around it.
     'close-shift-edit': (element) => {
       const sheet = element.closest('form') ?? element.ownerDocument.querySelector<HTMLFormElement>('#modal-form')
