@@ -8,11 +8,12 @@ import type { ControlRow, ControlType } from './control.ts'
 import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-rows.ts'
 import { amountsOf, groupBy } from './groups.ts'
 
-/** The actor of what was done with the owner's access key. */
-const OWNER_KEY = 'deployment-owner'
+/** The actors of what was done with the owner's access key, where no member has that id. */
+export const OWNER_KEYS: readonly string[] = ['owner', 'deployment-owner']
 
 export function personOf(state: State, id: string | null | undefined): Person {
-  return { id: id ?? null, name: findById(state.staff, id)?.name ?? null, ownerKey: id === OWNER_KEY }
+  const name = findById(state.staff, id)?.name ?? null
+  return { id: id ?? null, name, ownerKey: name === null && OWNER_KEYS.includes(id ?? '') }
 }
 
 /** The shop's own words for a reason; a seeded one is named by its key, for each reader to translate. */

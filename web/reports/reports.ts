@@ -4,6 +4,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
+import { OWNER_KEYS } from '../../shared/reports/digest-controls.ts'
 import { type StockReport, stockReport } from '../../shared/reports/stock-report.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -41,8 +42,6 @@ export interface ReportsDeps {
 }
 
 type Tab = ReportTab & { id: TabId }
-
-const OWNERS = ['owner', 'deployment-owner']
 
 /** The hours with trade, and the quiet ones between them. */
 function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
@@ -97,7 +96,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       service: totals.serviceCharge !== 0,
       viaMenu: categories.some((row) => row.viaMenu !== undefined),
       staff: (id, name) =>
-        name || findById(staff, id)?.name || (OWNERS.includes(id ?? '') ? t('reports.ownerKey') : id) || '—',
+        name || findById(staff, id)?.name || (OWNER_KEYS.includes(id ?? '') ? t('reports.ownerKey') : id) || '—',
       store: storeName,
       receipt: (id) => (id ? `#${receiptNumber(rowById(sales, id) ?? { id })}` : ''),
       category: ({ categoryId, name }) => name || categoryId || t('reports.uncategorized'),
