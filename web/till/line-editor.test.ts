@@ -203,3 +203,12 @@ test('hiding a reason keeps it in the language of each device', async () => {
     { id: 'comp-n1', type: 'comp', name: 'Neighbour' },
   ])
 })
+
+test('a line that another window sold meanwhile is not written into the next basket', async () => {
+  const { page, lines, submit } = shirts
+  page.basket.unshift({ id: 'b', itemId: 'shirt', variantId: 'm', quantity: 1 })
+  lines.editLine(1)
+  page.basket = []
+  await expect(submit({ ...PLAIN, variantId: 's' })).rejects.toThrow('sold or saved in another window')
+  expect(page.basket).toEqual([])
+})

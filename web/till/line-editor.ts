@@ -312,14 +312,17 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     if (!item) throw new Error(t('line.notFound'))
 
     const save = (form: HTMLFormElement) => {
-      const edited = readLine(form, item, line, place)
-      if (place === null) {
+      const at = place === null ? null : page.basket.indexOf(line as BasketLine)
+      // Another window of this till has sold it since.
+      if (at === -1) throw new Error(t('sync.basketEnded'))
+      const edited = readLine(form, item, line, at)
+      if (at === null) {
         deps.freezeCatalog()
         page.basket.push(edited)
       } else {
-        page.basket[place] = edited
+        page.basket[at] = edited
       }
-      page.touchedLine = place ?? page.basket.length - 1
+      page.touchedLine = at ?? page.basket.length - 1
       client.closeModal()
       client.render()
     }
