@@ -109,3 +109,25 @@ test('a nervous hand sells once, for the amount that it typed', async () => {
   await tapTwice('Confirm payment')
   await sheet.getByRole('status').getByText('Rp 15.000').waitFor()
 })
+
+test('two quick swipes remove the two dishes that they were on', async () => {
+  const { page, context } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
+  const fingers = await context.newCDPSession(page)
+  await page.getByRole('button', { name: 'Explore the demo' }).click()
+  await openShift(page, 0)
+  for (const dish of ['Mineral water', 'Fresh juice', 'Homemade cake']) await tapItem(page, dish)
+  await page.getByRole('button', { name: /^Basket/ }).click()
+  const lines = page.locator('.basket-line')
+  const [first, second] = await lines.evaluateAll((all) => all.map((line) => line.getBoundingClientRect().top + 20))
+  // A hand is on the second line before the first has left.
+  for (const y of [first, second]) {
+    const touch = (type: 'touchStart' | 'touchMove', x: number) =>
+      fingers.send('Input.dispatchTouchEvent', { type, touchPoints: [{ x, y: y ?? 0 }] })
+    await touch('touchStart', 340)
+    for (const x of [300, 200, 60]) await touch('touchMove', x)
+    if (y === second) await lines.nth(2).waitFor({ state: 'detached' })
+    await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  }
+  await lines.nth(1).waitFor({ state: 'detached' })
+  expect(await lines.innerText()).toContain('Homemade cake')
+})

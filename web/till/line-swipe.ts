@@ -9,13 +9,15 @@ const CLICK_AFTER = 450
 export interface LineSwipeOptions {
   /** The lines that can be swiped. */
   lines?: string
-  onDelete(index: number): void
+  /** Gives what removes the line that a finger is put on: its place may be another one once the finger lets go. */
+  grab(index: number): () => void
   /** Share of the line's width from which letting go removes it. */
   threshold?: number
 }
 
 interface Swipe {
   line: HTMLElement
+  remove: () => void
   pointer: number
   x: number
   y: number
@@ -26,7 +28,7 @@ interface Swipe {
 /** Once for the page: its listeners outlive every redraw. */
 export function installLineSwipe(
   page: Document,
-  { lines = '.basket.expanded .basket-line', onDelete, threshold = 0.35 }: LineSwipeOptions,
+  { lines = '.basket.expanded .basket-line', grab, threshold = 0.35 }: LineSwipeOptions,
 ): void {
   let swipe: Swipe | null = null
   let endedAt = Number.NEGATIVE_INFINITY
@@ -39,7 +41,8 @@ export function installLineSwipe(
   page.addEventListener('pointerdown', (event) => {
     const line = (event.target as Element).closest?.<HTMLElement>(lines)
     if (!line || (event.pointerType === 'mouse' && event.button !== 0)) return
-    swipe = { line, pointer: event.pointerId, x: event.clientX, y: event.clientY, offset: 0, started: false }
+    const remove = grab(Number(line.dataset.line))
+    swipe = { line, remove, pointer: event.pointerId, x: event.clientX, y: event.clientY, offset: 0, started: false }
     line.addEventListener('touchmove', holdStill, { passive: false })
   })
 
@@ -59,7 +62,7 @@ export function installLineSwipe(
 
   function end(event: PointerEvent): void {
     if (swipe?.pointer !== event.pointerId) return
-    const { line, offset, started } = swipe
+    const { line, remove, offset, started } = swipe
     swipe = null
     if (!started) return
     endedAt = event.timeStamp
@@ -71,7 +74,7 @@ export function installLineSwipe(
         // The next line may be drawn in this very element.
         line.classList.remove('removed')
         line.style.transform = ''
-        onDelete(Number(line.dataset.line))
+        remove()
       }, SLIDE_OUT)
     } else {
       line.style.transform = ''

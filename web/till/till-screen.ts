@@ -131,6 +131,11 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     else setTimeout(prepare, IDLE_PAUSE)
   }
 
+  function grabLine(index: number): () => void {
+    const line = page.basket[index]
+    return () => line && basket.removeLine(page.basket.indexOf(line))
+  }
+
   /** What needs the page in place: this runs right after the markup was put there. */
   function afterRender(): void {
     availability.installHold()
@@ -140,7 +145,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     prepareWhenIdle()
     if (!document || swipeInstalled) return
     swipeInstalled = true
-    installLineSwipe(document, { onDelete: basket.removeLine })
+    installLineSwipe(document, { grab: grabLine })
   }
 
   function renderPos(): Markup {
