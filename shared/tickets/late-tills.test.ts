@@ -251,6 +251,15 @@ test('a dish added and never sent is no void, also beside a set menu that holds 
   expect(refusal(() => run(sent, save(sent, [breakfast])))).toContain('REASON_REQUIRED')
 })
 
+test('guests pay at a till that missed a new note: no station cancels what they ate, and what is open is made once', () => {
+  const hot = { ...line('coffee', 2), note: 'Hot' }
+  const seen = run(cafe(), open(line('coffee', 3)), send())
+  const noted = run(seen, save(seen, [line('coffee', 2), hot]), send())
+  const state = run(noted, pay(seen, 60_000))
+  expect(dishes(ticket(state).lines)).toEqual([['coffee', 1]])
+  expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
+})
+
 test('a claim refuses what is saved from its own time on', () => {
   const [before, since] = ['2026-03-02T04:05:00.000Z', '2026-03-02T04:10:00.000Z']
   const claim = command('ticket.claim', { id: 't' }, { actor: 'ana', deviceId: 'till-2', at: since })

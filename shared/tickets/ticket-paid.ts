@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import { forgetPaid } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
 import { isVersion } from './ticket-guards.ts'
-import { lineAuthor, lineAuthors, storeTicket, ticketStamp } from './ticket-record.ts'
+import { lineAuthor, lineAuthors, storeTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
 
 /** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */
@@ -53,6 +53,15 @@ function linesLeft(state: State, ticket: Ticket, paid: readonly BasketLine[]): B
   })
 }
 
+/** What of a ticket went with a sale that leaves these lines. */
+function linesTaken({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[] {
+  return lines.flatMap((line, index) => {
+    const key = ticketLineKey(line, index)
+    const open = left.find((row) => row.id === key)?.quantity ?? 0
+    return open < line.quantity ? { ...line, quantity: roundQuantity(line.quantity - open) } : []
+  })
+}
+
 /**
  * A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. A till that knew an
  * older copy pays what it knew: what came since stays open.
@@ -67,8 +76,8 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
 
   const left = isVersion(ticket, expectedVersion) ? [] : linesLeft(state, ticket, lines)
   if (isVersion(ticket, expectedVersion)) ticketLineVoid(state, command, ticket, lines, voidReason)
-  // What was voided is still to be cancelled there.
-  forgetPaid(state, ticket.id, lines)
+  // What was voided is still to be cancelled there. An older copy may know a dish by another note than the cook does.
+  forgetPaid(state, ticket.id, left.length ? linesTaken(ticket, left) : lines)
   if (!left.length) {
     state.tickets = state.tickets.filter((row) => row !== ticket)
     return
