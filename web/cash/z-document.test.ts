@@ -2,12 +2,13 @@ import { describe, expect, it, test } from 'vitest'
 import { shiftReport } from '../../shared/reports/shift.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
-import { formatMoney, translator } from '../i18n.ts'
+import { formatMoney, formatNumber, translator } from '../i18n.ts'
 import { textLine, type ZOptions, zReportDocument } from './z-document.ts'
 
 const options: ZOptions = {
   tr: translator('en'),
   money: (amount) => formatMoney(amount, { lang: 'en' }),
+  number: (value) => formatNumber(value, 'id'),
   date: (at) => at.slice(11, 16),
   staffName: (id) => id ?? '—',
   storeName: (id) => id,
@@ -39,6 +40,13 @@ it('an empty shift says so, and no more than it must', () => {
   expect(share).toContain('No payments: —')
   expect(text).toMatch(/Closed +Still open/)
   expect(text.endsWith('\n')).toBe(true)
+})
+
+it('writes the rate of a tax as its language does', () => {
+  const items = start.items.map((item) => ({ ...item, taxIds: ['pb1'] }))
+  const taxed = { ...start, items, taxes: [{ id: 'pb1', name: 'PB1', rate: 7.5, kind: 'pb1' as const }] }
+  const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 26_875 }] }
+  expect(documentOf(run(taxed, command('sale.complete', sale))).share).toContain('PB1 7,5%: Rp')
 })
 
 describe('a closed shift', () => {

@@ -17,6 +17,8 @@ export interface RefusedMoney {
 export interface ZWords {
   tr: ReturnType<typeof translator>
   money(amount: number): string
+  /** As the language of the paper writes it. */
+  number(value: number): string
   /** With the date, in the shop's own time. */
   date(instant: string): string
   staffName(id: string | null): string
@@ -58,7 +60,7 @@ const evenOrNot = (difference: number): Pick<ZRow, 'strong' | 'look'> => ({
 export const zTime = (words: Pick<ZWords, 'date'>, at: string | null) => (at ? `${words.date(at)} WITA` : NO_VALUE)
 
 export function zReportSections(report: ShiftReport, rejected: RefusedMoney, words: ZWords): ZSection[] {
-  const { tr, money, staffName, methodName, reasonName } = words
+  const { tr, money, number, staffName, methodName, reasonName } = words
   const signed = (amount: number) => signedMoney(amount, money)
   const time = (at: string | null) => zTime(words, at)
   const { control, drawer, approvals, ticketParts, tips, bills } = report
@@ -101,7 +103,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     row(`· ${tr('zreport.classTax')}`, money(tax)),
   ])
   const taxes = (report.taxes ?? []).map(({ name, rate, included, amount }) =>
-    row(`${name} ${rate}%${included ? ` (${tr('whatsapp.taxIncluded')})` : ''}`, money(amount)),
+    row(`${name} ${number(rate)}%${included ? ` (${tr('whatsapp.taxIncluded')})` : ''}`, money(amount)),
   )
 
   const fee = (name: string, surcharge: number) =>

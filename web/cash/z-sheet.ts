@@ -44,6 +44,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     return zReportDocument(shiftReport(state, shiftId), rejected, {
       tr: words.t,
       money: words.money,
+      number: words.number,
       date: (at) => formatDate(at, PAPER_TIME, words.language),
       staffName: (id) => findById(state.staff, id)?.name || id || '—',
       storeName: (id) => findById(state.stores, id)?.name || id,
