@@ -129,6 +129,16 @@ test('only a wrong PIN counts, and the fifth one stops at the device', async () 
   expect(client.envelope.grants).toBeUndefined()
 })
 
+test('whoever has no PIN yet reads so, and locks nobody out by guessing', async () => {
+  const { client, world, grants, wrongPins } = till()
+  const { state } = client.envelope
+  const staff = [...state.staff, { id: 'new', name: 'Citra', role: 'cashier', active: true }]
+  client.envelope = { ...client.envelope, state: { ...state, staff } }
+  world.answer = fails({ status: 403, code: 'INVALID_PIN' })
+  expect(await answerOf(grants.verifyStaffPin('new', PIN))).toMatch('no PIN yet')
+  expect(wrongPins()).toBe(0)
+})
+
 test('the demo PIN opens a demo, never a training session over real staff', async () => {
   const demo = till({ demo: true })
   expect(await answerOf(demo.grants.verifyStaffPin('ana', '8062'))).toBe('no grant')

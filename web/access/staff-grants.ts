@@ -100,6 +100,8 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     try {
       return await grantedOnline(staffId, pin)
     } catch (error) {
+      // Five guesses at a PIN that nobody gave them yet would lock the till for everybody.
+      if (codeOf(error) === 'INVALID_PIN' && !memberOf(staffId).pinHash) throw failure('pin.none')
       if (codeOf(error) === 'INVALID_PIN') return wrongPin()
       if (!(error as Failure).network || !sealedGrants(client.envelope)[staffId]) throw error
       return openOfflineGrant(staffId, pin)

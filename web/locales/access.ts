@@ -404,6 +404,11 @@ export const access = {
     fr: 'Saisissez un code PIN de 4 à 8 chiffres.',
   },
   'pin.wrong': { en: 'Wrong PIN.', id: 'PIN salah.', fr: 'Code PIN incorrect.' },
+  'pin.none': {
+    en: 'This person has no PIN yet. The owner sets it in Settings, under Employees.',
+    id: 'Orang ini belum punya PIN. Pemilik membuatnya di Pengaturan, bagian Karyawan.',
+    fr: 'Cette personne n’a pas encore de code PIN. Le propriétaire le crée dans Réglages, sous Employés.',
+  },
   'pin.wrongAttempts': {
     en: {
       one: 'Wrong PIN. {count} attempt left before a temporary lock.',
