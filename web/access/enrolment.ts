@@ -47,12 +47,12 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (count) throw failure('enroll.serverOutbox', {}, { count })
   }
 
-  /** The app asks the server of the code, and is back at its own until the till is made. */
-  async function askForTill(body: object, apiUrl: string | undefined): Promise<EnrollAnswer> {
+  /** The app asks another server than its own, and is back at its own with the answer. */
+  async function askAt(apiUrl: string | undefined, path: string, body: object): Promise<unknown> {
     const home = access.current()
     if (apiUrl !== undefined) access.configure({ apiUrl })
     try {
-      return (await client.request('POST', '/api/devices/enroll', body)) as EnrollAnswer
+      return await client.request('POST', path, body)
     } finally {
       if (home && access.current() !== home) access.configure({ apiUrl: home })
     }
@@ -68,7 +68,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (made?.code !== code) {
       const deviceId = (access.native() && bridge.config().deviceId) || client.uid()
       const body = { code, deviceId, name: String(values.name ?? '').trim() }
-      made = { code, deviceId, answer: await askForTill(body, apiUrl) }
+      made = { code, deviceId, answer: (await askAt(apiUrl, '/api/devices/enroll', body)) as EnrollAnswer }
     }
     const { answer, deviceId } = made
     if (!answer.token) throw failure('enroll.noToken')
@@ -139,8 +139,11 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const values = formValues(form)
     const token = String(values.token ?? '').trim()
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
-    if (apiUrl !== undefined && apiUrl !== access.current()) {
-      refuseOtherServer(true)
+    const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
+    refuseOtherServer(elsewhere)
+    // The app can't give back the key that it has: in its place, a mistyped one would lock everybody out of the till.
+    if (apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token })
+    if (elsewhere) {
       await deps.connect({ apiUrl, token })
       client.closeModal()
       return

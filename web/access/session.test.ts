@@ -131,6 +131,19 @@ test('the app goes back to the server of its workspace when another one gives no
   expect(settings.apiUrl).toBe('http://shop')
 })
 
+test.each(['http://shop', 'http://other'])(
+  'a mistyped key for %s leaves the app the one that it has',
+  async (apiUrl) => {
+    const settings = { apiUrl: 'http://shop', token: 'good' }
+    const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
+    const app = { ...NO_APP, native: () => true, bridgeCall, config: () => settings }
+    const { enrolment, confirm } = browser({}, { '/api/session': new Error('Wrong access key.') }, app)
+    enrolment.reconnect()
+    await expect(confirm(fakeForm({ apiUrl, token: 'god' }))).rejects.toThrow('Wrong access key.')
+    expect(settings).toEqual({ apiUrl: 'http://shop', token: 'good' })
+  },
+)
+
 test('another shop’s server is offered nothing that the last one refused', async () => {
   const settings = { apiUrl: 'http://shop' }
   const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
