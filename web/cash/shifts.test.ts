@@ -174,6 +174,9 @@ test('the count of a shift that nobody closed for weeks knows its first sales, w
   const { client, shifts, sheets, sent } = clientOf({ ...sold, sales: [] }, 'ana', async () => {
     Object.assign(client, { state: sold })
   })
+  shifts.pages.shifts()
+  await vi.waitFor(() => expect(shifts.pages.shifts().text).toContain('Rp\u00a025.000'))
+  Object.assign(client, { state: { ...sold, sales: [] } })
   shifts.closeShift('s-ana')
   await sheets[0]?.submit?.(Object.assign(formOf({ actualCash: '125000' }), { dataset: { closeStep: 'review' } }))
   expect(sent).toHaveLength(1)

@@ -1,5 +1,7 @@
+import type { Shift } from '../../shared/cash/rows.ts'
 import type { ActionTable } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
+import type { Markup } from '../ui/html.ts'
 import { createShiftClose, type ShiftCloseClient, type ShiftCloseDeps } from './shift-close.ts'
 import { createShiftDetail, type ShiftDetailClient, type ShiftDetailDeps } from './shift-detail.ts'
 import { createShiftOpen, type ShiftOpenClient, type ShiftOpenDeps } from './shift-open.ts'
@@ -20,7 +22,24 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   /** Without the sales of its first weeks a long shift seems to have too much cash. No count waits for the network. */
   const readShift = (shiftId: string) => deps.ensureShift(shiftId).catch(() => undefined)
   const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail, readShift })
-  const renderShifts = createShiftPage(client, shiftFacts)
+  const page = createShiftPage(client, shiftFacts)
+
+  let asked = ''
+  /** Once a day, and when the network is back: else the sums of a long shift would shrink every morning. */
+  async function completeSums({ id }: Shift): Promise<void> {
+    const { state } = client
+    const now = [id, state.history?.from, client.networkDown()].join(' ')
+    if (asked === now) return
+    asked = now
+    await readShift(id)
+    if (client.state !== state) client.render()
+  }
+
+  function renderShifts(): Markup {
+    const shift = client.currentShift()
+    if (shift) void completeSums(shift)
+    return page()
+  }
 
   const actions: ActionTable = {
     'open-shift': () => open.openShift(),
