@@ -47,6 +47,14 @@ function stillRefused({ rejected }: Envelope, { audit = [] }: State): RejectedRo
   return rejected?.filter(({ id, command }) => !audit.some((row) => row.id === id && row.deviceId === command.deviceId))
 }
 
+/**
+ * Whose device this is now. An owner who connects a till anew types the only key they know, that of the whole business:
+ * the till stays one all the same, or everybody at it would work as the owner, without a PIN.
+ */
+function principalNow({ principal }: Envelope, pulled: Principal | undefined): Principal | undefined {
+  return principal?.kind === 'device' && pulled?.kind === 'owner' ? principal : (pulled ?? principal)
+}
+
 /** The workspace rebuilt on the pulled state, which always wins. */
 export function rebuilt(
   envelope: Envelope,
@@ -54,7 +62,8 @@ export function rebuilt(
   at: string,
   rules: EngineRules,
 ): Envelope {
-  const { principal = envelope.principal, receiptPrefix = envelope.receiptPrefix } = answer
+  const principal = principalNow(envelope, answer.principal)
+  const { receiptPrefix = envelope.receiptPrefix } = answer
   const pulled = keepFetched(sharing(envelope.state, answer.state), envelope.state)
   const started = answer.catalogVersion ?? envelope.catalogVersion
   const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)

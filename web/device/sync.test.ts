@@ -359,6 +359,15 @@ test('a refused sale stays with a ticket that another till has closed, or that a
   }
 })
 
+test('a till that its owner connects anew with the key of the business still asks for a PIN', async () => {
+  const till = { kind: 'device', deviceId: 'till-1', storeId: 'main' } as const
+  const { screen, sync } = await openWindow(createMemoryStorage(workspace({ principal: till })), {
+    '/api/bootstrap': () => ({ state: shop(), principal: { kind: 'owner' } }),
+  })
+  await sync(false)
+  expect(screen.envelope?.principal).toEqual(till)
+})
+
 test('a server put back from an older copy makes no receipt number come twice', async () => {
   const till = await openWindow(createMemoryStorage(workspace({ receiptPrefix: 'A' })), {
     '/api/commands': (body) => ({ accepted: (body as { commands: ClientCommand[] }).commands.map(({ id }) => id) }),
