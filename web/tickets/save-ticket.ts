@@ -1,6 +1,7 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import type { SalePayload } from '../../shared/sale/rows.ts'
-import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
+import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
+import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
@@ -81,11 +82,26 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     client.toast(text)
   }
 
+  /** The stations make for the other version what it holds as well: here that waits, and only what is new goes out. */
+  function notMadeTwice(lines: readonly BasketLine[]): BasketLine[] {
+    return lines.flatMap((line) => {
+      const before = page.ticketLines?.find(({ id }) => id === line.id)?.quantity ?? 0
+      if (!before) return line
+      const waiting = { ...line, quantity: Math.min(before, line.quantity) }
+      setProduction(waiting, { held: true, sent: undefined })
+      const { ext: _sent, discount: _given, ...dish } = line
+      const more = roundQuantity(line.quantity - waiting.quantity)
+      return more > 0 ? [waiting, { ...dish, id: client.uid(), quantity: more }] : waiting
+    })
+  }
+
   async function keepAsNewTicket(data: TicketData): Promise<void> {
-    const { expectedRevision: _revision, expectedVersion: _version, voidReason: _reason, ...lines } = data
+    const { expectedRevision: _revision, expectedVersion: _version, voidReason: _reason, ...kept } = data
     const id = client.uid()
     const name = t('ticket.conflictNewName', { name: data.name })
-    await client.command('ticket.save', { ...lines, id, ticketId: id, name })
+    const cooks = pluginActive(client.state, 'production', data.storeId ?? page.activeStore)
+    const lines = cooks ? notMadeTwice(data.lines) : data.lines
+    await client.command('ticket.save', { ...kept, lines, id, ticketId: id, name })
     finish(t('ticket.conflictKept'))
   }
 

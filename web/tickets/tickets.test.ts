@@ -137,6 +137,25 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
 
+test('an order that goes on as its own has nothing cooked again that the other version holds', async () => {
+  const { ui, tap, confirm, elsewhere, client, page } = till()
+  client.state.settings.plugins = { production: { enabled: true } }
+  elsewhere('production.send', { ticketId: 't4' })
+  ui.loadTicket('t4')
+  elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
+  tap('tea')
+  ;(page.basket[0] as { quantity: number }).quantity = 3
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  await buttonsOf(ui)['ticket-conflict-keep']?.({} as HTMLElement)
+  elsewhere('production.send', { ticketId: client.state.tickets[1]?.id })
+  const made = client.state.kitchenOrders.at(-1)?.lines.map((row) => [row.itemId, row.quantity])
+  expect(made).toEqual([
+    ['coffee', 1],
+    ['tea', 1],
+  ])
+})
+
 test('guests who paid while the waiter took another dish get it on an order of its own', async () => {
   const { ui, tap, page, confirm, elsewhere, client, quantities } = till([table], true)
   ui.loadTicket('t4')
