@@ -71,6 +71,23 @@ function factsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'i
   }
 }
 
+const isLateRound = ({ type }: ClientCommand, code: string | undefined): boolean =>
+  type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
+
+/** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
+function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const table = isLateRound(command, code) && findById(state.tickets, command.data.id)
+  if (!table) return command
+  const { name = '', ext, diningOption, orderTypeId } = table
+  const known = {
+    name,
+    ...(ext && { ext }),
+    ...(diningOption && { diningOption }),
+    ...(orderTypeId && { orderTypeId }),
+  }
+  return { ...command, data: { ...known, ...command.data } as ClientCommand['data'] }
+}
+
 export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at: string): Envelope {
   if (!refusals.length) return envelope
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
@@ -79,7 +96,8 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     if (!command || DOCUMENT_COMMANDS.includes(command.type)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
-    return [{ id, code, message: message ?? error ?? '', status: status ?? null, at, command, ...facts }]
+    const kept = withTable(envelope, command, code)
+    return [{ id, code, message: message ?? error ?? '', status: status ?? null, at, command: kept, ...facts }]
   })
   const moved = new Set(rows.map((row) => row.id))
   const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))
@@ -131,6 +149,10 @@ function standingAlone(envelope: Envelope, command: ClientCommand): ClientComman
   return { ...command, data: { ...data, ...kept } }
 }
 
+/** Its guests had what they ordered after they paid: that is an order of its own, as at a till that knew of it. */
+const asNextOrder = (command: ClientCommand, code: string): ClientCommand =>
+  isLateRound(command, code) ? { ...command, data: { ...command.data, id: `${command.data.id}-2` } } : command
+
 /**
  * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
  * money is there all the same, and counts in the shift that is open now; what was to void a sale that is counted gives it
@@ -179,7 +201,8 @@ export function requeued(
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
-  const command = inOpenShift(envelope, standingAlone(envelope, { ...withKnownCatalogue(envelope, row), ...patch }))
+  const signed = { ...asNextOrder(withKnownCatalogue(envelope, row), row.code), ...patch }
+  const command = inOpenShift(envelope, standingAlone(envelope, signed))
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }

@@ -271,6 +271,26 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
   ])
 })
 
+test('rounds taken offline for a table that was paid meanwhile become its next order once they are sent again', async () => {
+  const ext = { restaurant: { tableId: 'a', covers: 2 } }
+  const tea = [{ itemId: 'tea', quantity: 1 }]
+  const opened = applyCommand(shop(), command('ticket.lines.add', { id: 't1', name: 'Table 4', ext, lines: tea }))
+  const paid = applyCommand(opened, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }))
+  const { shop: server, routes } = judging(paid)
+  const till = await openWindow(createMemoryStorage(workspace({ state: opened })), routes(buildCatalogSnapshot(paid)))
+  for (const quantity of [2, 3]) {
+    await till.enqueue(
+      command('ticket.lines.add', { id: 't1', storeId: 'main', lines: [{ itemId: 'coffee', quantity }] }),
+    )
+  }
+  await till.sync(false)
+  const refused = till.screen.envelope?.rejected ?? []
+  expect(refused.map(({ code }) => code)).toEqual(['TICKET_CLOSED', 'TICKET_CLOSED'])
+  for (const { id } of refused) await till.requeue(id)
+  await till.sync(false)
+  expect(server.state.tickets).toMatchObject([{ name: 'Table 4', ext, lines: [{ quantity: 2 }, { quantity: 3 }] }])
+})
+
 test('a change of the menu that the shop refused holds up no sale that costs the same without it', async () => {
   const judged = ({ id, type, catalogVersion }: ClientCommand) => {
     if (type !== 'sale.complete') return [{ id, code: 'GRANT_REVOKED' }]
