@@ -170,8 +170,8 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
 })
 
-test('a dish that was cancelled while its slip was not on paper is cancelled again behind it', async () => {
-  const { client, ui, world, printed, answer, save, act } = till()
+test('a dish is cancelled on paper only behind the slip that it still waited for', async () => {
+  const { client, ui, world, printed, answer, save } = till()
   await save(2)
   await client.command('production.send', { ticketId: 't1' })
   world.answers = false
@@ -182,11 +182,9 @@ test('a dish that was cancelled while its slip was not on paper is cancelled aga
   world.answers = true
   await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
   await soon()
-  expect(printed.at(-1)?.text).toContain('CANCEL 1 x soup')
-  void act('production-retry')
-  await soon()
   const papers = printed.slice(1).map(({ text }) => /.*x soup/.exec(text)?.[0])
-  expect(papers).toEqual(['CANCEL 1 x soup', '2 x soup', 'CANCEL 1 x soup'])
+  expect(papers).toEqual(['2 x soup', 'CANCEL 1 x soup'])
+  expect(ui.failedSlips('t1')).toEqual([])
 })
 
 test('a slip that is only practised stays in the till, and nobody reads of a printer that failed', async () => {

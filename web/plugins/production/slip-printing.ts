@@ -105,6 +105,17 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return queue.available() ? { lane: 'queue', print: () => printQueued(queue, slip, copy) } : null
   }
 
+  /**
+   * A cook can't cancel what never came out, and would cook it once it does: the paper that a dish still waits for goes
+   * first, unless the kitchen has begun it from its screen.
+   */
+  function withWaiting(slip: KitchenOrder): KitchenOrder[] {
+    const cancels = slip.ticketId !== null && slip.lines.some(({ quantity }) => quantity < 0)
+    const isDue = (row: KitchenOrder) =>
+      row.ticketId === slip.ticketId && row.stationId === slip.stationId && row.status === 'new' && row.id !== slip.id
+    return cancels ? [...failed().filter(isDue), slip] : [slip]
+  }
+
   /** A printer that doesn't answer keeps no other waiting; its own slips come out in order. */
   async function printSlips(slips: readonly KitchenOrder[], { force, copy = 0 }: PrintOptions = {}): Promise<Printed> {
     const printed: Printed = { ok: [], failed: [] }
@@ -130,7 +141,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       }
     }
 
-    await Promise.all(slips.map(printOne))
+    await Promise.all((force ? slips : slips.flatMap(withWaiting)).map(printOne))
     if (printed.failed.length) {
       const stations = printed.failed.map(({ name }) => name).join(', ')
       client.toast(t('plugin.production.print.failed', { stations }), { error: true })
@@ -161,25 +172,12 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     )
   }
 
-  /** Says of a dish on a slip that comes out late that nobody wants it any more. */
-  const takesBack = (later: KitchenOrder, slip: KitchenOrder): boolean =>
-    later.ticketId !== null &&
-    later.ticketId === slip.ticketId &&
-    later.stationId === slip.stationId &&
-    later.revision > slip.revision &&
-    later.lines.some(({ quantity }) => quantity < 0)
-
-  /**
-   * Those of them that this device can print, and behind them what was cancelled since; a browser leaves it to the
-   * kitchen's page.
-   */
+  /** Those of them that this device can print; a browser leaves it to the kitchen's page. */
   function toPrintAgain(id: string): KitchenOrder[] {
     const slips = failedSlips(id).filter((slip) => !underWay.has(slip.id))
     const here = slips.filter((slip) => wayOf(slip, 0))
     if (slips.length && !here.length) throw new Error(t('plugin.production.stations.printerBrowser'))
-    return client.state.kitchenOrders.filter(
-      (slip) => here.includes(slip) || here.some((late) => takesBack(slip, late)),
-    )
+    return here
   }
 
   /** The slip is out after all: its mark goes. */
