@@ -53,6 +53,17 @@ test('a refund is judged with the role that its member has in the shop of the sa
   expect(await push('sale.refund', refund)).toBe('APPROVAL_REQUIRED')
 })
 
+test('who is a manager in one shop only changes the menu from the office too', async () => {
+  const { owner, browser } = await office()
+  const promoted = command('entity.upsert', { id: 'ana', storeRoles: { beach: 'manager' } }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [promoted] })
+  await owner('POST /api/accounts/password', { staffId: 'ana', password: PASSWORD })
+  const ana = browser()
+  await ana('POST /api/session/account', { account: 'ana', password: PASSWORD, deviceId: 'laptop' })
+  const dearer = command('entity.upsert', { id: 'coffee', price: 26_000 }, { entity: 'items', actor: 'ana' })
+  expect(await ana('POST /api/commands', { commands: [{ ...dearer, deviceId: 'laptop' }] })).toMatchObject([200, {}])
+})
+
 test('an account never speaks for a till', async () => {
   const { push } = await office()
   expect(await push('entity.upsert', { id: 'c', name: 'Budi' }, { entity: 'customers' })).toBe('accepted')

@@ -2,7 +2,7 @@ import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { DENIALS } from '../../shared/access/denials.ts'
 import { profileDecision } from '../../shared/access/device-profile.ts'
-import { rightsVersion, staffRole } from '../../shared/access/roles.ts'
+import { dashboardShops, rightsVersion, staffRole } from '../../shared/access/roles.ts'
 import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -71,6 +71,16 @@ function shopOfSale({ sales }: State, { type, data }: ClientCommand): string | n
   return sale ? sale.storeId || MAIN_STORE : null
 }
 
+/**
+ * Where somebody works who names no shop: the menu is everybody's. An account that is a manager's in one shop alone opens
+ * the office for that shop.
+ */
+function shopAtWork({ state }: Shop, { data, actor }: ClientCommand, principal: Principal): string | null {
+  const named = findById(state.stores, data.storeId)?.id
+  const office = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]
+  return named ?? (office || null)
+}
+
 export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal): void {
   const { type, entity, data, actor, deviceId, approval } = command
   assertActor(shop, command, principal)
@@ -79,7 +89,7 @@ export function assertAllowed(shop: Shop, command: ClientCommand, principal: Pri
   const { state } = shop
   const bound = principal.kind === 'device' ? (shop.devices.get(deviceId)?.storeId ?? null) : null
   const returned = shopOfSale(state, command)
-  const storeId = bound ?? returned ?? writeStores(type, data, state)[0] ?? null
+  const storeId = bound ?? returned ?? writeStores(type, data, state)[0] ?? shopAtWork(shop, command, principal)
   const member = findById(state.staff, actor)
   if (!staffInStore(state, member, bound ?? returned)) deny('staffStore')
   const role = staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
