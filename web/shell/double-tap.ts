@@ -18,7 +18,7 @@ function controlOf(target: Element | null): string {
  */
 export function ignoreStrayTaps(page: Document): void {
   let first = { x: 0, y: 0, control: '', rows: 0 }
-  let last = { x: 0, y: 0, at: Number.NEGATIVE_INFINITY }
+  let last = Number.NEGATIVE_INFINITY
 
   /** How many rows offer what a tap does there. */
   function rowsLike(target: Element | null): number {
@@ -27,10 +27,9 @@ export function ignoreStrayTaps(page: Document): void {
   }
 
   function isAgain({ detail: taps, pointerType, clientX: x, clientY: y, timeStamp: at }: PointerEvent): boolean {
-    const before = last
-    last = { x, y, at }
-    if (taps !== 1 || pointerType !== 'touch') return taps > 1
-    return at - before.at < AGAIN_MS && Math.hypot(x - before.x, y - before.y) < FINGER
+    const isQuick = pointerType === 'touch' && at - last < AGAIN_MS
+    last = at
+    return (taps > 1 || (taps === 1 && isQuick)) && Math.hypot(x - first.x, y - first.y) < FINGER
   }
 
   page.addEventListener(
