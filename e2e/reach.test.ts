@@ -111,25 +111,30 @@ test.each(SCREENS)('on $name the network comes and goes without moving anything'
   })
 })
 
-test('on a tablet on its side long names, amounts in millions and many notices leave every button in reach', async () => {
+test('on a tablet on its side long names, large letters, amounts in millions and many notices leave every button in reach', async () => {
   const [store] = (await shop.state()).stores
   await shop.upsert('stores', { id: store?.id, name: 'Warung Makan Bu Haji Siti Khodijah Cabang Kebayoran Baru' })
   const items = ['Oven', 'Mixer', 'Kulkas', 'Kompor']
   for (const name of items) await shop.upsert('items', { id: name, name, price: 12_500_000, trackStock: false })
-  const { page } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
+  const { page, context } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
   await shop.hire('Ana')
   await page.goto(shop.url)
   await enrol(page, shop.setupCode)
   await unlock(page, 'Ana')
   await openShift(page, 0)
   for (const name of items) await tapItem(page, name)
-  const cut = await page.evaluate(() =>
-    [...document.querySelectorAll('.topbar button, .charge .amount')].flatMap((part) => {
-      const right = (element: Element | null) => element?.getBoundingClientRect().right ?? 0
-      return right(part) > right(part.closest('.topbar, .charge')) ? [part.outerHTML] : []
-    }),
-  )
-  expect(cut).toEqual([])
+  const cut = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('.topbar button, .charge .amount')].flatMap((part) => {
+        const right = (element: Element | null) => element?.getBoundingClientRect().right ?? 0
+        return right(part) > right(part.closest('.topbar, .charge')) ? [part.outerHTML] : []
+      }),
+    )
+  expect(await cut()).toEqual([])
+  const letters = await context.newCDPSession(page)
+  await letters.send('Page.setFontSizes', { fontSizes: { standard: 24 } })
+  expect(await cut()).toEqual([])
+  await letters.send('Page.setFontSizes', { fontSizes: { standard: 16 } })
   for (const _ of items.slice(1)) {
     await page.locator('.line-content').first().click()
     await page.getByRole('button', { name: 'Remove item' }).click()

@@ -12,7 +12,7 @@ export const DURATION = { enter: 300, page: 260, pane: 220, exit: EXIT, fade: FA
 const DECELERATE = 'cubic-bezier(0.05, 0.7, 0.1, 1)'
 const STANDARD = 'cubic-bezier(0.2, 0, 0, 1)'
 
-const PHONE = '(max-width: 699px)'
+const PHONE = '(max-width: 43.6875em)'
 const TILES = { selector: '#app .items-grid > .item-card', max: 15, stagger: 16 }
 /** Fixed to the screen of a phone: it would jump if the page around it moved. */
 const FLOATING = '.office > .page-heading > .primary'

@@ -19,7 +19,7 @@ import { moneyBox } from './money-box.ts'
 /** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
 
 const SHOWN_COMMANDS = 10
-const PHONE = '(max-width: 699px)'
+const PHONE = '(max-width: 43.6875em)'
 
 type SyncClient = Pick<
   Client,
