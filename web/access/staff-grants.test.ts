@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rightsVersion } from '../../shared/access/roles.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { PageMemory, StaffGrant } from '../app/client.ts'
@@ -103,6 +103,19 @@ test('who signed in online signs in offline later, with the same PIN only', asyn
   )
   world.now = HOUR
   expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('Sign in online again to renew your offline access.')
+})
+
+test('a server that says nothing keeps nobody waiting whom this till knows', async () => {
+  const { world, grants } = till()
+  await grants.verifyStaffPin('ana', PIN)
+  const waits = vi.spyOn(globalThis, 'setTimeout').mockImplementation((end) => {
+    end()
+    return 0 as never
+  })
+  world.answer = () => new Promise(() => undefined)
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  expect(waits).toHaveBeenCalledWith(expect.any(Function), 5_000)
+  waits.mockRestore()
 })
 
 test('only a wrong PIN counts, and the fifth one stops at the device', async () => {

@@ -39,6 +39,8 @@ interface GrantAnswer {
   rightsVersion?: string
 }
 
+/** A cashier with guests waits no longer for a server that doesn't answer, where what it left here opens the till too. */
+const SERVER_WAIT_MS = 5_000
 /** After the page that the sign-in opened has been drawn. */
 const TASKS_NOTICE_MS = 50
 
@@ -95,10 +97,17 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return { staffId, grant, expiresAt: sealed.expiresAt, rightsVersion: sealed.rightsVersion ?? '' }
   }
 
+  const silence = (): Promise<never> =>
+    new Promise((_resolve, reject) => {
+      setTimeout(() => reject(failure('pin.unreachable', { network: true })), SERVER_WAIT_MS)
+    })
+
   async function granted(staffId: string, pin: string): Promise<StaffGrant> {
     if (!deps.online()) return openOfflineGrant(staffId, pin)
+    const opensOffline = !grantExpired(sealedGrants(client.envelope)[staffId] ?? {}, now())
     try {
-      return await grantedOnline(staffId, pin)
+      const answer = grantedOnline(staffId, pin)
+      return await (opensOffline ? Promise.race([answer, silence()]) : answer)
     } catch (error) {
       // Five guesses at a PIN that nobody gave them yet would lock the till for everybody.
       if (codeOf(error) === 'INVALID_PIN' && !memberOf(staffId).pinHash) throw failure('pin.none')
