@@ -149,9 +149,20 @@ function standingAlone(envelope: Envelope, command: ClientCommand): ClientComman
   return { ...command, data: { ...data, ...kept } }
 }
 
-/** Its guests had what they ordered after they paid: that is an order of its own, as at a till that knew of it. */
-const asNextOrder = (command: ClientCommand, code: string): ClientCommand =>
-  isLateRound(command, code) ? { ...command, data: { ...command.data, id: `${command.data.id}-2` } } : command
+const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
+
+/**
+ * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
+ * payment, and the kitchen hears of it under that.
+ */
+function asNextOrder({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { type, data } = command
+  if (isLateRound(command, code)) return { ...command, data: { ...data, id: `${data.id}-2` } }
+  const next = KITCHEN.includes(type) && findById(state.tickets, `${data.ticketId}-2`)
+  return next && !findById(state.tickets, data.ticketId)
+    ? { ...command, data: { ...data, ticketId: next.id } }
+    : command
+}
 
 /**
  * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
@@ -201,7 +212,7 @@ export function requeued(
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
-  const signed = { ...asNextOrder(withKnownCatalogue(envelope, row), row.code), ...patch }
+  const signed = { ...asNextOrder(envelope, withKnownCatalogue(envelope, row), row.code), ...patch }
   const command = inOpenShift(envelope, standingAlone(envelope, signed))
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)

@@ -283,12 +283,14 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
       command('ticket.lines.add', { id: 't1', storeId: 'main', lines: [{ itemId: 'coffee', quantity }] }),
     )
   }
+  await till.enqueue(command('kitchen.send', { ticketId: 't1' }))
   await till.sync(false)
   const refused = till.screen.envelope?.rejected ?? []
-  expect(refused.map(({ code }) => code)).toEqual(['TICKET_CLOSED', 'TICKET_CLOSED'])
+  expect(refused.map(({ code }) => code)).toEqual(['TICKET_CLOSED', 'TICKET_CLOSED', 'UNKNOWN_TICKET'])
   for (const { id } of refused) await till.requeue(id)
   await till.sync(false)
   expect(server.state.tickets).toMatchObject([{ name: 'Table 4', ext, lines: [{ quantity: 2 }, { quantity: 3 }] }])
+  expect(server.state.kitchenOrders).toMatchObject([{ ticketName: 'Table 4', lines: [{ quantity: 5 }] }])
 })
 
 test('a change of the menu that the shop refused holds up no sale that costs the same without it', async () => {
