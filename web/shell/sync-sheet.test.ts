@@ -119,3 +119,10 @@ test('a refund whose manager’s rights changed before it was sent is approved a
   await sheet.actions['sync-approve']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
   expect(sheet.sent).toEqual([['r1', { approval: { staffId: 'not ana', actions: [{ action: 'refund' }] } }]])
 })
+
+test('what a till notes around a sale waits for the network under a name that people know', () => {
+  const types = ['drawer.open', 'receipt.issue', 'ticket.lines.add', 'ticket.claim', 'production.printed']
+  const { syncStatus, shown } = sheetOver({ outbox: types.map((type) => command(type)) })
+  syncStatus()
+  for (const type of types) expect(shown.body).not.toContain(type)
+})
