@@ -2,11 +2,13 @@ import { expect, test } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { t } from '../i18n.ts'
+import { html, plainText } from '../ui/html.ts'
 import { createBridge } from './bridge.ts'
 import type { Envelope } from './envelope.ts'
 import { createHardware, type JobSpec } from './hardware.ts'
 import { hashText } from './hardware-intents.ts'
 import { createPrintRows } from './print-rows.ts'
+import { createPrintsPage } from './prints-page.ts'
 
 /** A till that may die at any of its steps; what it stored and what the app holds stay. */
 function createDevice() {
@@ -142,4 +144,26 @@ test('a printer without paper loses no receipt, however often it is tried', asyn
   android.work()
   expect(android.papers).toHaveLength(3)
   expect(unconfirmed().map(({ copyOf, requestId }) => copyOf ?? requestId)).toEqual(['receipt.s1.1', 'receipt.s2.1'])
+})
+
+test('a drawer that may not have opened is not told from its paper', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  android.printer.breaks = true
+  await till.submit({ kind: 'drawer', operation: 'drawer.open' })
+  android.work()
+  const { pages } = createPrintsPage(
+    { render: () => undefined, toast: () => undefined },
+    {
+      hardware: till,
+      prints: createPrintRows(till, () => 0),
+      printers: { profiles: () => [] },
+      scanner: { section: () => html``, actions: {} },
+      preferences: undefined,
+      stationSlips: () => false,
+    },
+  )
+  const page = plainText(pages.printjobs())
+  expect(page).toContain('Not confirmed open')
+  expect(page).not.toContain('the ticket may be incomplete')
 })

@@ -68,7 +68,9 @@ type PageClient = Pick<Client, 'render' | 'toast'>
 export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   const { hardware, prints, printers, scanner, preferences } = deps
 
-  function causeLine({ state, error, deviceResult }: PrintRow): string {
+  function causeLine({ state, error, deviceResult, operation }: PrintRow): string {
+    // Whether it is open is seen at a glance; no paper tells.
+    if (state === 'outcome_unknown' && operation === 'drawer.open') return t('drawer.commandSent')
     if (state === 'sent_unconfirmed') {
       return t(deviceResult?.systemDialog ? 'hw.cause.SYSTEM_DIALOG' : 'hw.cause.SENT_UNCONFIRMED')
     }
