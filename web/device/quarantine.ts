@@ -93,7 +93,8 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
     // Another window may have moved it here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
-    if (!command || DOCUMENT_COMMANDS.includes(command.type)) return []
+    // A claim lapses by itself: nobody could do anything about a refused one.
+    if (!command || DOCUMENT_COMMANDS.includes(command.type) || command.type === 'ticket.claim') return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withTable(envelope, command, code)

@@ -284,6 +284,7 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
     )
   }
   await till.enqueue(command('kitchen.send', { ticketId: 't1' }))
+  await till.enqueue(command('ticket.claim', { id: 't1', release: true }))
   await till.sync(false)
   const refused = till.screen.envelope?.rejected ?? []
   expect(refused.map(({ code }) => code)).toEqual(['TICKET_CLOSED', 'TICKET_CLOSED', 'UNKNOWN_TICKET'])
