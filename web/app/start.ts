@@ -89,7 +89,8 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
       storageFailed(error)
       return
     }
-    if (client.envelope) deps.startPrinting().catch(client.showError)
+    // Also before this device is a till: it then hears its scanner and its printer from the first sale on.
+    deps.startPrinting().catch(client.showError)
     if (client.envelope && !client.envelope.demo) void client.sync(false)
     syncIn(SYNC_PERIOD, false)
     syncIn(KITCHEN_PERIOD, true)
