@@ -14,6 +14,9 @@ import { saleFacts } from './refused-money.ts'
 /** They say which paper exists. They carry no money and no stock, and are issued again from their sale. */
 export const DOCUMENT_COMMANDS: readonly string[] = ['receipt.issue', 'print.reprint', 'ticket.bill']
 
+/** Nobody could do anything about these: a claim lapses by itself, and of a slip that was printed the paper counts. */
+const PASSING: readonly string[] = ['ticket.claim', 'production.printed']
+
 /** Refused for who signed it, not for what it holds: a fresh PIN sends it again. */
 export const RESIGN_CODES: readonly string[] = [
   'STAFF_GRANT_EXPIRED',
@@ -93,8 +96,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
     // Another window may have moved it here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
-    // A claim lapses by itself: nobody could do anything about a refused one.
-    if (!command || DOCUMENT_COMMANDS.includes(command.type) || command.type === 'ticket.claim') return []
+    if (!command || DOCUMENT_COMMANDS.includes(command.type) || PASSING.includes(command.type)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withTable(envelope, command, code)

@@ -274,7 +274,8 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
 test('rounds taken offline for a table that was paid meanwhile become its next order once they are sent again', async () => {
   const ext = { restaurant: { tableId: 'a', covers: 2 } }
   const tea = [{ itemId: 'tea', quantity: 1 }]
-  const opened = applyCommand(shop(), command('ticket.lines.add', { id: 't1', name: 'Table 4', ext, lines: tea }))
+  const start = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
+  const opened = applyCommand(start, command('ticket.lines.add', { id: 't1', name: 'Table 4', ext, lines: tea }))
   const paid = applyCommand(opened, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }))
   const { shop: server, routes } = judging(paid)
   const till = await openWindow(createMemoryStorage(workspace({ state: opened })), routes(buildCatalogSnapshot(paid)))
@@ -283,8 +284,10 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
       command('ticket.lines.add', { id: 't1', storeId: 'main', lines: [{ itemId: 'coffee', quantity }] }),
     )
   }
-  await till.enqueue(command('kitchen.send', { ticketId: 't1' }))
+  await till.enqueue(command('production.send', { ticketId: 't1' }))
   await till.enqueue(command('ticket.claim', { id: 't1', release: true }))
+  const printed = { orderId: till.screen.envelope?.state.kitchenOrders[0]?.id, ok: true, transport: 'tcp' }
+  await till.enqueue(command('production.printed', printed))
   await till.sync(false)
   const refused = till.screen.envelope?.rejected ?? []
   expect(refused.map(({ code }) => code)).toEqual(['TICKET_CLOSED', 'TICKET_CLOSED', 'UNKNOWN_TICKET'])
