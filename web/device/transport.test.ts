@@ -68,6 +68,8 @@ test('a page of the WLAN or of a proxy, and an answer that breaks off, count as 
     const error = await failure(request('POST', '/api/staff/grant', {}))
     expect([error?.message, error?.status]).toEqual([t('storage.timeout'), undefined])
   }
+  const older = createTransport({ fetch: async () => new Response(page, { status: 404 }) })
+  expect(await failure(older.request('GET', '/api/notices'))).toMatchObject({ status: 404 })
 })
 
 test('the app keeps the workspace, and a refused read or write is an error', async () => {

@@ -34,9 +34,13 @@ interface BridgeAnswer {
   error?: string
 }
 
-/** The login page of a café's WLAN, or that of a proxy whose server restarts: the shop server itself never answered. */
-function assertOwnAnswer(content: unknown): void {
-  if (typeof content === 'string' && content.trimStart().startsWith('<')) throw new Error(t('storage.timeout'))
+/**
+ * The login page of a café's WLAN, or that of a proxy whose server restarts: the shop server itself never answered. One
+ * that has no such path may say so in a page.
+ */
+function assertOwnAnswer(status: number, content: unknown): void {
+  const isPage = typeof content === 'string' && content.trimStart().startsWith('<')
+  if (isPage && !(status >= 400 && status < 500)) throw new Error(t('storage.timeout'))
 }
 
 function refusal(status: number, body: unknown, fallback = ''): ServerError {
@@ -114,7 +118,7 @@ export function createTransport(deps: TransportDeps = {}) {
       : (bridge.bridgeCall('request', method, target, text) as BridgeAnswer)
     const { status = 0, error } = answer ?? {}
     const content = parsed(answer?.body)
-    assertOwnAnswer(content)
+    assertOwnAnswer(status, content)
     if (status >= 200 && status < 300) return content
     // Without a status the server never answered, whatever the app says of it.
     if (!status) throw new Error(error || t('storage.timeout'))
@@ -139,7 +143,7 @@ export function createTransport(deps: TransportDeps = {}) {
       if (response.status === 304) return { notModified: true }
       // An answer that breaks off is none.
       const text = parsed(await response.text())
-      assertOwnAnswer(text)
+      assertOwnAnswer(response.status, text)
       const content = typeof text === 'string' ? {} : text
       if (response.ok) return content
       throw refusal(response.status, content)
