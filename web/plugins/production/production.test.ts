@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { command, item, shop } from '../../../shared/testing/shop.ts'
+import { command, item, NOON, shop } from '../../../shared/testing/shop.ts'
+import { html, plainText } from '../../ui/html.ts'
 import { createProductionUI, type ProductionDeps } from './production.ts'
 
 const to = (...stationIds: string[]) => ({ ext: { production: { stationIds } } })
@@ -203,6 +204,20 @@ test('a slip that is only practised stays in the till, and nobody reads of a pri
   expect([printed.length, queued.length, notices]).toEqual([0, 0, []])
   await practise(true)
   expect([printed.length, queued.length]).toEqual([1, 1])
+})
+
+test('a slip that was on its way when the tablet died is there to check, until it is printed', async () => {
+  vi.setSystemTime(NOON)
+  const { save, client, world } = till()
+  world.answers = false
+  await save(1)
+  await client.command('production.send', { ticketId: 't1' })
+  const again = till(world.state)
+  expect(again.ui.slipsHere().map(({ stationId }) => stationId)).toEqual(['kitchen'])
+  expect(plainText(again.ui.slipsToCheck() || html``)).toContain('check the paper')
+  again.act('production-retry')
+  await soon()
+  expect([again.printed.length, again.ui.slipsHere()]).toEqual([1, []])
 })
 
 test('a printer that answers too late takes its mark away by itself', async () => {

@@ -1,3 +1,4 @@
+import { findById } from '../../../shared/core/validate.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -39,6 +40,8 @@ const printsByItself = (state: State): boolean =>
 
 const ID_TAIL = 6
 const MAX_ERROR = 200
+/** Who opens the till later has heard from the guests what never came. */
+const CUT_OFF_MS = 30 * 60_000
 
 type PrintingClient = Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'errorText' | 'render' | 'toast'>
 
@@ -150,11 +153,29 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return printed
   }
 
+  const toNetwork = ({ stationId }: KitchenOrder): boolean =>
+    deps.network.available() && findById(stationList(client.state), stationId)?.printer?.type === 'tcp'
+
+  /** Slips that were on their way when this device was closed: nobody hears any more whether they came out. */
+  let cutOff: ReadonlySet<string> | undefined
+  function findCutOff(): ReadonlySet<string> {
+    const { state, envelope } = client
+    if (!printsByItself(state)) return new Set()
+    const since = Date.now() - CUT_OFF_MS
+    const slips = state.kitchenOrders.filter(
+      (slip) => slip.deviceId === envelope?.deviceId && Date.parse(slip.createdAt) > since && toNetwork(slip),
+    )
+    return new Set(slips.map(({ id }) => id))
+  }
+
   /** None where the shop at work has its stations switched off: nothing there could print them again. */
   function failed(): KitchenOrder[] {
     const { state, page } = client
     if (!productionActive(state, page.activeStore)) return []
-    return state.kitchenOrders.filter(({ printStatus }) => printStatus === 'failed')
+    cutOff ??= findCutOff()
+    return state.kitchenOrders.filter(
+      ({ id, prints, printStatus }) => printStatus === 'failed' || (!prints && cutOff?.has(id)),
+    )
   }
 
   /**
@@ -168,7 +189,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     const { envelope } = client
     return failed().filter(
       (slip) =>
-        slip.prints?.at(-1)?.deviceId === envelope?.deviceId && slip.status !== 'served' && slip.status !== 'cancelled',
+        (slip.prints?.at(-1) ?? slip).deviceId === envelope?.deviceId &&
+        slip.status !== 'served' &&
+        slip.status !== 'cancelled',
     )
   }
 

@@ -19,8 +19,11 @@ function problem(title: string, reasons: readonly string[], id: string): Markup 
   })
 }
 
-const reasonOf = (slip: KitchenOrder): string =>
-  `${stationLabel(slip)}: ${slip.prints?.at(-1)?.error ?? t('plugin.production.print.badge')}`
+function reasonOf(slip: KitchenOrder): string {
+  const last = slip.prints?.at(-1)
+  const reason = last ? (last.error ?? t('plugin.production.print.badge')) : t('hw.cause.PROCESS_RESTARTED')
+  return `${stationLabel(slip)}: ${reason}`
+}
 
 /** Those of one ticket, all at once. */
 export const unprinted = (slips: readonly KitchenOrder[], ticketId: string): Markup | false =>
