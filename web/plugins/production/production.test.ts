@@ -3,6 +3,7 @@ import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, NOON, shop } from '../../../shared/testing/shop.ts'
+import { fakeForm } from '../../ui/fake-form.ts'
 import { html, plainText } from '../../ui/html.ts'
 import { createProductionUI, type ProductionDeps } from './production.ts'
 
@@ -25,7 +26,14 @@ function till(state = restaurant()) {
   const sent: Command[] = []
   const notices: string[] = []
   const page = { busy: false, activeStore: 'main' }
-  const world = { state, answers: true, saving: true }
+  const world = {
+    state,
+    answers: true,
+    saving: true,
+    /** What a colleague did, unseen here before the next sync. */
+    news: null as State | null,
+    submit: async (_form: HTMLFormElement): Promise<unknown> => undefined,
+  }
   const answer = (id: string, result: object) =>
     app.dispatchEvent(Object.assign(new Event('tobrena-print'), { detail: { id, result } }))
   const deps = {
@@ -56,7 +64,13 @@ function till(state = restaurant()) {
       ui.after(record as never)
       return record
     },
-    showModal() {},
+    sync: async () => {
+      world.state = world.news ?? world.state
+    },
+    networkDown: () => false,
+    showModal: (_title: string, _body: unknown, submit: typeof world.submit) => {
+      world.submit = submit
+    },
     closeModal() {},
     render() {},
     toast: (text: string) => notices.push(text),
@@ -105,6 +119,22 @@ test('"Save & send" saves a round, then tells and prints it at each station, onc
   await save(4, { expectedRevision: 2 })
   await soon()
   expect(types().slice(4)).toEqual(['ticket.save'])
+})
+
+test('two waiters who send the same table have it cooked once', async () => {
+  const { ui, world, save, printed, act } = till()
+  await save(1)
+  const elsewhere = (type: string, data: object) =>
+    applyCommand(world.state, command(type, { ticketId: 't1', ...data }))
+  ui.send('t1')
+  world.news = elsewhere('production.send', {})
+  await expect(world.submit(fakeForm({}))).rejects.toThrow('KITCHEN_NO_CHANGES')
+
+  await save(3, { expectedRevision: 1 })
+  world.state = elsewhere('production.send', { hold: ['soup'] })
+  world.news = elsewhere('production.release', {})
+  await expect(act('production-release')).rejects.toThrow('KITCHEN_NO_CHANGES')
+  expect(printed).toEqual([])
 })
 
 test('what a save takes off the stations follows by itself, once the till is free', async () => {

@@ -32,6 +32,8 @@ type ProductionClient = Pick<
   | 'envelope'
   | 'page'
   | 'command'
+  | 'sync'
+  | 'networkDown'
   | 'showModal'
   | 'closeModal'
   | 'render'

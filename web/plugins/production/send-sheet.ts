@@ -7,6 +7,7 @@ import { ALLERGENS, MAX_ALLERGY_NOTE } from '../../../shared/schemas/allergens.t
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
 import type { Client } from '../../app/client.ts'
+import { news } from '../../app/news.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { allergenName, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
@@ -24,7 +25,7 @@ export interface SendSheetDeps {
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
-type SheetClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
+type SheetClient = Pick<Client, 'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal'>
 
 function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
   const held = parts.filter(({ part, lineIndex }) => !part.optionOf && lineHeld(source.lines[lineIndex] ?? {}))
@@ -100,6 +101,8 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const note = formText(form, 'allergyNote')
       const allergy = allergens.length || note ? { allergens, note } : null
       const data = { ticketId, ...(hold.length && { hold }), ...(!same(allergy, stored) && { allergy }) }
+      // What a colleague sent meanwhile comes out on paper there: here it would be cooked twice.
+      await news(client)
       const command = await client.command('production.send', data)
       client.closeModal()
       deps.sent(command, 'plugin.production.send.done')
@@ -116,6 +119,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
   }
 
   async function release(ticketId: string): Promise<void> {
+    await news(client)
     const command = await client.command('production.release', { ticketId })
     client.closeModal()
     deps.sent(command, 'plugin.production.send.released')
