@@ -114,9 +114,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
    */
   function withWaiting(slip: KitchenOrder): KitchenOrder[] {
     const cancels = slip.ticketId !== null && slip.lines.some(({ quantity }) => quantity < 0)
-    const isDue = (row: KitchenOrder) =>
-      row.ticketId === slip.ticketId && row.stationId === slip.stationId && row.status === 'new' && row.id !== slip.id
-    return cancels ? [...failed().filter(isDue), slip] : [slip]
+    const isDue = ({ ticketId, stationId, status, printStatus }: KitchenOrder) =>
+      ticketId === slip.ticketId && stationId === slip.stationId && status === 'new' && printStatus === 'failed'
+    return cancels ? [...client.state.kitchenOrders.filter(isDue), slip] : [slip]
   }
 
   /** A printer that doesn't answer keeps no other waiting; its own slips come out in order. */
