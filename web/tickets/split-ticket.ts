@@ -2,6 +2,7 @@ import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { news } from '../app/news.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -19,7 +20,10 @@ export interface SplitDeps {
 }
 
 export function createSplitTicket(
-  client: Pick<Client, 'state' | 'command' | 'sync' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'>,
+  client: Pick<
+    Client,
+    'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'
+  >,
   deps: SplitDeps,
 ) {
   let ticket: Ticket | null = null
@@ -81,6 +85,7 @@ export function createSplitTicket(
 
     async function submit(form: HTMLFormElement): Promise<void> {
       // What a colleague added meanwhile stays where it is.
+      await news(client)
       const current = findById(client.state.tickets, id)
       if (!current) throw new Error(t('error.UNKNOWN_TICKET'))
       const { revision = 0, version } = current

@@ -218,7 +218,9 @@ test('guests who pay apart take some of the dishes along', async () => {
   await expect(confirm({ name: 'Table 4 · 2' })).rejects.toThrow('Select some')
   for (const by of [1, 1, 1, 1, -1]) step('a', by)
   ui.loadTicket('t4')
-  elsewhere('ticket.lines.add', { id: 't4', lines: [line('c', 'coffee')] })
+  // The shop hears of another dish first, and would refuse what doesn't know it.
+  const sync = async () => elsewhere('ticket.lines.add', { id: 't4', lines: [line('c', 'coffee')] })
+  Object.assign(client, { sync })
   await confirm({ name: 'Table 4 · 2' })
   const [, other] = client.state.tickets as [Ticket, Ticket]
   expect([quantities('t4'), quantities(other.id)]).toEqual([

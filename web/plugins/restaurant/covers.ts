@@ -5,6 +5,7 @@ import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
+import { news } from '../../app/news.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
@@ -13,7 +14,10 @@ import { dataAttr } from '../../ui/kit.ts'
 
 /** How many guests sit down: asked when a table is opened, and corrected when one more comes. */
 
-export type CoversClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+export type CoversClient = Pick<
+  Client,
+  'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal' | 'render' | 'toast'
+>
 
 export interface CoversDeps {
   /** Throws while the till holds a basket, which another order would replace. */
@@ -72,7 +76,8 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
 
     async function save(form: HTMLFormElement): Promise<void> {
       const covers = readCovers(form)
-      // As it is now: the kitchen may have been told more while the sheet was open.
+      // As it is now: a colleague may have ordered, or told the kitchen more, while the sheet was open.
+      await news(client)
       const ticket = findById(client.state.tickets, id)
       if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }

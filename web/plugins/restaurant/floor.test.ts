@@ -47,6 +47,7 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     role: () => role,
     roleId: () => role,
     networkDown: () => false,
+    sync: async () => undefined,
     showModal: (title: string, _body: unknown, run: typeof submit) => {
       sheets.push(title)
       submit = run
@@ -117,10 +118,14 @@ test('other covers change nothing else, not even what the kitchen was told meanw
   await act('floor-covers', 'a')
   const [ticket] = client.state.tickets as [Ticket]
   const ext = { ...ticket.ext, production: { allergyNote: 'Peanuts' } } as unknown as NonNullable<Ticket['ext']>
-  client.state = { ...client.state, tickets: [{ ...ticket, ext }] }
+  const more = command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] })
+  const sync = async () => {
+    client.state = run({ ...client.state, tickets: [{ ...ticket, ext }] }, more)
+  }
+  Object.assign(client, { sync })
   await confirm({ covers: '3' })
   const [saved] = client.state.tickets as [Ticket]
-  expect(saved).toMatchObject({ name: 'T1', lines: ticket.lines, revision: 2 })
+  expect(saved).toMatchObject({ name: 'T1', lines: [...ticket.lines, { itemId: 'tea' }], revision: 3 })
   expect(saved.ext).toEqual({ restaurant: { tableId: 'T1', covers: 3 }, production: { allergyNote: 'Peanuts' } })
 })
 
@@ -140,6 +145,17 @@ test('guests move to a free table, or join others once what it costs was shown',
   expect(notices).toEqual(['Moved to T3.', 'Tables merged.'])
   page.currentTicket = 'b'
   await expect(act('floor-move', 'b')).rejects.toThrow('Save or clear')
+})
+
+test('a table that a colleague changed meanwhile is not moved before somebody has seen it', async () => {
+  const { act, confirm, client } = floor(run(room(), guests('a', 'T1', 2)))
+  await act('floor-move-to', 'a|T3')
+  const more = command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] })
+  const sync = async () => {
+    client.state = run(client.state, more)
+  }
+  Object.assign(client, { sync })
+  await expect(confirm()).rejects.toThrow('TICKET_REVISION_CONFLICT')
 })
 
 test('a run of tables leaves out the names that are taken', async () => {

@@ -6,6 +6,7 @@ import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
+import { news } from '../../app/news.ts'
 import { signedMoney, t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
@@ -18,7 +19,18 @@ import type { Tables } from './tables.ts'
 
 export type MoveClient = Pick<
   Client,
-  'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'actor' | 'now' | 'networkDown'
+  | 'state'
+  | 'envelope'
+  | 'command'
+  | 'sync'
+  | 'money'
+  | 'showModal'
+  | 'closeModal'
+  | 'render'
+  | 'toast'
+  | 'actor'
+  | 'now'
+  | 'networkDown'
 >
 
 export interface MoveDeps {
@@ -124,6 +136,8 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     const confirm = async () => {
       if (preview.refusal) throw new Error(t(`error.${preview.refusal}`))
       if (offline(preview)) throw new Error(t('plugin.restaurant.mergeOffline'))
+      // What a colleague changed at these tables is then refused here, and not once the guests have sat down.
+      await news(client)
       const done = await send()
       client.closeModal()
       client.render()
