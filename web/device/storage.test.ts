@@ -1,10 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import { createBridge } from './bridge.ts'
 import type { Envelope } from './envelope.ts'
-import { createMemoryDatabases } from './memory-storage.ts'
+import { createMemoryDatabases, createMemoryStorage } from './memory-storage.ts'
 import { type Path, type PieceStore, readPieces, writePieces } from './pieces.ts'
 import { createStorage } from './storage.ts'
 import { workspaceText } from './workspace-text.ts'
@@ -79,4 +79,15 @@ test('the app gets the same text that it would get of the whole workspace at onc
   for (const envelope of [first, next, first, { ...next, cart }, null]) {
     expect(workspaceText(envelope)).toBe(JSON.stringify(envelope))
   }
+})
+
+test('a browser that runs out of space is asked once to spare a till, and never a demo', async () => {
+  const persist = vi.fn(async () => true)
+  vi.stubGlobal('navigator', { storage: { persist } })
+  const storage = createMemoryStorage()
+  await storage.update(undefined, () => ({ ...whole, demo: true }))
+  expect(persist).not.toHaveBeenCalled()
+  for (let sale = 0; sale < 2; sale++) await storage.update(undefined, () => whole)
+  vi.unstubAllGlobals()
+  expect(persist).toHaveBeenCalledOnce()
 })

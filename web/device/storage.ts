@@ -33,6 +33,14 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
   let connection: Promise<IDBDatabase> | null = null
   /** What this window stored or read last; it tells which pieces a write has to change. */
   let held: Envelope | null = null
+  let spared = false
+
+  /** A browser that runs out of space empties what it may, with all the sales that still wait. */
+  function spare({ demo }: Envelope): void {
+    if (demo || spared) return
+    spared = true
+    globalThis.navigator?.storage?.persist?.().catch(console.error)
+  }
 
   function open(): Promise<IDBDatabase> {
     connection ??= new Promise<IDBDatabase>((resolve, reject) => {
@@ -148,6 +156,7 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
       }
     })
     held = next
+    if (next) spare(next)
     return next
   }
 
