@@ -48,6 +48,7 @@ const SCREENS = [
   { name: 'a counter', viewport: { width: 1280, height: 800 } },
   { name: 'a tablet', viewport: { width: 820, height: 1180 }, hasTouch: true },
   { name: 'a phone', viewport: { width: 390, height: 844 }, hasTouch: true },
+  { name: 'a phone on its side', viewport: { width: 740, height: 360 }, hasTouch: true },
 ]
 
 test.each(SCREENS)('on $name nothing lies over a button, and no message moves one', async ({ name, ...device }) => {
@@ -71,6 +72,8 @@ test.each(SCREENS)('on $name nothing lies over a button, and no message moves on
 
   if (name === 'a phone') await action('expand-basket').click()
   expect(await covered(page)).toEqual([])
+  // Whoever rings up sees what they did.
+  expect(await page.locator('.basket-lines').evaluate((list) => list.clientHeight)).toBeGreaterThan(60)
   await page.locator('.line-content').first().click()
   await action('remove-line').click()
   await page.getByRole('button', { name: 'Undo' }).waitFor()
