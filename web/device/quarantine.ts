@@ -247,8 +247,9 @@ export function openRefusals(envelope: Envelope | null): number {
   return envelope?.rejected?.filter((row) => !row.kept).length ?? 0
 }
 
-/** What another server would lose: commands that wait, and refusals that nobody has settled. */
+/** What another server would lose: commands that wait, also while somebody practises, and refusals not settled yet. */
 export function pendingForServer(envelope: Envelope | null): number {
-  if (!envelope || envelope.demo) return 0
-  return (envelope.outbox?.length ?? 0) + openRefusals(envelope)
+  const real = envelope?.trainingOf ?? envelope
+  if (!real || real.demo) return 0
+  return (real.outbox?.length ?? 0) + openRefusals(real)
 }

@@ -83,6 +83,15 @@ test('a sign-in again on the same device keeps what waits; no other workspace ta
   expect(late.screen.envelope).toMatchObject({ outbox: [{}], pullTag: null })
 })
 
+test('sales that wait while somebody practises are lost to no other workspace', async () => {
+  const real = workspace({ outbox: [coffee('s1')] })
+  const practice = workspace({ demo: true, training: { sessionId: 'x', storeId: 'main' }, trainingOf: real })
+  const storage = createMemoryStorage(practice)
+  const window = await openWindow(storage)
+  await expect(window.persist(workspace({ deviceId: 'other' }))).rejects.toThrow('still waits')
+  expect((await storage.load())?.trainingOf?.outbox).toHaveLength(1)
+})
+
 test('a refused command leaves the workspace as it was', async () => {
   const till = await openWindow(createMemoryStorage(workspace({ cart: null })))
   const before = till.screen.envelope
