@@ -5,18 +5,24 @@ import { createShellActions } from './shell-actions.ts'
 function shellOf(...pages: string[]) {
   const page = createPageMemory('2026-03-02')
   let renders = 0
+  let closed = 0
   const client = {
     page,
     render: () => void renders++,
     showModal: () => undefined,
-    closeModal: () => undefined,
+    closeModal: () => void closed++,
     sync: async () => undefined,
     canView: (view: string) => pages.includes(view),
   }
   const still = () => undefined
   const motion = { pageIn: still, pushIn: still, tabIn: still, navIn: still, navOut: still }
   const document = { querySelector: () => null } as unknown as Document
-  return { page, renders: () => renders, ...createShellActions(client, { page: document, motion }) }
+  return {
+    page,
+    renders: () => renders,
+    closed: () => closed,
+    ...createShellActions(client, { page: document, motion }),
+  }
 }
 
 test('another page starts afresh: without the search, the tab and the length of the last one', () => {
@@ -49,4 +55,15 @@ test('a long list grows by a page at a time', () => {
   const button = { dataset: {} } as HTMLElement
   for (let tap = 0; tap < 2; tap++) actions['show-more']?.(button)
   expect(page.listLimit).toBe(360)
+})
+
+test('a sheet stays open while its sale is being written', () => {
+  const { page, actions, closed } = shellOf('pos')
+  const close = () => actions['close-modal']?.({} as HTMLElement)
+  page.busy = true
+  close()
+  expect(closed()).toBe(0)
+  page.busy = false
+  close()
+  expect(closed()).toBe(1)
 })

@@ -90,6 +90,11 @@ export function createShellActions(client: ShellClient, { page, motion }: ShellD
     client.render()
   }
 
+  /** A sale that is being written can't be left: what is rung up behind it would go with its basket. */
+  function leaveSheet(): void {
+    if (!memory.busy) client.closeModal()
+  }
+
   const actions: ActionTable = {
     navigate: go,
     'tab-nav': go,
@@ -99,7 +104,7 @@ export function createShellActions(client: ShellClient, { page, motion }: ShellD
     'operator-menu': operatorMenu,
     'page-more': pageMore,
     tab: chooseTab,
-    'close-modal': client.closeModal,
+    'close-modal': leaveSheet,
     'back-stay': (button) => button.closest('.back-confirm')?.remove(),
     'new-sale': newSale,
     reload: () => page.defaultView?.location.reload(),
