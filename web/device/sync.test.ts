@@ -330,6 +330,20 @@ test('a change of the menu that the shop refused holds up no sale that costs the
   expect(till.screen.envelope?.rejected?.map(({ id }) => id)).toEqual([dearer.id, sold[1]?.id])
 })
 
+test('a refused sale whose money was given back is never sent again by itself', async () => {
+  const refused = {
+    ...row({ ...coffee('s1'), catalogVersion: 'shop:lost' }, 'CATALOG_VERSION_UNKNOWN'),
+    sale: { total: 25_000, cash: 25_000, storeId: 'main', shiftId: null },
+    resolution: { how: 'returned' as const, actor: 'owner', at: '2026-03-02T04:00:00.000Z' },
+  }
+  const till = await openWindow(createMemoryStorage(workspace({ rejected: [refused] })), {
+    '/api/commands': (body) => ({ accepted: (body as { commands: ClientCommand[] }).commands.map(({ id }) => id) }),
+    '/api/bootstrap': () => ({ state: shop(), catalogVersion: 'shop:1' }),
+  })
+  await till.sync(false)
+  expect(till.screen.envelope?.rejected).toEqual([refused])
+})
+
 const row = (sent: ClientCommand, code: string) => ({
   id: sent.id,
   code,

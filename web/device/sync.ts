@@ -201,11 +201,15 @@ export function createSync(deps: SyncDeps) {
     if (await adoptPrefix(prefix, [], true)) again = true
   }
 
-  /** Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. */
+  /**
+   * Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. Money that somebody
+   * gave back, or was paid again, must not count as well.
+   */
   async function followCatalogue(): Promise<void> {
     const envelope = getEnvelope()
     const { rejected = [] } = envelope ?? {}
-    const rows = envelope ? rejected.filter((row) => withKnownCatalogue(envelope, row) !== row.command) : []
+    const open = rejected.filter((row) => !row.resolution)
+    const rows = envelope ? open.filter((row) => withKnownCatalogue(envelope, row) !== row.command) : []
     for (const { id } of rows) await requeue(id)
     if (rows.length) again = true
   }
