@@ -5,7 +5,7 @@ import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, openShift, shop } from '../../shared/testing/shop.ts'
-import type { CartSnapshot, Envelope } from './envelope.ts'
+import type { CartSnapshot, Envelope, RejectedRow } from './envelope.ts'
 import { openWindow } from './fake-window.ts'
 import { createMemoryStorage } from './memory-storage.ts'
 import { nextReceiptNumber } from './numbering.ts'
@@ -330,18 +330,19 @@ test('a change of the menu that the shop refused holds up no sale that costs the
   expect(till.screen.envelope?.rejected?.map(({ id }) => id)).toEqual([dearer.id, sold[1]?.id])
 })
 
-test('a refused sale whose money was given back is never sent again by itself', async () => {
-  const refused = {
-    ...row({ ...coffee('s1'), catalogVersion: 'shop:lost' }, 'CATALOG_VERSION_UNKNOWN'),
-    sale: { total: 25_000, cash: 25_000, storeId: 'main', shiftId: null },
-    resolution: { how: 'returned' as const, actor: 'owner', at: '2026-03-02T04:00:00.000Z' },
-  }
-  const till = await openWindow(createMemoryStorage(workspace({ rejected: [refused] })), {
+test('a refused sale whose money went back, or that was kept for the manager, is never sent by itself', async () => {
+  const sales = ['open', 'repaid', 'kept'].map((id) => ({ ...coffee(id), catalogVersion: 'lost' }))
+  const sale = { total: 25_000, cash: 25_000, shiftId: null, storeId: 'main' }
+  const resolution = { how: 'returned', actor: 'ana', at: '2026-07-15T02:00:00.000Z' } as const
+  const marks: Array<Partial<RejectedRow>> = [{}, { resolution }, { kept: true }]
+  const rejected = sales.map((sent, index) => ({ ...row(sent, 'CATALOG_VERSION_UNKNOWN'), sale, ...marks[index] }))
+  const till = await openWindow(createMemoryStorage(workspace({ rejected })), {
     '/api/commands': (body) => ({ accepted: (body as { commands: ClientCommand[] }).commands.map(({ id }) => id) }),
     '/api/bootstrap': () => ({ state: shop(), catalogVersion: 'shop:1' }),
   })
   await till.sync(false)
-  expect(till.screen.envelope?.rejected).toEqual([refused])
+  await expect.poll(() => till.screen.envelope?.outbox).toEqual([])
+  expect(till.screen.envelope?.rejected?.map(({ id }) => id)).toEqual(sales.slice(1).map(({ id }) => id))
 })
 
 const row = (sent: ClientCommand, code: string) => ({

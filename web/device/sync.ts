@@ -202,13 +202,12 @@ export function createSync(deps: SyncDeps) {
   }
 
   /**
-   * Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. Money that somebody
-   * gave back, or was paid again, must not count as well.
+   * Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. What somebody has
+   * settled stays: its money went back, or was taken in another sale.
    */
   async function followCatalogue(): Promise<void> {
     const envelope = getEnvelope()
-    const { rejected = [] } = envelope ?? {}
-    const open = rejected.filter((row) => !row.resolution)
+    const open = envelope?.rejected?.filter(({ kept, resolution }) => !kept && !resolution) ?? []
     const rows = envelope ? open.filter((row) => withKnownCatalogue(envelope, row) !== row.command) : []
     for (const { id } of rows) await requeue(id)
     if (rows.length) again = true
