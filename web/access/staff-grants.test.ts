@@ -150,6 +150,10 @@ test('whoever has no PIN yet reads so, and locks nobody out by guessing', async 
   world.answer = fails({ status: 403, code: 'INVALID_PIN' })
   expect(await answerOf(grants.verifyStaffPin('new', PIN))).toMatch('no PIN yet')
   expect(wrongPins()).toBe(0)
+  // A till that is told nobody's PIN can't know, and leaves nobody to guess for ever.
+  client.envelope = { ...client.envelope, state: { ...state, staff: staff.slice(-1) } }
+  await answerOf(grants.verifyStaffPin('new', PIN))
+  expect(wrongPins()).toBe(1)
 })
 
 test('the demo PIN opens a demo, never a training session over real staff', async () => {

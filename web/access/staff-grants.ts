@@ -109,8 +109,10 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       const answer = grantedOnline(staffId, pin)
       return await (opensOffline ? Promise.race([answer, silence()]) : answer)
     } catch (error) {
-      // Five guesses at a PIN that nobody gave them yet would lock the till for everybody.
-      if (codeOf(error) === 'INVALID_PIN' && !memberOf(staffId).pinHash) throw failure('pin.none')
+      // Five guesses at a PIN that nobody gave them yet would lock the till for everybody. Where a till knows nobody's, it
+      // can't tell, and every guess counts.
+      const knowsPins = client.state.staff.some(({ pinHash }) => pinHash)
+      if (codeOf(error) === 'INVALID_PIN' && knowsPins && !memberOf(staffId).pinHash) throw failure('pin.none')
       if (codeOf(error) === 'INVALID_PIN') return wrongPin()
       if (!(error as Failure).network || !sealedGrants(client.envelope)[staffId]) throw error
       return openOfflineGrant(staffId, pin)

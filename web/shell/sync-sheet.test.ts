@@ -59,7 +59,7 @@ const actionsIn = (markup: string) => [...markup.matchAll(/data-action="([^"]+)"
 test.each([
   ['a refusal for its content', refusal('X'), ['sync-keep', 'sync-retry']],
   ['one that was kept', refusal('X', { kept: true }), ['sync-retry']],
-  ['one for its approval', refusal('APPROVAL_GRANT_INVALID'), ['sync-approve', 'sync-retry']],
+  ['one for its approval', refusal('APPROVAL_GRANT_INVALID'), ['sync-approve', 'sync-keep', 'sync-retry']],
   ['one for its signature', refusal('STAFF_GRANT_EXPIRED'), ['sync-resign', 'sync-retry']],
   [
     'one whose author has left',

@@ -73,8 +73,9 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     const reason = refusalText(row)
     const help = () => {
       if (canSignAgain(client.state, row)) return primary(t('syncStatus.resign'), 'sync-resign', id)
-      if (APPROVAL_CODES.includes(code)) return primary(t('approval.approve'), 'sync-approve', id)
-      return !kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })
+      // A manager may say no: then it is kept, as any other.
+      const approve = APPROVAL_CODES.includes(code) && primary(t('approval.approve'), 'sync-approve', id)
+      return html`${approve}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
     }
     return html`<article class="refusal" data-rejected="${id}" data-code="${code}">
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
