@@ -42,7 +42,7 @@ interface SplitLines {
 }
 
 /** An amount off a ticket or a line can't go with both halves; a percentage can. A saved one is named by its id alone. */
-function fixedDiscount(state: State, discount: unknown): boolean {
+export function fixedDiscount(state: State, discount: unknown): boolean {
   if (typeof discount === 'number') return discount > 0
   if (!isPlainObject(discount)) return false
   const { type, value } = findById(state.discounts, discount.id) ?? discount

@@ -4,6 +4,7 @@ import { pluginActive } from '../../shared/state/hooks.ts'
 import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { fixedDiscount } from '../../shared/tickets/split.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { news } from '../app/news.ts'
@@ -89,9 +90,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       if (!before) return line
       const waiting = { ...line, quantity: Math.min(before, line.quantity) }
       setProduction(waiting, { held: true, sent: undefined })
-      const { ext: _sent, discount: _given, ...dish } = line
-      const more = roundQuantity(line.quantity - waiting.quantity)
-      return more > 0 ? [waiting, { ...dish, id: client.uid(), quantity: more }] : waiting
+      const quantity = roundQuantity(line.quantity - waiting.quantity)
+      if (quantity <= 0) return waiting
+      const { discount, ...dish } = line
+      const shared = discount && !fixedDiscount(client.state, discount) && { discount }
+      const more: BasketLine = { ...dish, ...shared, id: client.uid(), quantity }
+      setProduction(more, { sent: undefined })
+      return [waiting, more]
     })
   }
 

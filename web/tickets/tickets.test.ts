@@ -144,10 +144,12 @@ test('an order that goes on as its own has nothing cooked again that the other v
   ui.loadTicket('t4')
   elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
   tap('tea')
-  ;(page.basket[0] as { quantity: number }).quantity = 3
+  const discount = { type: 'percent', value: 10, name: 'Regular' }
+  Object.assign(page.basket[0] ?? {}, { quantity: 3, discount })
   ui.saveTicket()
   await confirm({ name: 'Table 4' })
   await buttonsOf(ui)['ticket-conflict-keep']?.({} as HTMLElement)
+  expect(client.state.tickets[1]?.lines.map((row) => row.discount)).toEqual([discount, discount, undefined])
   elsewhere('production.send', { ticketId: client.state.tickets[1]?.id })
   const made = client.state.kitchenOrders.at(-1)?.lines.map((row) => [row.itemId, row.quantity])
   expect(made).toEqual([
