@@ -260,6 +260,15 @@ test('guests pay at a till that missed a new note: no station cancels what they 
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
 })
 
+test('of a ticket from before its lines had ids, what a till left open is not cooked again', () => {
+  const sent = run(cafe(), open(line('coffee', 1)), send())
+  const more = run(sent, save(sent, [line('coffee', 1), line('cake', 2)]), send())
+  const tickets = more.tickets.map((row) => ({ ...row, lines: row.lines.map(({ id: _id, ...rest }) => rest) }))
+  const state = run({ ...more, tickets } as typeof more, pay(sent, 20_000))
+  expect(dishes(ticket(state).lines)).toEqual([['cake', 2]])
+  expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
+})
+
 test('a claim refuses what is saved from its own time on', () => {
   const [before, since] = ['2026-03-02T04:05:00.000Z', '2026-03-02T04:10:00.000Z']
   const claim = command('ticket.claim', { id: 't' }, { actor: 'ana', deviceId: 'till-2', at: since })

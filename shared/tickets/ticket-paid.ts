@@ -31,7 +31,8 @@ const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([it
 
 /** The lines that a sale made from an older copy leaves. Its own dishes must all still be there. */
 function linesLeft(state: State, ticket: Ticket, paid: readonly BasketLine[]): BasketLine[] {
-  const left = ticket.lines.map((line) => ({ ...line }))
+  // A line that never had an id is known by its place, which changes once others are paid.
+  const left = ticket.lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) }))
   const due = paid.map((line) => ({ ...line }))
   for (const kindOf of [detailOf, dishOf]) {
     const kinds = left.map(kindOf)
