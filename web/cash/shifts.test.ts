@@ -182,6 +182,12 @@ test('the count of a shift that nobody closed for weeks knows its first sales, w
   expect(sent).toHaveLength(1)
 })
 
+test('on a slow network the count opens at once, so that none comes late over one that was begun', () => {
+  const { shifts, sheets } = clientOf(run(base(), openFor('ana')), 'ana', () => new Promise(() => undefined))
+  shifts.actions['close-shift']?.({ dataset: { id: 's-ana' } } as unknown as HTMLElement)
+  expect(sheets).toHaveLength(1)
+})
+
 describe('petty cash', () => {
   const state = run(base(), openFor('ana'))
   const store = { ...state.stores[0], id: 'main', name: 'Main', active: true, cashOutPhotoThreshold: 50_000 }

@@ -43,10 +43,8 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
 
   const actions: ActionTable = {
     'open-shift': () => open.openShift(),
-    'close-shift': async ({ dataset }) => {
-      await readShift(dataset.id ?? '')
-      close.closeShift(dataset.id ?? '')
-    },
+    // At once: a sheet that comes late would take the place of a count that was begun. The page has read the old sales.
+    'close-shift': ({ dataset }) => close.closeShift(dataset.id ?? ''),
     // The device's back button has no form around it.
     'close-shift-edit': (element) => {
       const sheet = element.closest('form') ?? element.ownerDocument.querySelector<HTMLFormElement>('#modal-form')
