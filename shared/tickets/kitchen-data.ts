@@ -215,9 +215,36 @@ export function takeFromStations(
   handOver(state, source.id, newId, upTo(source.lines.some(lineSent) ? remembered : going))
 }
 
-/** What was paid is eaten: no station has to cancel it. */
-export function forgetPaid(state: State, ticketId: string, paid: readonly BasketLine[]): void {
-  handOver(state, ticketId, null, upTo(allOf(state, paid)))
+/** The key of a slip's line without the note and the choice of options that one till may know, and another not yet. */
+function plainKey(key: string): string {
+  const dish = dishOfKey(key)
+  return JSON.stringify(JSON.parse(dish).slice(0, 2)) + key.slice(dish.length)
+}
+
+/**
+ * What was paid is eaten: no station has to cancel it. Where a newer note was never sent, the cook still knows the dish as
+ * the till does that took the money (`seen`).
+ */
+export function forgetPaid(
+  state: State,
+  ticketId: string,
+  paid: readonly BasketLine[],
+  seen: readonly BasketLine[] = paid,
+): void {
+  const [eaten, known] = [allOf(state, paid), allOf(state, seen)]
+  const totals = new Map<string, number>()
+  for (const [key, quantity] of dishCounts(state, paid)) {
+    totals.set(plainKey(key), roundQuantity((totals.get(plainKey(key)) ?? 0) + quantity))
+  }
+  let asked = eaten
+  const ofKey = upTo((key) => asked(key))
+  const inAll = upTo((key) => totals.get(dishOfKey(key)) ?? 0)
+  const take = (stationId: string, key: string, most: number) =>
+    inAll(stationId, plainKey(key), ofKey(stationId, key, most))
+  handOver(state, ticketId, null, take)
+  if (seen === paid) return
+  asked = (key) => Math.max(eaten(key), known(key))
+  handOver(state, ticketId, null, take)
 }
 
 /** Tables become one: the stations made it all for the one that stays. */

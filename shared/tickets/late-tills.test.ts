@@ -260,6 +260,13 @@ test('guests pay at a till that missed a new note: no station cancels what they 
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
 })
 
+test('a new note that was not sent yet has nothing cancelled that was eaten', () => {
+  const seen = run(cafe(), open(line('coffee', 2)), send())
+  const hot = { ...line('coffee', 2), note: 'Hot' }
+  const state = run(seen, save(seen, [hot, line('cake')]), pay(seen, 40_000), send())
+  expect(dishes(state.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['cake', 1]])
+})
+
 test('of a ticket from before its lines had ids, what a till left open is not cooked again', () => {
   const sent = run(cafe(), open(line('coffee', 1)), send())
   const more = run(sent, save(sent, [line('coffee', 1), line('cake', 2)]), send())

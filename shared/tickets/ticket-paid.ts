@@ -77,8 +77,8 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
 
   const left = isVersion(ticket, expectedVersion) ? [] : linesLeft(state, ticket, lines)
   if (isVersion(ticket, expectedVersion)) ticketLineVoid(state, command, ticket, lines, voidReason)
-  // What was voided is still to be cancelled there. An older copy may know a dish by another note than the cook does.
-  forgetPaid(state, ticket.id, left.length ? linesTaken(ticket, left) : lines)
+  // What was voided is still to be cancelled there.
+  forgetPaid(state, ticket.id, left.length ? linesTaken(ticket, left) : lines, lines)
   if (!left.length) {
     state.tickets = state.tickets.filter((row) => row !== ticket)
     return
