@@ -30,7 +30,17 @@ import { closeReview, type ReviewContext } from './shift-review.ts'
 
 export type ShiftCloseClient = Pick<
   Client,
-  'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'render' | 'showModal' | 'closeModal' | 'money' | 'now'
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 'command'
+  | 'sync'
+  | 'networkDown'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'money'
+  | 'now'
 >
 
 export interface ShiftCloseDeps {

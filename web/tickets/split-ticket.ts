@@ -22,7 +22,17 @@ export interface SplitDeps {
 export function createSplitTicket(
   client: Pick<
     Client,
-    'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'
+    | 'state'
+    | 'envelope'
+    | 'page'
+    | 'command'
+    | 'sync'
+    | 'networkDown'
+    | 'showModal'
+    | 'closeModal'
+    | 'render'
+    | 'toast'
+    | 'uid'
   >,
   deps: SplitDeps,
 ) {

@@ -25,7 +25,10 @@ export interface SendSheetDeps {
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
-type SheetClient = Pick<Client, 'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal'>
+type SheetClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal'
+>
 
 function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
   const held = parts.filter(({ part, lineIndex }) => !part.optionOf && lineHeld(source.lines[lineIndex] ?? {}))

@@ -16,7 +16,7 @@ import { dataAttr } from '../../ui/kit.ts'
 
 export type CoversClient = Pick<
   Client,
-  'state' | 'envelope' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal' | 'render' | 'toast'
+  'state' | 'envelope' | 'page' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal' | 'render' | 'toast'
 >
 
 export interface CoversDeps {

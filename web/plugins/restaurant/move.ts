@@ -21,6 +21,7 @@ export type MoveClient = Pick<
   Client,
   | 'state'
   | 'envelope'
+  | 'page'
   | 'command'
   | 'sync'
   | 'money'
