@@ -4,6 +4,7 @@ import { calculateSale } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
@@ -77,18 +78,18 @@ function factsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'i
 const isLateRound = ({ type }: ClientCommand, code: string | undefined): boolean =>
   type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
 
+/** Whose the dishes of a table are. */
+const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Ticket) => ({
+  name,
+  ...(ext && { ext }),
+  ...(diningOption && { diningOption }),
+  ...(orderTypeId && { orderTypeId }),
+})
+
 /** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
 function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
   const table = isLateRound(command, code) && findById(state.tickets, command.data.id)
-  if (!table) return command
-  const { name = '', ext, diningOption, orderTypeId } = table
-  const known = {
-    name,
-    ...(ext && { ext }),
-    ...(diningOption && { diningOption }),
-    ...(orderTypeId && { orderTypeId }),
-  }
-  return { ...command, data: { ...known, ...command.data } as ClientCommand['data'] }
+  return table ? { ...command, data: { ...guestsOf(table), ...command.data } as ClientCommand['data'] } : command
 }
 
 export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at: string): Envelope {
@@ -160,7 +161,12 @@ const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
  */
 function asNextOrder({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { type, data } = command
-  if (isLateRound(command, code)) return { ...command, data: { ...data, id: `${data.id}-2` } }
+  if (isLateRound(command, code)) {
+    const id = `${data.id}-2`
+    // An earlier round may have opened it, and its guests have moved or grown in number since.
+    const open = findById(state.tickets, id)
+    return { ...command, data: { ...data, ...(open && guestsOf(open)), id } as ClientCommand['data'] }
+  }
   const next = KITCHEN.includes(type) && findById(state.tickets, `${data.ticketId}-2`)
   return next && !findById(state.tickets, data.ticketId)
     ? { ...command, data: { ...data, ticketId: next.id } }

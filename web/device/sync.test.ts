@@ -300,9 +300,20 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
   await till.sync(false)
   const refused = till.screen.envelope?.rejected ?? []
   expect(refused.map(({ code }) => code)).toEqual(['TICKET_CLOSED', 'TICKET_CLOSED', 'UNKNOWN_TICKET'])
-  for (const { id } of refused) await till.requeue(id)
+  await till.requeue(refused[0]?.id ?? '')
   await till.sync(false)
-  expect(server.state.tickets).toMatchObject([{ name: 'Table 4', ext, lines: [{ quantity: 2 }, { quantity: 3 }] }])
+  // One more guest has sat down since.
+  const { id, revision } = server.state.tickets[0] ?? {}
+  const more = { restaurant: { tableId: 'a', covers: 3 } }
+  const lines = server.state.tickets[0]?.lines
+  const seated = command('ticket.save', { id, name: 'Table 4', lines, ext: more, expectedRevision: revision })
+  server.state = applyCommand(server.state, seated)
+  await till.sync(false)
+  for (const { id } of refused.slice(1)) await till.requeue(id)
+  await till.sync(false)
+  expect(server.state.tickets).toMatchObject([
+    { name: 'Table 4', ext: more, lines: [{ quantity: 2 }, { quantity: 3 }] },
+  ])
   expect(server.state.kitchenOrders).toMatchObject([{ ticketName: 'Table 4', lines: [{ quantity: 5 }] }])
 })
 
