@@ -280,6 +280,8 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       // Another till may have sold or refunded into this shift a moment ago.
       await news(client)
       await deps.readShift(shiftId)
+      // Whoever left the sheet on a slow network closes no shift.
+      if (form.isConnected === false) return
       if (form.dataset.closeStep === 'review') await sendCount(form, data)
       else showReview(form, data, sheet, expectedNow())
     }

@@ -188,6 +188,14 @@ test('on a slow network the count opens at once, so that none comes late over on
   expect(sheets).toHaveLength(1)
 })
 
+test('a count that was left while its old sales were read closes no shift', async () => {
+  const { shifts, sheets, sent } = clientOf(run(base(), openFor('ana')), 'ana')
+  shifts.closeShift('s-ana')
+  const left = { dataset: { closeStep: 'review' }, isConnected: false }
+  await sheets[0]?.submit?.(Object.assign(formOf({ actualCash: '100000' }), left))
+  expect(sent).toEqual([])
+})
+
 describe('petty cash', () => {
   const state = run(base(), openFor('ana'))
   const store = { ...state.stores[0], id: 'main', name: 'Main', active: true, cashOutPhotoThreshold: 50_000 }
