@@ -217,8 +217,8 @@ export function takeFromStations(
 
 /** The key of a slip's line without the note and the choice of options that one till may know, and another not yet. */
 function plainKey(key: string): string {
-  const dish = dishOfKey(key)
-  return JSON.stringify(JSON.parse(dish).slice(0, 2)) + key.slice(dish.length)
+  const [dish = key] = key.match(/^\[[^,]*,[^,]*/) ?? []
+  return `${dish}]${key.slice(dishOfKey(key).length)}`
 }
 
 /**

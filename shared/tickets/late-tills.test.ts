@@ -265,6 +265,12 @@ test('a new note that was not sent yet has nothing cancelled that was eaten', ()
   const hot = { ...line('coffee', 2), note: 'Hot' }
   const state = run(seen, save(seen, [hot, line('cake')]), pay(seen, 40_000), send())
   expect(dishes(state.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['cake', 1]])
+
+  // A slip of another make never stands in the way of a payment.
+  const kitchenOrders = seen.kitchenOrders.map((slip) => {
+    return { ...slip, snapshot: slip.snapshot.map((row) => ({ ...row, key: 'coffee' })) }
+  })
+  expect(run({ ...seen, kitchenOrders }, pay(seen, 40_000)).tickets).toEqual([])
 })
 
 test('of a ticket from before its lines had ids, what a till left open is not cooked again', () => {
