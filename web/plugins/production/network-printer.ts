@@ -6,6 +6,8 @@ import { randomId } from '../../device/random-id.ts'
 
 const PATIENCE = 20_000
 const NO_REASON = 'print failed'
+/** Nobody knows whether the paper came out. */
+export const SILENCE = 'timeout'
 
 export function createNetworkPrinter(bridge: Pick<Bridge, 'offers' | 'bridgeCall'>, app: EventTarget) {
   /** What went wrong; empty when the paper is out. */
@@ -35,7 +37,7 @@ export function createNetworkPrinter(bridge: Pick<Bridge, 'offers' | 'bridgeCall
         app.removeEventListener('tobrena-print', heard)
         end(problem)
       }
-      const timer = setTimeout(end, PATIENCE, 'timeout')
+      const timer = setTimeout(end, PATIENCE, SILENCE)
       app.addEventListener('tobrena-print', heard)
       try {
         const answer = bridge.bridgeCall('printAsync', id, JSON.stringify(job))

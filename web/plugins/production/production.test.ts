@@ -201,20 +201,25 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
 })
 
-test('a dish is cancelled on paper only behind the slip that it still waited for', async () => {
+test.each([
+  ['No paper', false],
+  ['timeout', true],
+])('a dish is cancelled on paper only behind the slip that it still waited for: %s', async (error, isCopy) => {
   const { client, ui, world, printed, answer, save } = till()
   await save(2)
   await client.command('production.send', { ticketId: 't1' })
   world.answers = false
   void ui.printSlips(world.state.kitchenOrders.slice(0, 1))
   await vi.advanceTimersByTimeAsync(1)
-  answer(printed.at(-1)?.id ?? '', { ok: false, error: 'No paper' })
+  answer(printed.at(-1)?.id ?? '', { ok: false, error })
   await soon()
   world.answers = true
   await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
   await soon()
   const papers = printed.slice(1).map(({ text }) => /.*x soup/.exec(text)?.[0])
   expect(papers).toEqual(['2 x soup', 'CANCEL 1 x soup'])
+  // After a silence the first paper may have come out: the cook must see that this is no second order.
+  expect(printed[1]?.text?.includes('COPY')).toBe(isCopy)
   expect(ui.failedSlips('t1')).toEqual([])
 })
 

@@ -10,7 +10,7 @@ import type { PrintQueue } from '../../documents/dispatch.ts'
 import { t } from '../../i18n.ts'
 import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
 import { stationLabel } from '../../kitchen/slip-words.ts'
-import type { NetworkPrinter } from './network-printer.ts'
+import { type NetworkPrinter, SILENCE } from './network-printer.ts'
 import { pause } from './pause.ts'
 
 /** Each slip on the paper of its station. What fails stays marked until it is out. */
@@ -125,7 +125,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     if (!force && !printsByItself(client.state)) return printed
 
     async function printOne(slip: KitchenOrder): Promise<void> {
-      const way = wayOf(slip, copy)
+      // A printer that only kept silent may have printed it: the cook must see that it is no second order.
+      const again = !force && slip.prints?.at(-1)?.error === SILENCE
+      const way = wayOf(slip, again ? 2 : copy)
       if (!way || underWay.has(slip.id)) return
       underWay.add(slip.id)
       const turn = (lanes.get(way.lane) ?? Promise.resolve()).then(way.print)
