@@ -26,12 +26,13 @@ function covered(page: Page): Promise<string[]> {
   })
 }
 
-/** Where everything stands that a finger may be on its way to. */
+/** Where everything stands that a finger may be on its way to; the end of a long list is drawn later. */
 const places = (page: Page) =>
   page.evaluate(() =>
-    [...document.querySelectorAll<HTMLElement>('.main button, .main input, .modal button, .modal input')].map(
+    [...document.querySelectorAll<HTMLElement>('.main button, .main input, .modal button, .modal input')].flatMap(
       (control) => {
         const { x, y } = control.getBoundingClientRect()
+        if (y > innerHeight) return []
         return `${control.dataset.action ?? control.getAttribute('name')} ${control.dataset.id ?? ''} ${x} ${y}`
       },
     ),
