@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
-import { stationPicture } from '../shared/tickets/kitchen-data.ts'
+import { stationPicture } from '../shared/tickets/station-picture.ts'
 import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { createOffice, PIN } from './shop.ts'

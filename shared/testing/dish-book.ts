@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { stationPicture } from '../tickets/kitchen-data.ts'
+import { stationPicture } from '../tickets/station-picture.ts'
 
 /** What the guests of all tables asked for, kept apart from the engine's own books. */
 

@@ -5,9 +5,9 @@ import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { settleArrivals, stationPicture } from './kitchen-data.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import { freezeTicketLines, latestSlip, newSlip, slipDelta, ticketDiningOption } from './slips.ts'
+import { settleArrivals, stationPicture } from './station-picture.ts'
 import { isOlderThanCatalogue } from './ticket-record.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {

@@ -17,8 +17,9 @@ import {
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { shareSent, takeFromStations } from './kitchen-data.ts'
+import { shareSent } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
+import { takeFromStations } from './station-picture.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
 import {

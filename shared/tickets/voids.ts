@@ -7,9 +7,9 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { concerns, stationPicture } from './kitchen-data.ts'
 import { type FrozenReason, parseReason } from './reasons.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
+import { concerns, stationPicture } from './station-picture.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 

@@ -4,7 +4,7 @@ import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-clo
 import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
-import { news } from '../app/news.ts'
+import { type NewsClient, news } from '../app/news.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -28,20 +28,8 @@ import { closeReview, type ReviewContext } from './shift-review.ts'
 
 /** The close of a shift: the count, then a review of it, and only then is anything sent. */
 
-export type ShiftCloseClient = Pick<
-  Client,
-  | 'state'
-  | 'envelope'
-  | 'page'
-  | 'command'
-  | 'sync'
-  | 'networkDown'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'money'
-  | 'now'
->
+export type ShiftCloseClient = NewsClient &
+  Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'money' | 'now'>
 
 export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */

@@ -9,7 +9,7 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { news } from '../app/news.ts'
+import { type NewsClient, news } from '../app/news.ts'
 import type { DrawerOrigin } from '../device/printers.ts'
 import { formatNumber } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
@@ -34,24 +34,21 @@ import {
   wholeSale,
 } from './refund-data.ts'
 
-export type RefundClient = Pick<
-  Client,
-  | 'state'
-  | 'envelope'
-  | 't'
-  | 'money'
-  | 'command'
-  | 'sync'
-  | 'networkDown'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'uid'
-  | 'now'
-  | 'page'
-  | 'currentShift'
->
+export type RefundClient = NewsClient &
+  Pick<
+    Client,
+    | 'state'
+    | 't'
+    | 'money'
+    | 'command'
+    | 'render'
+    | 'showModal'
+    | 'closeModal'
+    | 'toast'
+    | 'uid'
+    | 'now'
+    | 'currentShift'
+  >
 
 interface GivenReason {
   reasonId?: string | null

@@ -6,15 +6,8 @@ import type { Envelope } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
-import {
-  DOCUMENT_COMMANDS,
-  markKept,
-  openRefusals,
-  quarantine,
-  requeued,
-  settled,
-  withKnownCatalogue,
-} from './quarantine.ts'
+import { DOCUMENT_COMMANDS, markKept, openRefusals, quarantine, settled } from './quarantine.ts'
+import { requeued, withKnownCatalogue } from './send-again.ts'
 import type { EnvelopeStorage } from './storage.ts'
 import type { ServerRequest } from './transport.ts'
 import { createWrites, type WindowChannel } from './writes.ts'

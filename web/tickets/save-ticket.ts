@@ -7,7 +7,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { news } from '../app/news.ts'
+import { type NewsClient, news } from '../app/news.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -18,23 +18,11 @@ import { incrementalTicket, type TicketData } from './added-lines.ts'
 
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
-export type SaveClient = Pick<
-  Client,
-  | 'state'
-  | 'envelope'
-  | 'page'
-  | 'command'
-  | 'sync'
-  | 'networkDown'
-  | 'showModal'
-  | 'closeModal'
-  | 'render'
-  | 'toast'
-  | 'showError'
-  | 'actor'
-  | 'now'
-  | 'uid'
->
+export type SaveClient = NewsClient &
+  Pick<
+    Client,
+    'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'actor' | 'now' | 'uid'
+  >
 
 export interface SaveDeps {
   salePayload(): SalePayload

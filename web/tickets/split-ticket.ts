@@ -2,7 +2,7 @@ import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { news } from '../app/news.ts'
+import { type NewsClient, news } from '../app/news.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -20,20 +20,7 @@ export interface SplitDeps {
 }
 
 export function createSplitTicket(
-  client: Pick<
-    Client,
-    | 'state'
-    | 'envelope'
-    | 'page'
-    | 'command'
-    | 'sync'
-    | 'networkDown'
-    | 'showModal'
-    | 'closeModal'
-    | 'render'
-    | 'toast'
-    | 'uid'
-  >,
+  client: NewsClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'>,
   deps: SplitDeps,
 ) {
   let ticket: Ticket | null = null

@@ -6,7 +6,7 @@ import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Station } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
-import { concerns, lineSent, stationPicture } from '../../tickets/kitchen-data.ts'
+import { lineSent } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
 import {
   assertOnSale,
@@ -16,6 +16,7 @@ import {
   slipDelta,
   ticketDiningOption,
 } from '../../tickets/slips.ts'
+import { concerns, stationPicture } from '../../tickets/station-picture.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'

@@ -1,6 +1,7 @@
 import { productionActive } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
+import type { NewsClient } from '../../app/news.ts'
 import type { Screen } from '../../app/screen.ts'
 import type { Bridge } from '../../device/bridge.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
@@ -26,21 +27,8 @@ export interface ProductionDeps {
   isSaving(): boolean
 }
 
-type ProductionClient = Pick<
-  Client,
-  | 'state'
-  | 'envelope'
-  | 'page'
-  | 'command'
-  | 'sync'
-  | 'networkDown'
-  | 'showModal'
-  | 'closeModal'
-  | 'render'
-  | 'toast'
-  | 'showError'
-  | 'errorText'
->
+type ProductionClient = NewsClient &
+  Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'errorText'>
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
   const { isBusy, isSaving } = deps

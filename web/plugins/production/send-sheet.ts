@@ -7,7 +7,7 @@ import { ALLERGENS, MAX_ALLERGY_NOTE } from '../../../shared/schemas/allergens.t
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
 import type { Client } from '../../app/client.ts'
-import { news } from '../../app/news.ts'
+import { type NewsClient, news } from '../../app/news.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { allergenName, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
@@ -25,10 +25,7 @@ export interface SendSheetDeps {
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
-type SheetClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal'
->
+type SheetClient = NewsClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
 
 function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
   const held = parts.filter(({ part, lineIndex }) => !part.optionOf && lineHeld(source.lines[lineIndex] ?? {}))

@@ -5,7 +5,7 @@ import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import { news } from '../../app/news.ts'
+import { type NewsClient, news } from '../../app/news.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
@@ -14,10 +14,8 @@ import { dataAttr } from '../../ui/kit.ts'
 
 /** How many guests sit down: asked when a table is opened, and corrected when one more comes. */
 
-export type CoversClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'command' | 'sync' | 'networkDown' | 'showModal' | 'closeModal' | 'render' | 'toast'
->
+export type CoversClient = NewsClient &
+  Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
 
 export interface CoversDeps {
   /** Throws while the till holds a basket, which another order would replace. */

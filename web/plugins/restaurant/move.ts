@@ -6,7 +6,7 @@ import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import { news } from '../../app/news.ts'
+import { type NewsClient, news } from '../../app/news.ts'
 import { signedMoney, t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
@@ -17,22 +17,8 @@ import type { Tables } from './tables.ts'
 
 /** Guests change tables, or join others: where to, and what it does to their bill before it is done. */
 
-export type MoveClient = Pick<
-  Client,
-  | 'state'
-  | 'envelope'
-  | 'page'
-  | 'command'
-  | 'sync'
-  | 'money'
-  | 'showModal'
-  | 'closeModal'
-  | 'render'
-  | 'toast'
-  | 'actor'
-  | 'now'
-  | 'networkDown'
->
+export type MoveClient = NewsClient &
+  Pick<Client, 'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'actor' | 'now'>
 
 export interface MoveDeps {
   ticketTotal(ticket: Ticket): number

@@ -1,0 +1,174 @@
+import { sum } from '../core/money.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import { lineSent } from './kitchen-data.ts'
+import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
+import { dishCounts, dishOfKey, latestSlip } from './slips.ts'
+
+/** What each station holds of a ticket, also after its dishes went on to another one. */
+
+type Handed = NonNullable<KitchenOrder['left']>[number]
+
+/** What a slip still stands for, without what went on to other tickets. */
+function slipPicture({ snapshot, left = [] }: KitchenOrder): SlipLine[] {
+  return (snapshot ?? []).flatMap((line) => {
+    const gone = sum(
+      left.filter(({ key }) => key === line.key),
+      ({ quantity }) => quantity,
+    )
+    const quantity = roundQuantity(line.quantity - gone)
+    return quantity > 0 ? { ...line, quantity } : []
+  })
+}
+
+/** Dishes that were made under another ticket. The next slip of their new one tells the station so. */
+function arrivals(state: State, ticketId: string, stationId: string): Array<{ from: string | null; line: SlipLine }> {
+  return (state.kitchenOrders ?? []).flatMap((slip) => {
+    if (slip.stationId !== stationId || !slip.left) return []
+    return slip.left.flatMap(({ key, quantity, to }) => {
+      const line = to === ticketId && slip.snapshot.find((row) => row.key === key)
+      return line ? { from: slip.ticketId, line: { ...line, quantity } } : []
+    })
+  })
+}
+
+export interface StationPicture {
+  lines: SlipLine[]
+  /** The ticket from which some of them came since the station's last slip. */
+  from: string | null
+}
+
+/** All that a station has made, or is making, for the guests of a ticket; each dish once. */
+export function stationPicture(state: State, ticketId: string, stationId: string): StationPicture {
+  const slip = latestSlip(state, ticketId, stationId)
+  const arrived = arrivals(state, ticketId, stationId)
+  const byKey = new Map<string, SlipLine>()
+  for (const line of [...(slip ? slipPicture(slip) : []), ...arrived.map((row) => row.line)]) {
+    const same = byKey.get(line.key)
+    byKey.set(line.key, same ? { ...same, quantity: roundQuantity(same.quantity + line.quantity) } : line)
+  }
+  // What was split off and came back never left, for its station.
+  return { lines: [...byKey.values()], from: arrived.find(({ from }) => from !== ticketId)?.from ?? null }
+}
+
+/** Whether any station has to do with a ticket. */
+export const concerns = (slip: KitchenOrder, ticketId: string): boolean =>
+  slip.ticketId === ticketId || slip.left?.some(({ to }) => to === ticketId) === true
+
+/**
+ * Dishes go from one ticket to another, and with them what the stations made: nothing is cooked twice, and nothing that
+ * somebody takes back is forgotten. `take` says how many of a dish go, at most what this slip stands for.
+ */
+function handOver(
+  state: State,
+  from: string,
+  to: string | null,
+  take: (stationId: string, key: string, most: number) => number,
+): void {
+  if (!state.kitchenOrders?.length) return
+  const gone = (key: string, quantity: number): Handed => ({ key, quantity, ...(to !== null && { to }) })
+  const latest = new Map(
+    state.kitchenOrders.filter((slip) => slip.ticketId === from).map((slip) => [slip.stationId, slip]),
+  )
+  state.kitchenOrders = state.kitchenOrders.map((slip) => {
+    const isLatest = latest.get(slip.stationId) === slip
+    if (!isLatest && !slip.left?.some((row) => row.to === from)) return slip
+    const onTheirWay = (slip.left ?? []).flatMap((row): Handed[] => {
+      const going = row.to === from ? take(slip.stationId, row.key, row.quantity) : 0
+      const staying = roundQuantity(row.quantity - going)
+      return [...(staying > 0 ? [{ ...row, quantity: staying }] : []), ...(going > 0 ? [gone(row.key, going)] : [])]
+    })
+    const own = (isLatest ? slipPicture(slip) : []).flatMap(({ key, quantity }): Handed[] => {
+      const going = take(slip.stationId, key, quantity)
+      return going > 0 ? [gone(key, going)] : []
+    })
+    const left = [...onTheirWay, ...own]
+    return left.length ? { ...slip, left } : slip
+  })
+}
+
+/** As many of each dish as `asked` says, wherever the station has them from. */
+function upTo(asked: (key: string, stationId: string) => number) {
+  const taken = new Map<string, number>()
+  return (stationId: string, key: string, most: number): number => {
+    const row = `${stationId} ${key}`
+    const before = taken.get(row) ?? 0
+    const now = Math.min(most, roundQuantity(asked(key, stationId) - before))
+    taken.set(row, roundQuantity(before + now))
+    return now
+  }
+}
+
+/** All that stations have of these lines, with the options that another one prepares. */
+function allOf(state: State, lines: readonly BasketLine[]) {
+  const dishes = dishCounts(state, lines)
+  return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
+}
+
+/**
+ * Some guests pay for themselves: what was sent of their lines goes along, and what the others have no use for. Where
+ * lines don't remember what they sent, those who leave were served first.
+ */
+export function takeFromStations(
+  state: State,
+  source: Ticket,
+  newId: string,
+  { moved, kept }: Readonly<Record<'moved' | 'kept', readonly BasketLine[]>>,
+): void {
+  const [going, staying] = [allOf(state, moved), allOf(state, kept)]
+  const sent = moved.flatMap((line) => lineSent(line)?.parts ?? [])
+  // Asked for each dish: months of other tickets' slips are put aside first.
+  const table = { ...state, kitchenOrders: (state.kitchenOrders ?? []).filter((slip) => concerns(slip, source.id)) }
+  const remembered = (key: string, stationId: string): number => {
+    const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
+    const had = stationPicture(table, source.id, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
+    return Math.min(going(key), Math.max(own, had - staying(key)))
+  }
+  handOver(state, source.id, newId, upTo(source.lines.some(lineSent) ? remembered : going))
+}
+
+/** The key of a slip's line without the note and the choice of options that one till may know, and another not yet. */
+function plainKey(key: string): string {
+  const [dish = key] = key.match(/^\[[^,]*,[^,]*/) ?? []
+  return `${dish}]${key.slice(dishOfKey(key).length)}`
+}
+
+/**
+ * What was paid is eaten: no station has to cancel it. Where a newer note was never sent, the cook still knows the dish as
+ * the till does that took the money (`seen`).
+ */
+export function forgetPaid(
+  state: State,
+  ticketId: string,
+  paid: readonly BasketLine[],
+  seen: readonly BasketLine[] = paid,
+): void {
+  const [eaten, known] = [allOf(state, paid), allOf(state, seen)]
+  const totals = new Map<string, number>()
+  for (const [key, quantity] of dishCounts(state, paid)) {
+    totals.set(plainKey(key), roundQuantity((totals.get(plainKey(key)) ?? 0) + quantity))
+  }
+  let asked = eaten
+  const ofKey = upTo((key) => asked(key))
+  const inAll = upTo((key) => totals.get(dishOfKey(key)) ?? 0)
+  const take = (stationId: string, key: string, most: number) =>
+    inAll(stationId, plainKey(key), ofKey(stationId, key, most))
+  handOver(state, ticketId, null, take)
+  if (seen === paid) return
+  asked = (key) => Math.max(eaten(key), known(key))
+  handOver(state, ticketId, null, take)
+}
+
+/** Tables become one: the stations made it all for the one that stays. */
+export function joinAtStations(state: State, targetId: string, tickets: readonly Ticket[]): void {
+  for (const { id } of tickets) if (id !== targetId) handOver(state, id, targetId, (_station, _key, most) => most)
+}
+
+/** The slips just written say whose dishes they are now. */
+export function settleArrivals(state: State, ticketId: string, stationIds: readonly string[]): void {
+  state.kitchenOrders = (state.kitchenOrders ?? []).map((slip) => {
+    if (!stationIds.includes(slip.stationId) || !slip.left?.some(({ to }) => to === ticketId)) return slip
+    return { ...slip, left: slip.left.map(({ to, ...row }) => (to && to !== ticketId ? { ...row, to } : row)) }
+  })
+}

@@ -1,0 +1,166 @@
+import { roleBase, staffRole } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
+import type { Envelope, RejectedRow } from './envelope.ts'
+
+/** A refused command that is sent again: the shop went on without it, and it follows. */
+
+/** Refused for who signed it, not for what it holds: a fresh PIN sends it again. */
+export const RESIGN_CODES: readonly string[] = [
+  'STAFF_GRANT_EXPIRED',
+  'STAFF_ACCESS_CHANGED',
+  'STAFF_GRANT_INVALID',
+  'STAFF_GRANT_REQUIRED',
+  'GRANT_REVOKED',
+]
+
+/** Refused for who approved it: the manager's rights changed before it was sent, or the operator's, who needs one now. */
+export const APPROVAL_CODES: readonly string[] = [
+  'APPROVAL_REQUIRED',
+  'APPROVAL_INVALID',
+  'APPROVAL_GRANT_INVALID',
+  'APPROVER_NOT_ALLOWED',
+]
+
+const isLateRound = ({ type }: ClientCommand, code: string | undefined): boolean =>
+  type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
+
+/** Whose the dishes of a table are. */
+const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Ticket) => ({
+  name,
+  ...(ext && { ext }),
+  ...(diningOption && { diningOption }),
+  ...(orderTypeId && { orderTypeId }),
+})
+
+/** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
+export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const table = isLateRound(command, code) && findById(state.tickets, command.data.id)
+  return table ? { ...command, data: { ...guestsOf(table), ...command.data } as ClientCommand['data'] } : command
+}
+
+/**
+ * Whether its author's PIN sends it again. That of somebody who left the team opens nothing: it would count as wrong, and
+ * lock the till.
+ */
+export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedRow, 'code' | 'command'>): boolean {
+  const author = findById(staff, command.actor)
+  return RESIGN_CODES.includes(code) && author !== undefined && author.active !== false
+}
+
+/** Whether what makes a row waits for a PIN. */
+const awaitsPin = ({ rejected = [], state }: Envelope, id: string): boolean =>
+  rejected.some((row) => row.command.data.id === id && canSignAgain(state, row))
+
+/** Whether a row may still come to be. */
+const mayCome = (envelope: Envelope, id: string): boolean =>
+  envelope.outbox.some(({ data }) => data.id === id) || awaitsPin(envelope, id)
+
+/**
+ * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline, or a
+ * customer deleted meanwhile: its guests have paid all the same, and it goes without.
+ */
+function standingAlone(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { state } = envelope
+  if (command.type !== 'sale.complete') return command
+  const { ticketId, customerId, ...data } = command.data
+  const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
+    typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
+  const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
+  const noCustomer = isGone(customerId, state.customers)
+  if (!noTicket && !noCustomer) return command
+  const kept = {
+    ...(!noTicket && ticketId != null && { ticketId }),
+    ...(!noCustomer && customerId != null && { customerId }),
+  }
+  return { ...command, data: { ...data, ...kept } }
+}
+
+const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
+
+/**
+ * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
+ * payment, and the kitchen hears of it under that.
+ */
+function asNextOrder({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { type, data } = command
+  if (isLateRound(command, code)) {
+    const id = `${data.id}-2`
+    // An earlier round may have opened it, and its guests have moved or grown in number since.
+    const open = findById(state.tickets, id)
+    return { ...command, data: { ...data, ...(open && guestsOf(open)), id } as ClientCommand['data'] }
+  }
+  const next = KITCHEN.includes(type) && findById(state.tickets, `${data.ticketId}-2`)
+  return next && !findById(state.tickets, data.ticketId)
+    ? { ...command, data: { ...data, ticketId: next.id } }
+    : command
+}
+
+/**
+ * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
+ * money is there all the same, and counts in the shift that is open now; what was to void a sale that is counted gives it
+ * back instead.
+ */
+function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { shifts, sales } = envelope.state
+  const { void: voids, reasonId, ...data } = command.data
+  const sale = findById(sales, data.saleId)
+  const shiftId = voids === true ? sale?.shiftId : data.shiftId
+  if (typeof shiftId !== 'string') return command
+  const shift = findById(shifts, shiftId)
+  // One that waits to be sent is open here, unless another was opened in its place.
+  if (shift ? shift.status === 'open' : awaitsPin(envelope, shiftId)) return command
+  const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
+  const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
+  const keeper = open.find((row) => row.staffId === command.actor)
+  const author = staffRole(envelope.state, findById(envelope.state.staff, command.actor), String(shop))
+  // Cashiers answer for their own drawer only: they open one first.
+  const others = roleBase(envelope.state, author) === 'cashier' ? [] : open
+  const now = keeper ?? others.find((row) => row.deviceId === command.deviceId) ?? others[0]
+  if (!now) return command
+  return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
+}
+
+/**
+ * The shop refused a change of its catalogue, and knows no version with it: it would refuse for ever what was sold since.
+ * A sale that comes to the same without that change goes with the catalogue of now.
+ */
+export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, command, sale }: RejectedRow) {
+  if (code !== 'CATALOG_VERSION_UNKNOWN' || !catalogVersion || command.catalogVersion === catalogVersion) return command
+  try {
+    const { total } = calculateSale(state, command.data, { at: command.at })
+    return total === sale?.total ? { ...command, catalogVersion } : command
+  } catch {
+    return command
+  }
+}
+
+/** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
+export function requeued(
+  envelope: Envelope,
+  id: string,
+  patch: Partial<ClientCommand>,
+  apply: (state: State, command: ClientCommand) => State,
+): Envelope {
+  const row = envelope.rejected?.find((entry) => entry.id === id)
+  if (!row) return envelope
+  const signed = { ...asNextOrder(envelope, withKnownCatalogue(envelope, row), row.code), ...patch }
+  const command = inOpenShift(envelope, standingAlone(envelope, signed))
+  const { sale, part, resolution } = row
+  const state = apply(envelope.state, command)
+  const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
+  return {
+    ...envelope,
+    ...((sale || part) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
+    state,
+    // It may do on the server what it can't do here.
+    ...(state === envelope.state && { pullTag: null }),
+    outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
+    rejected: (envelope.rejected ?? []).filter((entry) => entry.id !== id),
+  }
+}
