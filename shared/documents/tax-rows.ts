@@ -36,6 +36,7 @@ type TaxLabelKey =
   | 'charges.service'
   | 'orderType.fee'
   | 'common.taxes'
+  | 'charges.includedTaxes'
   | 'charges.includedRate'
   | 'charges.serviceRate'
   | 'charges.pb1Rate'
@@ -92,7 +93,7 @@ interface TaxLabelWords {
 /** The words in front of a charge, in the language of `t`. */
 export function taxRowLabel(row: TaxRow, { t, percent = String }: TaxLabelWords): string {
   const name = row.label || row.name || (row.kind === 'service' ? t('charges.service') : '')
-  if (row.kind === 'tax' && !name) return t('common.taxes')
+  if (row.kind === 'tax' && !name) return t(row.included ? 'charges.includedTaxes' : 'common.taxes')
   if (row.kind === 'fee') return name || t('orderType.fee')
   const params = { name, rate: percent(row.rate ?? 0) }
   if (row.included) return t('charges.includedRate', params)

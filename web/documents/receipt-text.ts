@@ -2,6 +2,7 @@ import { approvalMark, approverShown, orderTypeBlock, orderTypeLine } from '../.
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import { receiptTaxRows, type TaxRow, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { RULE } from '../../shared/documents/text.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import { cardCodes } from './card-codes.ts'
@@ -10,7 +11,7 @@ import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { markWords, orderDeposits, valueLines } from './side-rows.ts'
 
-/** The original receipt for printers that print text. */
+/** The original receipt for printers that print text, and the short one that is shared. */
 
 export function receiptPaymentText(paper: Paper, sale: ReceiptRecord): string[] {
   return receiptPaymentRows(paper, sale).map((entry) => {
@@ -58,4 +59,20 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     receiptFooter || t('receipt.footerDefault'),
   ]
   return `${rows.join('\n')}\n`
+}
+
+/** A few lines to pass on in any app. The amount of a line holds its own taxes: they are told here, never added again. */
+export function shortReceiptText({ state, words }: Paper, sale: ReceiptRecord): string {
+  const { t, money, number } = words
+  const charges = receiptTaxRows(state, sale).filter(({ kind, amount }) => kind !== 'tax' || amount)
+  const chargeLabel = (row: TaxRow) =>
+    taxRowLabel({ ...row, included: row.included || row.kind === 'tax' }, { t, percent: number })
+  return [
+    state.settings.businessName,
+    t('receipt.number', { number: sale.number || sale.id }),
+    ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineAmount(line))}`),
+    ...charges.map((row) => `${chargeLabel(row)} : ${money(row.amount)}`),
+    t('receipt.totalLine', { total: money(sale.total ?? 0) }),
+    state.settings.receiptFooter,
+  ].join('\n')
 }

@@ -179,6 +179,26 @@ test('a request that has not left the device waits for the sync, whatever its ro
   expect(status()).toContain(`<span class="tag orange">${t('receipt.pendingSync')}`)
 })
 
+test('what is shared adds up: a tax that a line was charged with is told, and not added to it again', async () => {
+  const taxes = [
+    { id: 'PB1', name: 'PB1', rate: 10, kind: 'pb1' as const },
+    { id: 'luxury', name: 'PPnBM', rate: 20 },
+  ]
+  const items = [item('ring', 100_000, { taxIds: ['luxury'] }), item('coffee', 25_000, { taxIds: ['PB1'] })]
+  const lines = items.map(({ id }) => ({ itemId: id, quantity: 1 }))
+  const payments = [{ methodId: 'cash', amount: 147_500 }]
+  const state = run(shop({ settings, taxes, items }), command('sale.complete', { id: 's3', lines, payments }))
+  const { ui, log } = till(state)
+  await ui.actions['share-sale']?.({ dataset: { id: 's3' } } as unknown as HTMLElement)
+  expect(spaced(log[0])?.split('\n').slice(2, -1)).toEqual([
+    '1 × ring : Rp 120.000',
+    '1 × coffee : Rp 25.000',
+    'PB1 10% : Rp 2.500',
+    'Termasuk pajak : Rp 20.000',
+    'Total: Rp 147.500',
+  ])
+})
+
 test('a weight is written as the language of the receipt writes numbers', async () => {
   const weighed = {
     id: 's2',

@@ -4,7 +4,6 @@ import { nextCopyIndex } from '../../shared/documents/issues.ts'
 import { ORIGINAL_CSS, PAPER_CSS } from '../../shared/documents/paper.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
-import { lineAmount } from '../../shared/sale/charges.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
@@ -15,12 +14,12 @@ import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
-import { chargeLines, receiptRecord, withPresentation } from './paper.ts'
+import { receiptRecord, withPresentation } from './paper.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
 import { createReceiptEmail } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
-import { receiptText } from './receipt-text.ts'
+import { receiptText, shortReceiptText } from './receipt-text.ts'
 import { receiptShareStatus } from './whatsapp.ts'
 
 export type ReceiptsClient = Pick<
@@ -257,20 +256,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
 
   async function shareSale(id: string): Promise<void> {
     const sale: ReceiptRecord = recordOf(id)
-    const text = withPresentation(client.state, null, (paper) => {
-      const { state, words } = paper
-      const rows = [
-        state.settings.businessName,
-        words.t('receipt.number', { number: sale.number || sale.id }),
-        ...sale.lines.map((line) => `${words.number(line.quantity)} × ${line.name} : ${words.money(lineAmount(line))}`),
-        ...chargeLines(paper, sale)
-          .filter(({ kind, amount }) => kind !== 'tax' || amount)
-          .map(({ label, amount }) => `${label} : ${words.money(amount)}`),
-        words.t('receipt.totalLine', { total: words.money(sale.total ?? 0) }),
-        state.settings.receiptFooter,
-      ]
-      return rows.join('\n')
-    })
+    const text = withPresentation(client.state, null, (paper) => shortReceiptText(paper, sale))
     if ((await deps.shareText(t('receipt.shareTitle'), text)) === 'copied') client.toast(t('receipt.copied'))
   }
 

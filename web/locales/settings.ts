@@ -862,6 +862,7 @@ export const settings = {
   'charges.serviceRate': { en: '{name} {rate}%', id: '{name} {rate}%', fr: '{name} {rate} %' },
   'charges.pb1Rate': { en: '{name} {rate}%', id: '{name} {rate}%', fr: '{name} {rate} %' },
   'charges.includedRate': { en: 'Includes {name} {rate}%', id: 'Termasuk {name} {rate}%', fr: 'Dont {name} {rate}%' },
+  'charges.includedTaxes': { en: 'Includes taxes', id: 'Termasuk pajak', fr: 'Dont taxes' },
   'charges.reportTitle': { en: 'Service charge and PB1', id: 'Biaya layanan dan PB1', fr: 'Service et PB1' },
   'charges.serviceCollected': { en: 'Service charge collected', id: 'Biaya layanan terkumpul', fr: 'Service collecté' },
   'charges.pb1Collected': { en: 'PB1 collected', id: 'PB1 terkumpul', fr: 'PB1 collectée' },
