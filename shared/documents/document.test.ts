@@ -13,6 +13,7 @@ import { type DocumentFormat, documentText } from './text.ts'
 const fmt: DocumentFormat = {
   t: (key: string, params: object = {}) => [key, ...Object.values(params)].join(' '),
   money: String,
+  signedMoney: String,
   number: String,
   date: (instant) => instant ?? '—',
   staffName: (id) => id ?? '—',

@@ -1,3 +1,4 @@
+import type { PaymentRow } from '../sale/rows.ts'
 import { chargeLine } from './charge-notes.ts'
 import type { SaleDocument } from './document.ts'
 import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
@@ -25,6 +26,10 @@ type TextKey =
   | 'documents.proof.declared'
   | 'documents.proof.verified'
   | 'receipt.number'
+  | 'receipt.surcharge'
+  | 'receipt.rounding'
+  | 'receipt.totalCharged'
+  | 'receipt.totalPaid'
   | 'receipt.reference'
   | 'receipt.change'
   | 'receipt.chargedTo'
@@ -55,6 +60,8 @@ export interface DocumentFormat {
     ValueWords['t'] &
     DepositWords['t']
   money: (amount: number) => string
+  /** An amount that may go either way, always with its sign. */
+  signedMoney: (amount: number) => string
   date: (instant: string | null) => string
   /** Quantities and rates: 1.233 kg would read as over a thousand where the full stop groups digits. */
   number: (value: number) => string
@@ -80,6 +87,30 @@ export function splitText({ split }: Pick<SaleDocument, 'split'>, { t, money }: 
   if (!split?.length) return ''
   const parts = split.map(({ n, amount }) => t('documents.billSplitPart', { n, amount: money(amount) }))
   return t('documents.billSplit', { parts: parts.join(' · ') })
+}
+
+interface Collected {
+  surcharge: number
+  rounding: number
+  /** The total of the receipt with both. */
+  total: number
+}
+
+/** What was paid beyond the total, and what came in with it: without these rows the payments don't make the total. */
+export function collectedRows(
+  payments: ReadonlyArray<Pick<PaymentRow, 'name' | 'surcharge' | 'surchargeRate'>>,
+  { surcharge, rounding, total }: Collected,
+  { t, money, signedMoney, number }: Pick<DocumentFormat, 't' | 'money' | 'signedMoney' | 'number'>,
+): Array<{ label: string; amount: string; bold?: true }> {
+  const fees = payments.flatMap(({ name, surcharge: fee, surchargeRate = 0 }) =>
+    fee ? [{ label: t('receipt.surcharge', { name, rate: number(surchargeRate) }), amount: money(fee) }] : [],
+  )
+  if (!surcharge && !rounding) return fees
+  return [
+    ...fees,
+    ...(rounding ? [{ label: t('receipt.rounding'), amount: signedMoney(rounding) }] : []),
+    { label: t(surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'), amount: money(total), bold: true },
+  ]
 }
 
 function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): Rows {
@@ -141,6 +172,7 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     RULE,
     ...model.totals.map((row) => totalLabel(row, fmt) + (row.amount === null ? '' : `: ${money(row.amount)}`)),
     splitText(model, fmt),
+    ...collectedRows(model.payments, model.collected, fmt).map(({ label, amount }) => `${label}: ${amount}`),
     ...model.payments.flatMap((row) => paymentRows(row, fmt)),
     orderTypeLine(model.orderType, words),
     ...(model.order?.deposits ?? []).map((deposit) => depositNoteLine(deposit, fmt)),

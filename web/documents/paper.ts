@@ -9,6 +9,7 @@ import type { DocumentFormat } from '../../shared/documents/text.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { State } from '../../shared/state/model.ts'
+import { signedMoney } from '../i18n.ts'
 import { type ReceiptWords, receiptWords } from './receipt-words.ts'
 
 /** What a receipt is drawn from: the shop as it looked when the receipt was issued, and the words of that paper. */
@@ -34,7 +35,8 @@ export function withPresentation<T>(
 export function documentFormat({ state, words }: Paper): DocumentFormat {
   const staffName: DocumentFormat['staffName'] = (id) => findById(state.staff, id)?.name || id || '—'
   const { t, money, date, number } = words
-  return { t: t as DocumentFormat['t'], money, date, number, staffName }
+  const signed = (amount: number) => signedMoney(amount, money)
+  return { t: t as DocumentFormat['t'], money, signedMoney: signed, date, number, staffName }
 }
 
 interface Settlement extends Pick<ReceiptRecord, 'id' | 'payments' | 'storeId' | 'at'> {

@@ -1,11 +1,11 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import { collectedRows } from '../../shared/documents/text.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { signedMoney } from '../i18n.ts'
-import type { Paper } from './paper.ts'
+import { documentFormat, type Paper } from './paper.ts'
 
 /** One line under the total; `rule` divides what is owed from how it was paid. */
 export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
@@ -18,35 +18,16 @@ export const handedOver = (row: PaymentRow): number =>
   row.tendered && row.tendered > row.amount && !heldPart(row) ? row.tendered : 0
 
 /** What the till collected beyond the total, then each payment with what was handed over. */
-export function receiptPaymentRows(
-  { state, words: { t, money, number } }: Paper,
-  sale: ReceiptRecord,
-): ReceiptPaymentRow[] {
-  const payments = sale.payments ?? []
+export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPaymentRow[] {
+  const { t, money } = paper.words
+  const payments = (sale.payments ?? []).map((row) => ({ ...row, name: paymentName(paper.state, row) }))
   const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0 } = sale
-  const fees = payments.flatMap((row) =>
-    row.surcharge
-      ? [
-          {
-            label: t('receipt.surcharge', { name: paymentName(state, row), rate: number(row.surchargeRate ?? 0) }),
-            amount: money(row.surcharge),
-          },
-        ]
-      : [],
-  )
-  const collected = {
-    label: t(surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'),
-    amount: money(total + surcharge + rounding),
-    bold: true,
-  } as const
+  const collected = { surcharge, rounding, total: total + surcharge + rounding }
   return [
-    ...fees,
-    ...(rounding ? [{ label: t('receipt.rounding'), amount: signedMoney(rounding, money) }] : []),
-    ...(surcharge || rounding ? [collected] : []),
+    ...collectedRows(payments, collected, documentFormat(paper)),
     'rule',
     ...payments.flatMap((row) => {
-      const name = paymentName(state, row)
-      const { amount, reference } = row
+      const { name, amount, reference } = row
       const tendered = handedOver(row)
       return [
         { label: name, amount: money(amount + (row.surcharge ?? 0) + (row.rounding ?? 0)) },

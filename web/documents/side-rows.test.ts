@@ -73,3 +73,15 @@ test('who paid a share of a table in cash got the change then: the last receipt 
     expect(paper).not.toContain('50.000')
   }
 })
+
+test('every paper says what was paid beyond the total, so that the payments add up to it', () => {
+  const payments: PaymentRow[] = [
+    { methodId: 'wallet', name: 'GoWallet', type: 'ewallet', amount: 20_000, surcharge: 300, surchargeRate: 1.5 },
+    { methodId: 'cash', name: 'Cash', type: 'cash', amount: 10_250, rounding: -250 },
+  ]
+  const paid = { ...sale, total: 30_250, surcharge: 300, rounding: -250, payments }
+  for (const paper of Object.values(papers(shop(), paid))) {
+    const text = paper.replaceAll('\u00a0', ' ')
+    for (const amount of ['Rp 300', '−Rp 250', 'Rp 30.300', 'Rp 20.300', 'Rp 10.000']) expect(text).toContain(amount)
+  }
+})

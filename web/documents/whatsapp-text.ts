@@ -12,10 +12,11 @@ import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import { collectedRows } from '../../shared/documents/text.ts'
 import { lineAmount, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
-import { formatDate, signedMoney } from '../i18n.ts'
-import { type Paper, promotionNotes } from './paper.ts'
+import { formatDate } from '../i18n.ts'
+import { documentFormat, type Paper, promotionNotes } from './paper.ts'
 import { handedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
@@ -111,19 +112,15 @@ function chargeRows(paper: Paper, sale: ReceiptRecord): Rows {
 }
 
 function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
-  const { t, money, number } = paper.words
+  const { t, money } = paper.words
   const { total = 0, surcharge = 0, rounding = 0, payments = [] } = sale
-  const fees = payments.filter((row) => row.surcharge)
-  const feeName = ({ name, surchargeRate = 0 }: (typeof payments)[number]) =>
-    t('receipt.surcharge', { name, rate: number(surchargeRate) })
+  const collected = { surcharge, rounding, total: total + surcharge + rounding }
   return [
     ...chargeRows(paper, sale),
     bold(`${t('receipt.totalCaps')}: ${money(total)}`),
-    ...fees.map((row) => `${feeName(row)}: ${money(row.surcharge ?? 0)}`),
-    rounding ? `${t('receipt.rounding')}: ${signedMoney(rounding, money)}` : '',
-    surcharge || rounding
-      ? bold(`${t(surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid')}: ${money(total + surcharge + rounding)}`)
-      : '',
+    ...collectedRows(payments, collected, documentFormat(paper)).map(({ label, amount, bold: strong }) =>
+      strong ? bold(`${label}: ${amount}`) : `${label}: ${amount}`,
+    ),
   ]
 }
 
