@@ -62,6 +62,8 @@ export interface RejectedRow extends MoneyFacts {
   /** A backup holds it. */
   exported?: true
   resolution?: MoneyResolution
+  /** The sale that counts for this order's guests without it: sent too, the order would open a table that has paid. */
+  paidBy?: string
 }
 
 /** What a refused command had taken, kept while it is sent again: a second refusal must not lose sight of the money. */

@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 import { saleFacts } from './refused-money.ts'
-import { withTable } from './send-again.ts'
+import { withOrder, withTable } from './send-again.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
@@ -60,7 +60,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     if (!command || DOCUMENT_COMMANDS.includes(command.type) || PASSING.includes(command.type)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
-    const kept = withTable(envelope, command, code)
+    const kept = withOrder(envelope, withTable(envelope, command, code))
     return [{ id, code, message: message ?? error ?? '', status: status ?? null, at, command: kept, ...facts }]
   })
   const moved = new Set(rows.map((row) => row.id))

@@ -27,6 +27,18 @@ export const APPROVAL_CODES: readonly string[] = [
   'APPROVER_NOT_ALLOWED',
 ]
 
+const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
+const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
+
+/** The row that a command makes, if it makes one. */
+const rowMade = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)
+
+/** The ticket that a command orders for. */
+function orderedFor(command: ClientCommand): unknown {
+  if (KITCHEN.includes(command.type)) return command.data.ticketId
+  return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
+}
+
 const isLateRound = ({ type }: ClientCommand, code: string | undefined): boolean =>
   type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
 
@@ -55,11 +67,18 @@ export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedR
 
 /** Whether what makes a row waits for a PIN. */
 const awaitsPin = ({ rejected = [], state }: Envelope, id: string): boolean =>
-  rejected.some((row) => row.command.data.id === id && canSignAgain(state, row))
+  rejected.some((row) => rowMade(row.command) === id && canSignAgain(state, row))
 
 /** Whether a row may still come to be. */
 const mayCome = (envelope: Envelope, id: string): boolean =>
-  envelope.outbox.some(({ data }) => data.id === id) || awaitsPin(envelope, id)
+  envelope.outbox.some((command) => rowMade(command) === id) || awaitsPin(envelope, id)
+
+/** The open ticket that dishes were to be split from: what their guests paid must leave it. */
+function splitFrom({ state, rejected = [] }: Envelope, { ticketId, expectedVersion }: ClientCommand['data']) {
+  const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
+  // Without the version that was paid, the whole ticket would count as paid.
+  return typeof expectedVersion === 'string' ? findById(state.tickets, split?.command.data.id)?.id : undefined
+}
 
 /**
  * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline, or a
@@ -74,14 +93,13 @@ function standingAlone(envelope: Envelope, command: ClientCommand): ClientComman
   const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
   const noCustomer = isGone(customerId, state.customers)
   if (!noTicket && !noCustomer) return command
+  const paid = noTicket ? splitFrom(envelope, command.data) : ticketId
   const kept = {
-    ...(!noTicket && ticketId != null && { ticketId }),
+    ...(paid != null && { ticketId: paid }),
     ...(!noCustomer && customerId != null && { customerId }),
   }
   return { ...command, data: { ...data, ...kept } }
 }
-
-const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
 
 /**
  * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
@@ -140,6 +158,20 @@ export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, 
   }
 }
 
+/** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */
+function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand): RejectedRow[] {
+  const isPaid = (row: RejectedRow) => orderedFor(row.command) === data.ticketId
+  if (sent.type !== 'sale.complete' || !data.ticketId || sent.data.ticketId === data.ticketId) return [...rows]
+  return rows.map((row) => (isPaid(row) ? { ...row, paidBy: sent.id } : row))
+}
+
+/** A sale that was refused without its order too belongs to it again: next time the order may pass first. */
+export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
+  const order = rejected.find((row) => row.paidBy === command.id)?.command
+  if (!order) return command
+  return { ...command, data: { ...command.data, ticketId: orderedFor(order) } as ClientCommand['data'] }
+}
+
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
 export function requeued(
   envelope: Envelope,
@@ -149,6 +181,8 @@ export function requeued(
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
+  const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
+  if (row.paidBy && !others.some((entry) => entry.id === row.paidBy)) return { ...envelope, rejected: others }
   const signed = { ...asNextOrder(envelope, withKnownCatalogue(envelope, row), row.code), ...patch }
   const command = inOpenShift(envelope, standingAlone(envelope, signed))
   const { sale, part, resolution } = row
@@ -161,6 +195,6 @@ export function requeued(
     // It may do on the server what it can't do here.
     ...(state === envelope.state && { pullTag: null }),
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
-    rejected: (envelope.rejected ?? []).filter((entry) => entry.id !== id),
+    rejected: withPaidOrder(others, row.command, command),
   }
 }

@@ -258,6 +258,59 @@ test('a table that was served and paid offline counts, though its dish was switc
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: order?.id }] })
 })
 
+/** A till whose commands were refused, and a hand that sends one of them again. */
+async function refusedAt(server: ReturnType<typeof judging>, state: State, sent: readonly ClientCommand[]) {
+  const till = await openWindow(createMemoryStorage(workspace({ state })), server.routes(buildCatalogSnapshot(state)))
+  for (const made of sent) await till.enqueue(made)
+  await till.sync(false)
+  const sendAgain = async ({ id }: ClientCommand) => {
+    await till.requeue(id)
+    await till.sync(false)
+    return till.screen.envelope?.rejected?.map(({ command: { type } }) => type)
+  }
+  return { sendAgain }
+}
+
+const offered = (active: boolean) => command('entity.upsert', { id: 'coffee', active }, { entity: 'items' })
+
+test('an order that is sent again opens no table whose guests have paid without it', async () => {
+  const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
+  const sale = coffee('s1', { ticketId: 't1' })
+  const server = judging(applyCommand(shop(), offered(false)))
+  const till = await refusedAt(server, shop(), [order, sale])
+  expect(await till.sendAgain(sale)).toEqual(['ticket.save'])
+  server.shop.state = applyCommand(server.shop.state, offered(true))
+  expect(await till.sendAgain(order)).toEqual([])
+  expect([server.shop.state.sales.length, server.shop.state.tickets]).toEqual([1, []])
+})
+
+test('a sale that counts with its order only still belongs to it after it was sent alone in vain', async () => {
+  const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
+  const payments = [{ methodId: 'cash', amount: 20_000 }]
+  const rest = coffee('s1', { ticketId: 't1', expectedPaid: 5_000, payments })
+  const server = judging(applyCommand(shop(), offered(false)))
+  const till = await refusedAt(server, shop(), [order, share, rest])
+  expect(await till.sendAgain(rest)).toHaveLength(3)
+  server.shop.state = applyCommand(server.shop.state, offered(true))
+  for (const refused of [order, share, rest]) await till.sendAgain(refused)
+  expect(server.shop.state.sales[0]?.payments).toHaveLength(2)
+})
+
+test('what guests paid on a bill of their own, whose split the shop refused, is not left to the others', async () => {
+  const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
+  const more = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'tea', quantity: 1 }] })
+  const server = judging(applyCommand(table, more))
+  const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['coffee'], expectedRevision: 1 })
+  const { version: expectedVersion } = applyCommand(table, split).tickets[1] ?? {}
+  const sale = coffee('s1', { ticketId: 't2', expectedVersion, lines: lines.slice(0, 1) })
+  const till = await refusedAt(server, table, [split, sale])
+  expect(await till.sendAgain(sale)).toEqual(['ticket.split'])
+  expect(await till.sendAgain(split)).toEqual([])
+  expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['tea', 'more']])
+})
+
 test('what was sold and voided offline in a shift that was counted elsewhere counts in the next one', async () => {
   const early = applyCommand(shop({ shifts: [openShift('early')] }), coffee('s1', { shiftId: 'early' }))
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
