@@ -1,4 +1,4 @@
-import { shiftExpected } from '../cash/expected.ts'
+import { holdsShift, shiftExpected } from '../cash/expected.ts'
 import { sum } from '../core/money.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
@@ -82,7 +82,10 @@ export const differenceApproval: ApprovalRule = (state, { data }) => {
   if (shift?.status !== 'open' || counted === null) return []
   const limit = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
   const expected = limit > 0 ? measured(() => shiftExpected(state, shift)) : null
-  if (expected === null || Math.abs(counted - expected) <= limit) return []
+  if (expected === null) return []
+  // The server, which knows the first sales of a long shift, may find one that this till can't.
+  if (!holdsShift(state, shift)) return [{ action: 'cash.difference', limit }]
+  if (Math.abs(counted - expected) <= limit) return []
   return [{ action: 'cash.difference', amount: counted - expected, limit }]
 }
 

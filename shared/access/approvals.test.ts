@@ -139,6 +139,16 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     ),
     [{ action: 'cash.difference', amount: -10_001, limit: 10_000 }],
   ],
+  [
+    'a drawer that only the server can compare',
+    needs(
+      'cashier',
+      'shift.close',
+      { id: 'shift', actualCash: 100_000 },
+      { ...withStore({ maxCashDifference: 10_000 }), history: { partial: true, from: '2099-01-01T16:00:00.000Z' } },
+    ),
+    [{ action: 'cash.difference', limit: 10_000 }],
+  ],
   ['a drawer where nothing is tolerated or asked', needs('cashier', 'shift.close', { id: 'shift', actualCash: 0 }), []],
   ['a refund by a cashier', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
   ['another customer on a paid sale', needs('cashier', 'sale.setCustomer', {}), [{ action: 'customer' }]],

@@ -34,6 +34,12 @@ function ticketMoney(state: State, shift: Shift) {
   return rowsWith(state.ticketPayments, 'shiftId', shift.id)
 }
 
+/** Whether every receipt of the shift is here: a till keeps those of the last days, and a shift may be older. */
+export function holdsShift({ history }: State, { id, openedAt }: Shift): boolean {
+  if (!history?.partial) return true
+  return openedAt >= String(history.from ?? '') || history.wholeShifts?.includes(id) === true
+}
+
 /** The cash that the drawer should hold now. */
 export function shiftExpected(state: State, shift: Shift): number {
   const sales = receipts(state, shift, (row) => row.type === 'cash', cashIn)

@@ -13,7 +13,7 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { shiftExpected, shiftMethodExpected } from './expected.ts'
+import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
 import type { DenominationCount, MethodCount, Shift } from './rows.ts'
 import { noteOf, openShiftOf } from './shift-rows.ts'
 
@@ -80,7 +80,10 @@ function actualCashOf(value: unknown, grid: DenominationCount[] | null): number 
   return actual
 }
 
-/** All that a close without a reason may have. Each counts alone: too much cash doesn't make up for a short slip. */
+/**
+ * All that a close without a reason may have. Each counts alone: too much cash doesn't make up for a short slip. What a
+ * till can't tell yet may be large: a close that the server refused later would take the next shift's sales with it.
+ */
 export function assertSmallDifferences(
   state: State,
   shift: Shift,
@@ -88,7 +91,8 @@ export function assertSmallDifferences(
   slips: readonly MethodCount[],
 ): void {
   const threshold = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
-  const large = [cashDifference, ...slips.map((slip) => slip.difference)].some((gap) => Math.abs(gap) > threshold)
+  const differences = [cashDifference, ...slips.map((slip) => slip.difference)]
+  const large = !holdsShift(state, shift) || differences.some((gap) => Math.abs(gap) > threshold)
   if (threshold > 0 && large) {
     fail('DIFFERENCE_REASON_REQUIRED', `a difference above ${threshold} needs a reason`)
   }
@@ -111,13 +115,14 @@ export function closeShift(state: State, command: Command): Shift {
       ? ''
       : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
   if (!reason) assertSmallDifferences(state, shift, difference, slips)
+  // A till that lacks its first sales leaves the comparison to the server, whose row comes with the next pull.
+  const known = holdsShift(state, shift)
   return Object.assign(editRow(state.shifts, shift), {
-    expectedCash,
+    ...(known && { expectedCash }),
     actualCash,
-    difference,
-    variance: difference,
+    ...(known && { difference, variance: difference }),
     ...(grid && { denominations: grid }),
-    ...(slips.length && { methodCounts: slips }),
+    ...(known && slips.length && { methodCounts: slips }),
     ...(reason && { differenceReason: reason }),
     closedAt: command.at,
     status: 'closed' as const,

@@ -82,6 +82,20 @@ test.each<[object, object, string]>([
   expect(refusal(() => run(shopWith(store), open(), close(data)))).toContain(expected)
 })
 
+test('a till that lacks the first sales of a shift keeps no difference of its close', () => {
+  const long = run(shopWith({ maxCashDifference: 10_000 }), open({}, { at: '2026-02-01T03:00:00.000Z' }))
+  const partial = { ...long, history: { partial: true, from: '2026-02-20T16:00:00.000Z' } }
+  const counted = { actualCash: 100_000, counts: [{ methodId: 'qris', actual: 0 }] }
+  expect(refusal(() => run(partial, close(counted)))).toContain('DIFFERENCE_REASON_REQUIRED')
+  const explained = close({ ...counted, differenceReason: 'None known' })
+  const [shift] = run(partial, explained).shifts
+  expect(shift).toMatchObject({ status: 'closed', actualCash: 100_000 })
+  for (const figure of ['expectedCash', 'difference', 'variance', 'methodCounts'])
+    expect(shift).not.toHaveProperty(figure)
+  const whole = { ...partial, history: { ...partial.history, wholeShifts: ['s1'] } }
+  expect(run(whole, explained).shifts[0]).toMatchObject({ difference: 0 })
+})
+
 test('one open shift for a till and for a member, unless shifts are personal', () => {
   const again = open({ id: 's2', staffId: 'ana' })
   const elsewhere = open({ id: 's3' }, { deviceId: 'till-2' })

@@ -71,6 +71,8 @@ export interface HistoryWindow extends PlainObject {
   ingredients?: Record<string, string[]>
   /** Units, by item, that receipts older than the window name. */
   units?: Record<string, string[]>
+  /** Shifts from before the window of which this device holds every receipt all the same. */
+  wholeShifts?: string[]
 }
 
 /** Rows are shared between the states before and after a command: `editRow` gives the one to write to. */

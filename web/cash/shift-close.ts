@@ -1,4 +1,4 @@
-import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
+import { holdsShift, shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-close.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -29,7 +29,7 @@ import { closeReview, type ReviewContext } from './shift-review.ts'
 /** The close of a shift: the count, then a review of it, and only then is anything sent. */
 
 export type ShiftCloseClient = NewsClient &
-  Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'money' | 'now'>
+  Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'now'>
 
 export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */
@@ -135,6 +135,10 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
 
   const closeEdit = (form: HTMLFormElement): void => showStep(form, 'count')
 
+  /** A till that lacks the first sales of a long shift can't compare the count with anything. */
+  const isKnown = (shift: Shift) => holdsShift(client.state, shift)
+  const partialNotice = (shift: Shift) => !isKnown(shift) && notice(t('shift.partial'), 'warn')
+
   /** Refused before a manager is called: else they would type their PIN now, and again once the reason is there. */
   function askReasonFirst({ id, actualCash, counts = [], differenceReason }: ShiftClose): void {
     const { state } = client
@@ -146,19 +150,21 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   function showReview(
     form: HTMLFormElement,
     data: ShiftClose,
-    { slips, tickets }: CountSheet,
+    { shift, slips, tickets }: CountSheet,
     expected: ReviewContext['expected'],
   ): void {
     const review = part(form, 'review')
     if (!review) return
-    fill(review, closeReview(data, { slips, openTickets: tickets.length, money, ...(expected && { expected }) }))
+    const content = closeReview(data, { slips, openTickets: tickets.length, money, ...(expected && { expected }) })
+    fill(review, html`${partialNotice(shift)}${content}`)
     showStep(form, 'review')
     // Never left on the button that now closes the shift.
     review.focus()
   }
 
   /** Closes the shift; where a reason is missing, its field comes back instead. */
-  async function sendCount(form: HTMLFormElement, data: ShiftClose): Promise<void> {
+  async function sendCount(form: HTMLFormElement, data: ShiftClose, shift: Shift): Promise<void> {
+    const known = isKnown(shift)
     try {
       askReasonFirst(data)
       await client.command('shift.close', data)
@@ -166,12 +172,14 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
         closeEdit(form)
         form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
+        if (!known) throw new Error(t('shift.partialReason'))
       }
       throw error
     }
     client.closeModal()
     client.render()
-    await deps.shiftDetail(data.id)
+    if (known) await deps.shiftDetail(data.id)
+    else client.toast(t('shift.partial'))
   }
 
   // ---------- the sheet ----------
@@ -256,7 +264,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       money,
     }
     const expectedNow = (): ReviewContext['expected'] =>
-      shown
+      shown && isKnown(shift)
         ? {
             cash: shiftExpected(client.state, shift),
             slip: (methodId) => shiftMethodExpected(client.state, shift, methodId),
@@ -270,12 +278,12 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       await deps.readShift(shiftId)
       // Whoever left the sheet on a slow network closes no shift.
       if (form.isConnected === false) return
-      if (form.dataset.closeStep === 'review') await sendCount(form, data)
+      if (form.dataset.closeStep === 'review') await sendCount(form, data, shift)
       else showReview(form, data, sheet, expectedNow())
     }
 
     const expected = expectedNow()
-    const opening = notice(t(expected ? 'shift.closeNoticeShown' : 'shift.closeNotice'))
+    const opening = partialNotice(shift) || notice(t(expected ? 'shift.closeNoticeShown' : 'shift.closeNotice'))
     const body = html`<div class="shift-close" data-enter-next>
         <div data-close-in="count">${opening}</div>
         ${deps.refusedNotice(shift)}

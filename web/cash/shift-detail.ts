@@ -1,4 +1,4 @@
-import { shiftExpected } from '../../shared/cash/expected.ts'
+import { holdsShift, shiftExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -29,6 +29,8 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
 
   /** Receipts and sales, and the drawer's content where the shop lets it be seen before the count. */
   function shiftFacts(shift: Shift): Markup[] {
+    if (!holdsShift(client.state, shift))
+      return [listRow({ title: t('shift.salesTotal'), subtitle: t('shift.partial') })]
     const { receipts, total } = shiftSales(client.state, shift.id)
     const facts = [fact(t('shift.receipts'), receipts), fact(t('shift.salesTotal'), money(total))]
     if (client.state.settings.showExpectedAtClose === true) {

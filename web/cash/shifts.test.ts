@@ -182,6 +182,27 @@ test('the count of a shift that nobody closed for weeks knows its first sales, w
   expect(sent).toHaveLength(1)
 })
 
+test('without the first sales of a long shift nothing is said of what its drawer should hold', async () => {
+  const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
+  const state = run({ ...base({ showExpectedAtClose: true }), stores }, openFor('ana'))
+  const history = { partial: true, from: '2026-04-01T16:00:00.000Z' }
+  const { client, shifts, sheets, sent, reports } = clientOf({ ...state, history }, 'ana')
+  const told: string[] = []
+  client.toast = (message) => void told.push(message)
+  shifts.closeShift('s-ana')
+  const seen = `${shifts.pages.shifts().text}${sheets[0]?.body}`
+  expect(seen).toContain('This device lacks the first sales of this shift')
+  expect(seen).not.toContain('Expected cash')
+
+  const confirm = (values: Record<string, string>) => {
+    const own = { dataset: { closeStep: 'review' }, querySelector: () => null, closest: () => null }
+    return sheets[0]?.submit?.(Object.assign(formOf(values), own))
+  }
+  await expect(confirm({ actualCash: '100000' })).rejects.toThrow('The difference is not known yet')
+  await confirm({ actualCash: '100000', differenceReason: 'None known' })
+  expect([sent.length, reports, told.length]).toEqual([1, [], 1])
+})
+
 test('on a slow network the count opens at once, so that none comes late over one that was begun', () => {
   const { shifts, sheets } = clientOf(run(base(), openFor('ana')), 'ana', () => new Promise(() => undefined))
   shifts.actions['close-shift']?.({ dataset: { id: 's-ana' } } as unknown as HTMLElement)

@@ -1,3 +1,4 @@
+import { holdsShift } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { ActionTable } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
@@ -25,13 +26,13 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   const page = createShiftPage(client, shiftFacts)
 
   let asked = ''
-  /** Once a day, and when the network is back: else the sums of a long shift would shrink every morning. */
-  async function completeSums({ id }: Shift): Promise<void> {
+  /** Once for each time that its first sales are missing, and when the network is back. */
+  async function completeSums(shift: Shift): Promise<void> {
     const { state } = client
-    const now = [id, state.history?.from, client.networkDown()].join(' ')
+    const now = [shift.id, holdsShift(state, shift), client.networkDown()].join(' ')
     if (asked === now) return
     asked = now
-    await readShift(id)
+    await readShift(shift.id)
     if (client.state !== state) client.render()
   }
 

@@ -60,7 +60,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const paper = await zReport(shiftId)
     const { state } = client
     const shift = findById(state.shifts, shiftId) as Shift
-    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${verdict(shift.difference ?? 0, client.money)}${deps.cashOutList(shift)}${deps.shiftAttendanceHtml?.(state, shift)}</div></div>
+    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${shift.difference !== undefined && verdict(shift.difference, client.money)}${deps.cashOutList(shift)}${deps.shiftAttendanceHtml?.(state, shift)}</div></div>
       <div class="sheet-foot">${ghost(t('receipt.share'), 'share-zreport', { id: shiftId, icon: 'share' })}${primary(t('common.print'), 'print-zreport', shiftId, { icon: 'print' })}</div>`
     client.showModal(t('zreport.modalTitle'), body, null, {
       footer: false,

@@ -1,5 +1,8 @@
 import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { receivableMoves } from '../../shared/accounts/receivable.ts'
+import { holdsShift } from '../../shared/cash/expected.ts'
+import { rowsWith } from '../../shared/core/row-index.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
@@ -7,6 +10,8 @@ import type { HistoryWindow, State } from '../../shared/state/model.ts'
 /** The server sends the receipts of the last days; those that were fetched one by one are kept beside them. */
 
 export const MAX_FETCHED = 500
+/** A shift that nobody ever closes must not fill the device. */
+const MAX_OF_SHIFT = 2_000
 
 const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
 
@@ -65,14 +70,38 @@ export function mergeCorrections(state: State, rows: readonly PaymentCorrection[
   return added.length ? { ...state, paymentCorrections: [...known, ...added].sort(byTime) } : state
 }
 
-/** A pulled state with what the copy before it had fetched, and what was given back of it since. */
+/** Notes that every receipt of some shifts is here. */
+export function withWholeShifts(state: State, ids: readonly string[]): State {
+  const wholeShifts = [...new Set([...(state.history?.wholeShifts ?? []), ...ids])]
+  return ids.length ? { ...state, history: { ...state.history, wholeShifts } } : state
+}
+
+/**
+ * The shifts at work in the pulled window that began before it, and that the copy before held whole. The pull brings what
+ * other tills sold in them since, unless that copy was made before the window.
+ */
+function keptShifts({ shifts, history }: State, previous: State): string[] {
+  const from = String(history?.from ?? '')
+  const { from: start, days } = previous.history ?? {}
+  const madeAfter = Date.parse(String(start)) + (Number(days) - 1) * DAY_MS
+  if (!(Date.parse(from) <= madeAfter)) return []
+  return shifts
+    .filter((shift) => shift.openedAt < from && (shift.closedAt ?? from) >= from && holdsShift(previous, shift))
+    .map((shift) => shift.id)
+    .filter((id) => rowsWith(previous.sales, 'shiftId', id).length <= MAX_OF_SHIFT)
+}
+
+/** A pulled state with what the copy before it had fetched or has to keep, and what was given back of it since. */
 export function keepFetched(pulled: State, previous: State): State {
-  const ids = new Set(fetchedIds(previous))
-  if (!partialHistory(pulled) || !ids.size) return pulled
+  if (!partialHistory(pulled)) return pulled
   const from = pulled.history?.from ?? ''
+  const fetched = new Set(fetchedIds(previous))
+  const shifts = keptShifts(pulled, previous)
+  const isKept = (row: ReceiptRow) => fetched.has(row.id) || (row.at < from && shifts.includes(row.shiftId ?? ''))
+  const ids = new Set(previous.sales.filter(isKept).map((row) => row.id))
   // A later refund comes with the pull, or isn't the server's yet.
   const isLostRefund = (row: ReceiptRow) => row.type === 'REFUND' && row.at < from && ids.has(row.originalSaleId)
   const sales = previous.sales.filter((row) => ids.has(row.id) || isLostRefund(row))
   const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
-  return mergeSales(mergeCorrections(pulled, corrections), sales)
+  return withWholeShifts(mergeSales(mergeCorrections(pulled, corrections), sales), shifts)
 }

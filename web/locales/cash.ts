@@ -140,6 +140,16 @@ export const cash = {
     id: 'Hitung laci dan slip: jumlah seharusnya tiap metode ditampilkan.',
     fr: 'Comptez le tiroir et les tickets : ce que chaque mode doit contenir est affiché.',
   },
+  'shift.partial': {
+    en: 'This device lacks the first sales of this shift. Its totals and any difference show once it is connected.',
+    id: 'Perangkat ini tidak menyimpan penjualan awal shift ini. Total dan selisihnya tampil setelah tersambung.',
+    fr: 'Cet appareil n’a pas les premières ventes de cette session. Ses totaux et un écart éventuel s’affichent une fois connecté.',
+  },
+  'shift.partialReason': {
+    en: 'The difference is not known yet: say now what may explain one.',
+    id: 'Selisihnya belum diketahui: tulis sekarang apa yang mungkin menjelaskannya.',
+    fr: 'L’écart n’est pas encore connu : indiquez dès maintenant ce qui pourrait l’expliquer.',
+  },
   'shift.rejectedPending': {
     en: {
       one: 'Refused sale pending: {count}, {amount}, cash {cash}. This cash is in the drawer but not in the expected cash.',

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { opened } from '../../dev/shop-server/testing.ts'
 import { accountBalance } from '../../shared/accounts/balances.ts'
+import { holdsShift } from '../../shared/cash/expected.ts'
+import type { Shift } from '../../shared/cash/rows.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift } from '../../shared/testing/shop.ts'
@@ -119,6 +121,23 @@ test('a shift that began before the window gets all its receipts', async () => {
   expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
   client.networkDown = () => true
   await older.ensureShift('old')
+})
+
+test('a till keeps all the sales of a shift that stays open, unless it was away while another till sold in it', async () => {
+  const { client, older } = await office()
+  await older.ensureShift('old')
+  const { state } = client
+  const [shift] = state.shifts
+  const pulledIn = (days: number, more: Partial<State> = {}) => {
+    const from = new Date(Date.parse(String(state.history?.from)) + days * DAY).toISOString()
+    const recent = { ...state, sales: state.sales.filter((row) => row.at >= from), ...more }
+    return keepFetched({ ...recent, history: { days: state.history?.days, partial: true, from } }, state)
+  }
+  const isWhole = (later: State) => [holdsShift(later, shift as Shift), later.sales.length]
+  expect(isWhole(pulledIn(25))).toEqual([true, state.sales.length])
+  expect(isWhole(pulledIn(50))[0]).toBe(false)
+  const closed = { ...(shift as Shift), status: 'closed' as const, closedAt: agoDays(20) }
+  expect(isWhole(pulledIn(25, { shifts: [closed] }))[0]).toBe(false)
 })
 
 test('a report over days that are not here is asked of the server, once', async () => {

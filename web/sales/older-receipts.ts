@@ -1,14 +1,16 @@
-import { rowsWith } from '../../shared/core/row-index.ts'
+import { holdsShift } from '../../shared/cash/expected.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Client } from '../app/client.ts'
-import { mergeCorrections, mergeSales, partialHistory } from '../device/fetched-receipts.ts'
+import { mergeCorrections, mergeSales, partialHistory, withWholeShifts } from '../device/fetched-receipts.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 
 /** Receipts older than what this device holds, read from the server when somebody asks for them. */
 
 export type OlderReceiptsClient = Pick<Client, 'state' | 'envelope' | 'request' | 'persist' | 'networkDown'>
+
+type Query = Readonly<Record<string, string | number | null | undefined>>
 
 interface SalesPage {
   sales: ReceiptRow[]
@@ -44,13 +46,23 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   const partial = () => client.envelope?.demo !== true && partialHistory(client.envelope?.state)
   const canFetch = () => partial() && !client.networkDown()
 
-  async function fetchSales(query: Readonly<Record<string, string | number | null | undefined>>): Promise<SalesPage> {
-    const page = readPage(await client.request('GET', withParams('/api/sales', query)))
-    await client.persist((envelope) => {
+  const read = async (query: Query): Promise<SalesPage> =>
+    readPage(await client.request('GET', withParams('/api/sales', query)))
+
+  const keep = (pages: readonly SalesPage[], wholeShifts: readonly string[] = []) =>
+    client.persist((envelope) => {
       // What a receipt charged to an account is read with its corrections.
-      const corrected = mergeCorrections(envelope.state, page.corrections)
-      return { ...envelope, state: mergeSales(corrected, [...page.sales, ...page.related]) }
+      const corrected = mergeCorrections(
+        envelope.state,
+        pages.flatMap((page) => page.corrections),
+      )
+      const rows = pages.flatMap((page) => [...page.sales, ...page.related])
+      return { ...envelope, state: withWholeShifts(mergeSales(corrected, rows), wholeShifts) }
     })
+
+  async function fetchSales(query: Query): Promise<SalesPage> {
+    const page = await read(query)
+    await keep([page])
     return page
   }
 
@@ -69,20 +81,21 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   }
 
   async function ensureShift(shiftId: string): Promise<void> {
-    const { shifts, sales, history } = client.state
-    const shift = findById(shifts, shiftId)
-    if (!shift || !partial() || (shift.openedAt ?? '') >= windowFrom()) return
+    const { state } = client
+    const shift = findById(state.shifts, shiftId)
+    if (!shift || !partial() || holdsShift(state, shift)) return
+    // Its report would say that it sold nothing, or less than it did.
     if (client.networkDown()) {
-      if (rowsWith(sales, 'shiftId', shiftId).some((row) => row.at < windowFrom())) return
-      // Its report would say that it sold nothing.
-      throw new Error(t('history.offlineReport', { days: Number(history?.days) || KEPT_DAYS }))
+      throw new Error(t('history.offlineReport', { days: Number(state.history?.days) || KEPT_DAYS }))
     }
+    const pages: SalesPage[] = []
     let before: string | null = null
-    for (let page = 0; page < SHIFT_PAGES; page++) {
-      const { next } = await fetchSales({ shiftId, limit: SHIFT_PAGE, before })
-      if (!next) return
-      before = next
-    }
+    do {
+      const page = await read({ shiftId, limit: SHIFT_PAGE, before })
+      pages.push(page)
+      before = page.next
+    } while (before && pages.length < SHIFT_PAGES)
+    await keep(pages, before ? [] : [shiftId])
   }
 
   async function ensureCustomer(customerId: string): Promise<void> {
