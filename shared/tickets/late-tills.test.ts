@@ -266,6 +266,11 @@ test('a new note that was not sent yet has nothing cancelled that was eaten', ()
   const state = run(seen, save(seen, [hot, line('cake')]), pay(seen, 40_000), send())
   expect(dishes(state.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['cake', 1]])
 
+  // Nor of a note that only the cook knows by now.
+  const iced = run(seen, save(seen, [{ ...hot, note: 'Iced' }]), send())
+  const changed = run(iced, save(iced, [hot, line('cake')]), pay(seen, 40_000), send())
+  expect(dishes(changed.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['cake', 1]])
+
   // A slip of another make never stands in the way of a payment.
   const kitchenOrders = seen.kitchenOrders.map((slip) => {
     return { ...slip, snapshot: slip.snapshot.map((row) => ({ ...row, key: 'coffee' })) }

@@ -99,8 +99,25 @@ export function freezeTicketLines(
 
 /** The dish that a line of a slip belongs to: options prepared elsewhere have its key and one of their own behind it. */
 export const dishOfKey = (key: string): string => key.slice(0, key.lastIndexOf(']') + 1)
+/** Which options of its dish a line of a slip is about; empty for the dish itself. */
+export const optionsOfKey = (key: string): string => key.slice(dishOfKey(key).length)
 
-/** How many of each dish, by its key on the slips. */
+type Dish = Pick<BasketLine, 'itemId' | 'variantId'>
+
+/** Options, price and note never make it another dish. */
+export const dishKey = ({ itemId, variantId }: Dish): string => `${itemId}|${variantId ?? ''}`
+
+export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'quantity'>>): Map<string, number> {
+  const sums = new Map<string, number>()
+  for (const line of lines) {
+    if (!line.itemId || !Number.isFinite(line.quantity)) continue
+    const key = dishKey(line)
+    sums.set(key, roundQuantity((sums.get(key) ?? 0) + line.quantity))
+  }
+  return sums
+}
+
+/** How many of each line that the slips tell apart, by its key there. */
 export function dishCounts(state: State, lines: readonly BasketLine[]): Map<string, number> {
   const dishes = new Map<string, number>()
   for (const { itemId, variantId = null, modifierIds = [], note = '', quantity } of expandMenuLines(state, lines)) {

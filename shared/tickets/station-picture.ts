@@ -1,10 +1,11 @@
+import { expandMenuLines } from '../catalogue/menus.ts'
 import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { lineSent } from './kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
-import { dishCounts, dishOfKey, latestSlip } from './slips.ts'
+import { dishCounts, dishKey, dishOfKey, dishQuantities, latestSlip, optionsOfKey } from './slips.ts'
 
 /** What each station holds of a ticket, also after its dishes went on to another one. */
 
@@ -55,6 +56,15 @@ export function stationPicture(state: State, ticketId: string, stationId: string
 /** Whether any station has to do with a ticket. */
 export const concerns = (slip: KitchenOrder, ticketId: string): boolean =>
   slip.ticketId === ticketId || slip.left?.some(({ to }) => to === ticketId) === true
+
+/** What each station makes for a ticket. */
+export function stationPictures(state: State, ticketId: string): Map<string, SlipLine[]> {
+  // Read for each station: months of other tickets' slips are put aside first.
+  const kitchenOrders = (state.kitchenOrders ?? []).filter((slip) => concerns(slip, ticketId))
+  const table = { ...state, kitchenOrders }
+  const stations = new Set(kitchenOrders.map(({ stationId }) => stationId))
+  return new Map([...stations].map((id) => [id, stationPicture(table, ticketId, id).lines]))
+}
 
 /**
  * Dishes go from one ticket to another, and with them what the stations made: nothing is cooked twice, and nothing that
@@ -118,46 +128,48 @@ export function takeFromStations(
 ): void {
   const [going, staying] = [allOf(state, moved), allOf(state, kept)]
   const sent = moved.flatMap((line) => lineSent(line)?.parts ?? [])
-  // Asked for each dish: months of other tickets' slips are put aside first.
-  const table = { ...state, kitchenOrders: (state.kitchenOrders ?? []).filter((slip) => concerns(slip, source.id)) }
+  const made = stationPictures(state, source.id)
   const remembered = (key: string, stationId: string): number => {
     const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
-    const had = stationPicture(table, source.id, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
+    const had = made.get(stationId)?.find((line) => line.key === key)?.quantity ?? 0
     return Math.min(going(key), Math.max(own, had - staying(key)))
   }
   handOver(state, source.id, newId, upTo(source.lines.some(lineSent) ? remembered : going))
 }
 
-/** The key of a slip's line without the note and the choice of options that one till may know, and another not yet. */
-function plainKey(key: string): string {
-  const [dish = key] = key.match(/^\[[^,]*,[^,]*/) ?? []
-  return `${dish}]${key.slice(dishOfKey(key).length)}`
+const isSameDish = (one: SlipLine, other: SlipLine) =>
+  dishKey(one) === dishKey(other) && optionsOfKey(one.key) === optionsOfKey(other.key)
+
+interface PaidLines {
+  paid: readonly BasketLine[]
+  /** What stays on the ticket. */
+  open: readonly BasketLine[]
 }
 
 /**
- * What was paid is eaten: no station has to cancel it. Where a newer note was never sent, the cook still knows the dish as
- * the till does that took the money (`seen`).
+ * How many of each line a station made for guests who paid. It may know a dish by a note or by options that changed since,
+ * unsent: then it is one that no open line asks for.
  */
-export function forgetPaid(
-  state: State,
-  ticketId: string,
-  paid: readonly BasketLine[],
-  seen: readonly BasketLine[] = paid,
-): void {
-  const [eaten, known] = [allOf(state, paid), allOf(state, seen)]
-  const totals = new Map<string, number>()
-  for (const [key, quantity] of dishCounts(state, paid)) {
-    totals.set(plainKey(key), roundQuantity((totals.get(plainKey(key)) ?? 0) + quantity))
+function eatenOf(made: readonly SlipLine[], state: State, { paid, open }: PaidLines): (key: string) => number {
+  const [asPaid, asOpen] = [allOf(state, paid), allOf(state, open)]
+  const bought = dishQuantities(expandMenuLines(state, paid))
+  const eaten = new Map(made.map(({ key, quantity }) => [key, Math.min(quantity, asPaid(key))]))
+  const eatenBy = (key: string) => eaten.get(key) ?? 0
+  for (const line of made) {
+    const same = made.filter((other) => isSameDish(other, line))
+    const unmatched = (bought.get(dishKey(line)) ?? 0) - sum(same, ({ key }) => eatenBy(key))
+    const unasked = line.quantity - eatenBy(line.key) - asOpen(line.key)
+    const changed = Math.max(0, Math.min(unmatched, unasked))
+    eaten.set(line.key, roundQuantity(eatenBy(line.key) + changed))
   }
-  let asked = eaten
-  const ofKey = upTo((key) => asked(key))
-  const inAll = upTo((key) => totals.get(dishOfKey(key)) ?? 0)
-  const take = (stationId: string, key: string, most: number) =>
-    inAll(stationId, plainKey(key), ofKey(stationId, key, most))
-  handOver(state, ticketId, null, take)
-  if (seen === paid) return
-  asked = (key) => Math.max(eaten(key), known(key))
-  handOver(state, ticketId, null, take)
+  return eatenBy
+}
+
+/** What was paid is eaten: no station has to cancel it. */
+export function forgetPaid(state: State, ticketId: string, lines: PaidLines): void {
+  const eaten = new Map([...stationPictures(state, ticketId)].map(([id, made]) => [id, eatenOf(made, state, lines)]))
+  const ofStation = upTo((key, stationId) => eaten.get(stationId)?.(key) ?? 0)
+  handOver(state, ticketId, null, ofStation)
 }
 
 /** Tables become one: the stations made it all for the one that stays. */

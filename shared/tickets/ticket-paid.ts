@@ -75,10 +75,11 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   }
 
-  const left = isVersion(ticket, expectedVersion) ? [] : linesLeft(state, ticket, lines)
-  if (isVersion(ticket, expectedVersion)) ticketLineVoid(state, command, ticket, lines, voidReason)
+  const isCurrent = isVersion(ticket, expectedVersion)
+  const left = isCurrent ? [] : linesLeft(state, ticket, lines)
+  if (isCurrent) ticketLineVoid(state, command, ticket, lines, voidReason)
   // What was voided is still to be cancelled there.
-  forgetPaid(state, ticket.id, left.length ? linesTaken(ticket, left) : lines, lines)
+  forgetPaid(state, ticket.id, { paid: isCurrent ? lines : linesTaken(ticket, left), open: left })
   if (!left.length) {
     state.tickets = state.tickets.filter((row) => row !== ticket)
     return

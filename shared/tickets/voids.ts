@@ -9,32 +9,15 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { type FrozenReason, parseReason } from './reasons.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
-import { concerns, stationPicture } from './station-picture.ts'
+import { dishKey, dishQuantities } from './slips.ts'
+import { stationPictures } from './station-picture.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 
 type DishLine = Pick<BasketLine, 'itemId' | 'quantity' | 'variantId'>
 type Quantities = Map<string, number>
 
-/** Options, price and note never make it another dish. */
-const dishKey = (line: DishLine) => `${line.itemId}|${line.variantId ?? ''}`
-
-function dishQuantities(lines: readonly DishLine[]): Quantities {
-  const sums: Quantities = new Map()
-  for (const line of lines) {
-    if (!line.itemId || !Number.isFinite(line.quantity)) continue
-    const key = dishKey(line)
-    sums.set(key, roundQuantity((sums.get(key) ?? 0) + line.quantity))
-  }
-  return sums
-}
-
-/** What each station makes for a ticket. */
-function stationSnapshots(state: State, ticketId: string): SlipLine[][] {
-  const slips = (state.kitchenOrders ?? []).filter((slip) => concerns(slip, ticketId))
-  const stations = new Set(slips.map(({ stationId }) => stationId))
-  return [...stations].map((stationId) => stationPicture(state, ticketId, stationId).lines)
-}
+const stationSnapshots = (state: State, ticketId: string) => [...stationPictures(state, ticketId).values()]
 
 /** The largest quantity that one station holds of each dish: a dish sent to two stations is one dish. */
 function largestQuantities(snapshots: ReadonlyArray<readonly DishLine[]>): Quantities {

@@ -10,9 +10,11 @@ import { lineSent } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
 import {
   assertOnSale,
-  dishOfKey,
+  dishKey,
+  dishQuantities,
   freezeTicketLines,
   latestSlip,
+  optionsOfKey,
   slipDelta,
   ticketDiningOption,
 } from '../../tickets/slips.ts'
@@ -82,26 +84,16 @@ function ticketSource(state: State, ticketId: string, mode: SendMode): SendSourc
 
 // ---------- what was voided ----------
 
-const dishKey = ({ itemId, variantId }: { itemId: string; variantId?: string | null }) => `${itemId}|${variantId ?? ''}`
-
 const voidsSince = (state: State, ticketId: string, since: string | undefined): readonly VoidRow[] =>
   (state.voids ?? []).filter((row) => row.ticketId === ticketId && (!since || row.at >= since))
 
 export function voidBudget(state: State, ticketId: string, since?: string): Map<string, number> {
-  const budget = new Map<string, number>()
-  for (const row of voidsSince(state, ticketId, since)) {
-    for (const dish of row.lines.flatMap((line) => line.components ?? line)) {
-      budget.set(dishKey(dish), roundQuantity((budget.get(dishKey(dish)) ?? 0) + dish.quantity))
-    }
-  }
-  return budget
+  const lost = voidsSince(state, ticketId, since).flatMap(({ lines }) => lines)
+  return dishQuantities(lost.flatMap((line) => line.components ?? line))
 }
 
 export const lastVoid = (state: State, ticketId: string, since?: string): VoidRow | null =>
   voidsSince(state, ticketId, since).at(-1) ?? null
-
-/** Which options of its dish a line is about; empty for the dish itself. */
-const groupOf = ({ key }: SlipLine): string => key.slice(dishOfKey(key).length)
 
 /**
  * The voids that a station has yet to hear of. A phone whose clock or network is behind voids a dish before the last slip
@@ -113,7 +105,7 @@ function untold(state: State, ticketId: string, previous: KitchenOrder | null, g
     (slip) => slip.ticketId === ticketId && slip.stationId === previous?.stationId,
   )
   for (const [dish, lost] of voidBudget(state, ticketId)) {
-    const isIt = (line: SlipLine) => dishKey(line) === dish && groupOf(line) === group
+    const isIt = (line: SlipLine) => dishKey(line) === dish && optionsOfKey(line.key) === group
     const told = sum(slips, ({ lines }) => Math.max(0, -sum(lines.filter(isIt), ({ quantity }) => quantity)))
     budget.set(dish, Math.max(budget.get(dish) ?? 0, roundQuantity(lost - told)))
   }
@@ -179,7 +171,7 @@ function changedSlip({ state, previous, parts, had }: StationWork, ticketId: str
   const lines: SlipLine[] = []
   const snapshot = had.flatMap((line) => {
     const gone = roundQuantity(line.quantity - quantityOf(current, line.key))
-    const group = groupOf(line)
+    const group = optionsOfKey(line.key)
     const budget = budgets.get(group) ?? untold(state, ticketId, previous, group)
     budgets.set(group, budget)
     const drop = gone > 0 ? spend(budget, line, gone) : 0
