@@ -44,6 +44,7 @@ export interface BasketController {
   /** The live state with the catalogue that the basket is priced on. */
   catalogState(): State
 
+  putLine(line: BasketLine, index: number | null): void
   addItem(itemId: string, options?: { variantId?: string; passed?: boolean }): unknown
   removeLine(index: number): void
   undoToast(message: string, undo: () => unknown): void

@@ -53,6 +53,18 @@ test('a table that is asked for more of what is no longer given keeps its price'
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['coffee', 1]], 22_500])
 })
 
+test.each([
+  ['whose ingredient was switched off', { components: [{ itemId: 'beans', quantity: 1 }] }, 'COMPONENT_UNAVAILABLE'],
+  ['that sells value', { kind: 'value' }, 'not available'],
+])('an item %s is not rung up, and the rest keeps its price', (_, more, reason) => {
+  const till = fakeTill({
+    items: [item('tea', 15_000), item('beans', 1, { active: false }), item('odd', 20_000, more)],
+  })
+  till.tap('tea')
+  expect(() => till.tap('odd')).toThrow(reason)
+  expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 1]], 15_000])
+})
+
 test('what is weighed can take the last of the stock', () => {
   const till = fakeTill({ items: [item('rice', 100, { trackStock: true, stockByStore: { main: 1.128 } })] })
   till.page.basket.push({ itemId: 'rice', quantity: 0.128 })

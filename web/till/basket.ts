@@ -86,6 +86,23 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     )
   }
 
+  /**
+   * Puts a line in its place, a new one at the end. One that can't be priced would take the total from the whole basket:
+   * all stays as it was then, and the error says why.
+   */
+  function putLine(line: BasketLine, index: number | null): void {
+    const { basket } = page
+    const place = index ?? basket.length
+    const wasPriced = !pricing.safeSale().error
+    const before = basket.splice(place, 1, line)
+    const { error } = pricing.safeSale()
+    if (error && wasPriced) {
+      basket.splice(place, 1, ...before)
+      throw error
+    }
+    page.touchedLine = place
+  }
+
   function addUnit(item: Item, variant: Variant | null): void {
     const variantId = variant?.id ?? null
     if (limits.stockRoom(item.id, variantId) < 1) {
@@ -93,13 +110,9 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       return
     }
     const line = plainLine(item.id, variantId)
-    if (line) {
-      line.quantity = roundQuantity(line.quantity + 1)
-      page.touchedLine = page.basket.indexOf(line)
-    } else {
-      const added = { id: client.uid(), itemId: item.id, quantity: 1, modifierIds: [] }
-      page.touchedLine = page.basket.push({ ...added, ...(variantId && { variantId }) }) - 1
-    }
+    const added = { id: client.uid(), itemId: item.id, quantity: 1, modifierIds: [], ...(variantId && { variantId }) }
+    if (line) putLine({ ...line, quantity: roundQuantity(line.quantity + 1) }, page.basket.indexOf(line))
+    else putLine(added, null)
     client.render()
   }
 
@@ -176,16 +189,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       limits.refuseStock(basketItem(line.itemId), line.variantId)
       return
     }
-    const before = line.quantity
-    const wasPriced = !pricing.safeSale().error
-    line.quantity = quantity
-    const { error } = pricing.safeSale()
     // A table has what was switched off since, and gets no more of it.
-    if (error && wasPriced) {
-      line.quantity = before
-      throw error
-    }
-    page.touchedLine = index
+    putLine({ ...line, quantity }, index)
     client.render()
   }
 
@@ -252,6 +257,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     optionGroups,
     optionName,
     lineName,
+    putLine,
     addItem,
     addByCode,
     removeLine,

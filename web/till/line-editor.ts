@@ -1,5 +1,4 @@
 import { modifierProblems } from '../../shared/catalogue/modifiers.ts'
-import type { EngineError } from '../../shared/core/errors.ts'
 import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
@@ -30,6 +29,7 @@ export interface LineEditorDeps
   extends Pick<
       BasketController,
       | 'freezeCatalog'
+      | 'putLine'
       | 'basketItem'
       | 'catalogState'
       | 'optionGroups'
@@ -259,15 +259,6 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     throw new Error(missingText(deps.optionGroups(item), modifierIds) || t('error.MODIFIER_LIMIT'))
   }
 
-  /** A discount above the price would leave the whole basket without a total. */
-  function assertDiscount(line: BasketLine): void {
-    try {
-      amountOf(line)
-    } catch (error) {
-      if ((error as EngineError).code === 'DISCOUNT_EXCEEDS_AMOUNT') throw error
-    }
-  }
-
   function readLine(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>, place: Place): BasketLine {
     const values = formValues(form)
     const quantity = Number(values.quantity)
@@ -287,7 +278,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     })
     const { negotiatedPrice: earlier, discount: _, ...kept } = previous
     const agreed = 'negotiatedPrice' in values ? negotiatedPrice : earlier
-    const line: BasketLine = {
+    return {
       ...kept,
       id: previous.id ?? client.uid(),
       itemId: item.id,
@@ -300,8 +291,6 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       ...extras,
       ...(agreed !== undefined && { negotiatedPrice: agreed }),
     }
-    assertDiscount(line)
-    return line
   }
 
   function editLine(place: Place, itemId?: string | null, preset: Partial<BasketLine> = {}): void {
@@ -316,13 +305,8 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       // Another window of this till has sold it since.
       if (at === -1) throw new Error(t('sync.basketEnded'))
       const edited = readLine(form, item, line, at)
-      if (at === null) {
-        deps.freezeCatalog()
-        page.basket.push(edited)
-      } else {
-        page.basket[at] = edited
-      }
-      page.touchedLine = at ?? page.basket.length - 1
+      if (at === null) deps.freezeCatalog()
+      deps.putLine(edited, at)
       client.closeModal()
       client.render()
     }

@@ -27,7 +27,7 @@ export interface ScanRoute {
   lenient?: boolean
 }
 
-type ScanClient = Pick<Client, 'envelope' | 'state' | 'page' | 't' | 'toast' | 'showModal' | 'closeModal'>
+type ScanClient = Pick<Client, 'envelope' | 'state' | 'page' | 't' | 'toast' | 'errorText' | 'showModal' | 'closeModal'>
 
 export function createScan(client: ScanClient, deps: ScanDeps) {
   const { t, toast, page } = client
@@ -52,7 +52,11 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
     if (page.view !== 'pos' || (field && field.id !== 'search')) return refuse(t('scan.notHere'))
     if (deps.needsShift()) return refuse(t('scan.openShift'))
     if (asked) client.closeModal()
-    if (!basket.addByCode(code)) return refuse(t('scan.noCode', { code }))
+    try {
+      if (!basket.addByCode(code)) return refuse(t('scan.noCode', { code }))
+    } catch (error) {
+      return refuse(client.errorText(error))
+    }
     deps.scheduleCart()
     toast(t('scan.scanned'))
     return true
