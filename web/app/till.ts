@@ -125,7 +125,7 @@ export function createTill(core: Core, hands: TillHands) {
     queue: hardware,
     printBrowser: (markup: string) => printBrowser(page, markup, client.state.settings.paperWidth),
   }
-  const shareText = createShareText(bridge, globalThis.navigator)
+  const shareText = createShareText(client, bridge, globalThis.navigator)
   const older = createOlderReceipts(client)
   const dispatch = createDispatch(client, paper)
   const isBusy = () => client.page.busy || core.identity.locked()

@@ -5,8 +5,8 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { pendingRefusals } from '../device/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
+import type { ShareText } from '../documents/share-text.ts'
 import { formatDate, t } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { verdict } from './shift-facts.ts'
@@ -14,14 +14,14 @@ import type { ZDocument } from './z-document.ts'
 
 /** The report that closes a shift, on the screen, on paper and in a message. */
 
-type ZClient = Pick<Client, 'state' | 'envelope' | 'money' | 'showModal' | 'toast' | 'now'>
+type ZClient = Pick<Client, 'state' | 'envelope' | 'money' | 'showModal' | 'now'>
 
 export interface ZSheetDeps {
   reasonLabel(id: string | null | undefined, text: string | undefined, t: ReturnType<typeof receiptWords>['t']): string
   /** Reads the receipts of a shift that began before what this device keeps. */
   ensureShift(shiftId: string): Promise<unknown>
   dispatch(job: PrintJob): Promise<Route>
-  shareText(title: string, text: string): Promise<'shared' | 'copied'>
+  shareText: ShareText
   cashOutList(shift: Shift): Content
   shiftAttendanceHtml: ((state: State, shift: Shift) => Content) | null
 }
@@ -77,24 +77,15 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     await deps.dispatch({ kind: 'zreport', id: shiftId, label: t('hw.kind.zreport'), payload })
   }
 
-  /** Where the device neither shares nor copies, the text is there to be copied by hand. */
-  function showText(text: string): void {
-    const box = field('zreport-text', t('receipt.share'), text, 'textarea', {
-      full: true,
-      attrs: { readonly: true, rows: 16 },
-    })
-    client.showModal(t('zreport.modalTitle'), box, null, { footer: false, name: 'zreport-text' })
-  }
-
   async function shareZReport(shiftId: string): Promise<void> {
     await deps.ensureShift(shiftId)
     const { share } = await zReport(shiftId)
-    const title = receiptWords(client.state.settings).t('zreport.title')
-    try {
-      if ((await deps.shareText(title, share)) === 'copied') client.toast(t('zreport.copied'))
-    } catch {
-      showText(share)
-    }
+    await deps.shareText({
+      title: receiptWords(client.state.settings).t('zreport.title'),
+      text: share,
+      copied: t('zreport.copied'),
+      heading: t('zreport.modalTitle'),
+    })
   }
 
   const actions: ActionTable = {

@@ -50,8 +50,8 @@ export function billMarkup(model: SaleDocument, paper: Paper): Markup {
   const fmt = documentFormat(paper)
   const { bill, orderType } = model
   const marks = { 'data-document': 'bill', 'data-bill-version': bill?.version, 'data-bill-revision': bill?.revision }
-  // A narrow paper breaks between two shares, never inside one.
-  const split = splitText(model, fmt).replace(/÷ | = /g, (part) => part.replaceAll(' ', '\u00a0'))
+  // A narrow paper breaks after the dot between two shares, never inside one.
+  const split = splitText(model, fmt).replace(/÷ | = | ·/g, (part) => part.replaceAll(' ', '\u00a0'))
   const kind = orderTypeLine(orderType, fmt)
   return html`<article class="receipt" ${attributes(marks)}>${band(model, paper)}${header(model, fmt)}<hr>${model.lines.map(
     (entry) => line(entry, fmt),

@@ -75,10 +75,7 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
     printBrowser: (markup) => log.push(`dialog ${markup.length > 0}`),
     canVoid: () => false,
     canRepay: () => false,
-    shareText: async (_title, text) => {
-      log.push(text)
-      return 'copied'
-    },
+    shareText: async ({ text }) => void log.push(text),
   }
   return { ui: createReceiptsUI(client, deps), client, log, sent }
 }

@@ -20,6 +20,7 @@ import { createReceiptEmail } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
 import { receiptText, shortReceiptText } from './receipt-text.ts'
+import type { ShareText } from './share-text.ts'
 import { receiptShareStatus } from './whatsapp.ts'
 
 export type ReceiptsClient = Pick<
@@ -41,8 +42,7 @@ export type ReceiptsClient = Pick<
 export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
   canVoid(sale: ReceiptRow): boolean
   canRepay(sale: ReceiptRow): boolean
-  /** Hands a text to the app, to the device's share sheet or to the clipboard. */
-  shareText(title: string, text: string): Promise<'shared' | 'copied'>
+  shareText: ShareText
   issued: Issued
   /** Where a receipt that is open shows that it was printed. */
   document: Document
@@ -257,7 +257,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   async function shareSale(id: string): Promise<void> {
     const sale: ReceiptRecord = recordOf(id)
     const text = withPresentation(client.state, null, (paper) => shortReceiptText(paper, sale))
-    if ((await deps.shareText(t('receipt.shareTitle'), text)) === 'copied') client.toast(t('receipt.copied'))
+    const title = t('receipt.shareTitle')
+    await deps.shareText({ title, text, copied: t('receipt.copied'), heading: title })
   }
 
   const idOf = (element: HTMLElement) => element.dataset.id ?? ''

@@ -1,21 +1,56 @@
+import type { Client } from '../app/client.ts'
 import type { Bridge } from '../device/bridge.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
 
-/** Out of the till by whatever the device has; a share sheet that is closed again is no failure. */
-export function createShareText(bridge: Pick<Bridge, 'native' | 'bridgeCall'>, device: Navigator) {
-  return async function shareText(title: string, text: string): Promise<'shared' | 'copied'> {
+export interface SharedText {
+  title: string
+  text: string
+  /** What the till says once the text is in the clipboard. */
+  copied: string
+  /** Over the text where it has to be copied by hand. */
+  heading: string
+}
+
+/** Out of the till by whatever the device has. An address without encryption has neither a share sheet nor a clipboard. */
+export function createShareText(
+  { showModal, toast }: Pick<Client, 'showModal' | 'toast'>,
+  bridge: Pick<Bridge, 'native' | 'bridgeCall'>,
+  device: Partial<Pick<Navigator, 'share' | 'clipboard'>>,
+) {
+  /** A share sheet that is closed again is no failure. */
+  async function hasShared(title: string, text: string): Promise<boolean> {
+    try {
+      await device.share?.({ title, text })
+      return device.share !== undefined
+    } catch (error) {
+      return (error as Error).name === 'AbortError'
+    }
+  }
+
+  async function hasCopied(text: string): Promise<boolean> {
+    try {
+      await device.clipboard?.writeText(text)
+      return device.clipboard !== undefined
+    } catch {
+      return false
+    }
+  }
+
+  return async function shareText({ title, text, copied, heading }: SharedText): Promise<void> {
     if (bridge.native()) {
       bridge.bridgeCall('share', text)
-      return 'shared'
+      return
     }
-    if (typeof device.share !== 'function') {
-      await device.clipboard.writeText(text)
-      return 'copied'
+    if (await hasShared(title, text)) return
+    if (await hasCopied(text)) {
+      toast(copied)
+      return
     }
-    try {
-      await device.share({ title, text })
-    } catch (error) {
-      if ((error as Error).name !== 'AbortError') throw error
-    }
-    return 'shared'
+    const attrs = { readonly: true, rows: 16 }
+    const box = field('shared-text', t('receipt.share'), text, 'textarea', { full: true, attrs })
+    showModal(heading, box, null, { footer: false, name: 'shared-text' })
   }
 }
+
+export type ShareText = ReturnType<typeof createShareText>

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { createShareText } from './share-text.ts'
+
+const refuses = (name: string) => async () => {
+  throw Object.assign(new Error(name), { name })
+}
+const takes = async () => undefined
+
+test.each<[device: string, navigator: object, shown: string[]]>([
+  ['shares', { share: takes, clipboard: { writeText: takes } }, []],
+  ['had its share sheet closed again', { share: refuses('AbortError'), clipboard: { writeText: takes } }, []],
+  ['fails to share', { share: refuses('NotAllowedError'), clipboard: { writeText: takes } }, ['copied']],
+  ['has a clipboard only', { clipboard: { writeText: takes } }, ['copied']],
+  ['may not write to its clipboard', { clipboard: { writeText: refuses('NotAllowedError') } }, ['by hand']],
+  ['has neither, as over a plain address', {}, ['by hand']],
+])('a text leaves a device that %s', async (_device, navigator, shown) => {
+  const log: string[] = []
+  const client = { toast: (text: string) => log.push(text), showModal: (title: string) => log.push(title) }
+  const bridge = { native: () => false, bridgeCall: () => undefined }
+  const shareText = createShareText(client as unknown as Parameters<typeof createShareText>[0], bridge, navigator)
+  await shareText({ title: 'Receipt', text: 'Total: 1', copied: 'copied', heading: 'by hand' })
+  expect(log).toEqual(shown)
+})
