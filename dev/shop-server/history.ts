@@ -35,7 +35,7 @@ function markerOf(state: State, older: readonly ReceiptRow[], from: string, days
       if (line.unitId) addTo(units, line.itemId, line.unitId)
       for (const part of line.stockComponents ?? []) addTo(ingredients, part.itemId, part.variantId)
     }
-    const [prefix = '', rank] = row.type === 'SALE' ? (row.number?.split('-') ?? []) : []
+    const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
     if (rank) receiptNumbers[prefix] = Math.max(receiptNumbers[prefix] ?? 0, Number(rank))
   }
   const accountCarry: Record<string, number> = {}

@@ -176,7 +176,8 @@ function addMethod(methods: Map<string, MethodRow>, row: PaymentRow, sign: numbe
 
 function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
   const { itemId, name } = line
-  const item = rowOf(items, itemId, () => ({
+  // What another system sold may stand in no catalogue: there only its name tells it from the rest.
+  const item = rowOf(items, itemId ?? `name:${name}`, () => ({
     itemId,
     name: name || itemId,
     quantity: 0,

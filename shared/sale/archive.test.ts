@@ -86,6 +86,22 @@ test('goods of the catalogue bring their category; the others keep the id they h
   ])
 })
 
+test('goods that stand in no catalogue are told apart by their names', () => {
+  const rice = { ...noodles, name: 'Nasi', discount: 0, taxes: [] }
+  const { topItems } = report(run(shop(), archive({ lines: [noodles, rice, rice], payments: cash(149_500) })))
+  expect(topItems.map(({ name, quantity }) => [name, quantity])).toEqual([
+    ['Nasi', 4],
+    ['Mie', 2],
+  ])
+})
+
+test('half a kilo from before comes back as it was sold', () => {
+  const half = { ...noodles, quantity: 0.5 }
+  const back = { saleId: 'old-1', lines: [{ lineId: 1, quantity: 0.5 }], reason: 'cold' }
+  const state = run(shop(), archive({ lines: [half] }), command('sale.refund', back))
+  expect(state.sales[1]).toMatchObject({ type: 'REFUND', total: 49_500 })
+})
+
 test('a new receipt may have the number of an old one', () => {
   const sale = { number: 'INV-7', lines: [{ itemId: 'tea', quantity: 1 }], payments: cash(15_000) }
   expect(run(shop(), archive(), command('sale.complete', sale)).sales).toHaveLength(2)

@@ -146,6 +146,9 @@ function refundLine(sold: SaleLine, quantity: number, earlier: readonly RefundLi
   }
 }
 
+/** Beside what was weighed, what another system had sold in part. */
+export const comesInParts = ({ soldByWeight, quantity }: SaleLine) => soldByWeight || !Number.isInteger(quantity)
+
 function refundLines(sale: EffectiveSale, refunds: readonly RefundRow[], entries: readonly SentEntry[]): RefundLine[] {
   const named = new Set<number>()
   return entries.map(({ entry, path }, index) => {
@@ -153,7 +156,7 @@ function refundLines(sale: EffectiveSale, refunds: readonly RefundRow[], entries
     const sold = soldLine(sale, data, path)
     if (named.has(sold.id)) fail('DUPLICATE_LINE', `${path} targets line ${sold.id} twice`)
     named.add(sold.id)
-    const quantity = assertQuantity(data.quantity, `${path}.quantity`, { integer: !sold.soldByWeight })
+    const quantity = assertQuantity(data.quantity, `${path}.quantity`, { integer: !comesInParts(sold) })
     const restock = data.restock === undefined || assertBoolean(data.restock, `${path}.restock`)
     const earlier = refundsOfLine(refunds, sold.id)
     const before = refundedQuantity(earlier)

@@ -4,6 +4,7 @@ import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
+import { comesInParts } from '../../shared/sale/refund-lines.ts'
 import type { RefundPreview } from '../../shared/sale/refunds.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
@@ -130,8 +131,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       placeholder: 0,
       min: 0,
       max: line.quantity,
-      step: line.soldByWeight ? 0.001 : 1,
-      inputmode: line.soldByWeight ? 'decimal' : 'numeric',
+      step: comesInParts(line) ? 0.001 : 1,
+      inputmode: comesInParts(line) ? 'decimal' : 'numeric',
       'aria-label': t('receipt.refundQty', { name: line.name }),
     }
     const restocks = refundRestockDefault(client.state, sale.storeId)

@@ -30,6 +30,9 @@ test('the next number follows every sale of that prefix, also a refused one and 
   const served = { ...till, state: { ...till.state, history: { receiptNumbers: { A: 41 } } } }
   expect(nextReceiptNumber(served, 'A')).toBe('A-42')
   expect(nextReceiptNumber(envelope({}), 'K7')).toBe('K7-1')
+  // The system from before numbered by the day: a number that follows would be too long for a receipt.
+  const old = { ...made('old', 'A-2025112000017'), archived: true } as const
+  expect(nextReceiptNumber(envelope({ state: shop({ sales: [old] }) }), 'A')).toBe('A-1')
 })
 
 test('a till that gets its own prefix numbers its waiting sales again, the refused ones first', () => {

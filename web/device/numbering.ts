@@ -43,7 +43,8 @@ export function lastReceiptNumber(envelope: Envelope, prefix: string): number {
     if (typeof number !== 'string' || !number.startsWith(`${prefix}-`)) return
     highest = Math.max(highest, Number(number.slice(prefix.length + 1)) || 0)
   }
-  for (const sale of state.sales ?? []) if ('number' in sale) count(sale.number)
+  // The numbers of the system that the shop had before are no till's.
+  for (const sale of state.sales ?? []) if ('number' in sale && !sale.archived) count(sale.number)
   for (const command of outbox) count(command.data?.number)
   for (const row of rejected) count(row.command?.data?.number)
   for (const number of sentNumbers) count(number)
