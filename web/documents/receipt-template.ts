@@ -2,6 +2,7 @@ import { DEFAULT_BUSINESS_NAME, storeRegistration, withTaxLines } from '../../sh
 import { type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
 import { lineAmount, saleCharges } from '../../shared/sale/charges.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
+import { signedMoney } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { type ChargeLine, chargeLines, optionLines, type Paper, promotionNotes } from './paper.ts'
 import { paymentName } from './payment-rows.ts'
@@ -27,13 +28,15 @@ function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
   const charges = chargeLines(paper, sale)
   const listed = (rows: readonly ChargeLine[]) =>
     rows.map(({ label, amount }) => `${label} : ${money(amount)}`).join('\n')
+  const { total = 0, surcharge = 0, rounding = 0 } = sale
   const payments = (sale.payments ?? []).map((row) => {
     const reference = row.reference ? ` (${row.reference})` : ''
-    return `${paymentName(state, row)} : ${money(row.amount + (row.surcharge ?? 0))}${reference}`
+    return `${paymentName(state, row)} : ${money(row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0))}${reference}`
   })
+  // Without it, the change would seem to be wrong by some coins.
+  if (rounding) payments.unshift(`${words.t('receipt.rounding')} : ${signedMoney(rounding, money)}`)
   const { serviceCharge, pb1Total } = saleCharges(sale)
   const { npwpd = '', nitku = '' } = storeRegistration(state, sale)
-  const { total = 0, surcharge = 0 } = sale
   return {
     businessName: settings.businessName || DEFAULT_BUSINESS_NAME,
     receiptNumber: receiptNumber(sale),
@@ -48,7 +51,7 @@ function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
     total: money(total),
     payments: payments.join('\n'),
     surcharge: money(surcharge),
-    totalCharged: money(total + surcharge),
+    totalCharged: money(total + surcharge + rounding),
     change: money(sale.change ?? 0),
     footer: settings.receiptFooter ?? '',
     taxLines: listed(charges.filter(({ kind }) => kind !== 'service')),

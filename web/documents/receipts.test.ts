@@ -228,3 +228,27 @@ test('a template is filled in one pass, and names it does not know come back', (
   const text = withPresentation(state, null, (paper) => renderReceiptTemplate(paper, state.sales[0] as ReceiptRecord))
   expect(spaced(text)).toBe('Warung & Co {{Total}} Rp 50.000 $& {{total}}\n')
 })
+
+test('a template tells what was paid, and the coins that it was rounded by', () => {
+  const receiptTemplate = '{{total}}\n{{payments}}\n{{totalCharged}}\n{{change}}'
+  const state = run(
+    shop({
+      settings: { ...settings, receiptTemplate },
+      items: [item('tea', 15_350)],
+      stores: [{ id: 'main', name: 'Main', cashRounding: 500 }],
+    }),
+    command('sale.complete', {
+      id: 's4',
+      lines: [{ itemId: 'tea', quantity: 1 }],
+      payments: [{ methodId: 'cash', amount: 20_000 }],
+    }),
+  )
+  const text = withPresentation(state, null, (paper) => renderReceiptTemplate(paper, state.sales[0] as ReceiptRecord))
+  expect(spaced(text)?.trim().split('\n')).toEqual([
+    'Rp 15.350',
+    'Pembulatan tunai : +Rp 150',
+    'Cash : Rp 15.500',
+    'Rp 15.500',
+    'Rp 4.500',
+  ])
+})
