@@ -14,11 +14,6 @@ export interface ServedShop {
   close(): Promise<void>
 }
 
-export interface ServedClient extends ServedShop {
-  /** The folder of the built client, for more shops. */
-  build: string
-}
-
 /** Serves a built client as a shop would have it, with an empty shop that is gone afterwards. */
 export async function serveShop(outDir: string): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
@@ -40,14 +35,19 @@ export async function serveShop(outDir: string): Promise<ServedShop> {
   }
 }
 
-/** Builds the client and serves it with a first shop. */
-export async function serveClient(): Promise<ServedClient> {
+/** Gives the folder of the built client. */
+export async function buildClient(): Promise<string> {
   const outDir = mkdtempSync(join(tmpdir(), 'till-'))
   await build({ logLevel: 'error', build: { outDir, emptyOutDir: true } })
+  return outDir
+}
+
+/** Builds the client and serves it with a shop. */
+export async function serveClient(): Promise<ServedShop> {
+  const outDir = await buildClient()
   const shop = await serveShop(outDir)
   return {
     ...shop,
-    build: outDir,
     async close() {
       await shop.close()
       rmSync(outDir, { recursive: true })

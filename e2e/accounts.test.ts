@@ -1,15 +1,17 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { codeAt, stepAt } from '../dev/shop-server/totp.ts'
 import { useBrowser } from './browser.ts'
-import { confirm, goTo } from './till.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, goTo } from './till.ts'
 
-const open = useBrowser()
+const shop = useShop()
+const open = useBrowser(shop)
 const PASSWORD = 'five words of my own'
 
 const lastLink = () =>
-  readFileSync(inject('mails'), 'utf8')
+  readFileSync(shop.mails, 'utf8')
     .match(/http\S+/g)
     ?.at(-1) ?? ''
 
@@ -26,9 +28,7 @@ const menu = async (page: Page, entry: string) => {
 
 test('an invited manager creates a password from the mail, and keeps the account behind a second step', async () => {
   const office = await open()
-  await office.page.goto(`${inject('client')}console`)
-  await office.page.getByLabel('Workspace access key').fill(inject('ownerKey'))
-  await office.page.getByRole('button', { name: 'Connect this device' }).click()
+  await connect(office.page, shop, 'console')
   await goTo(office.page, 'Settings')
   await office.page.getByRole('button', { name: 'Invite an account' }).click()
   await office.page.getByLabel('Name', { exact: true }).fill('Komang')

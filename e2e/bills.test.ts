@@ -1,38 +1,22 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { confirm, goTo, tapItem } from './till.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, goTo, tapItem } from './till.ts'
 
-const open = useBrowser()
-let shop: ServedShop
-
-async function command(type: string, data: object, more = {}): Promise<void> {
-  const [id, at] = [crypto.randomUUID(), new Date().toISOString()]
-  const record = { id, type, data, actor: 'owner', deviceId: 'office', at, ...more }
-  const answer = await fetch(new URL('api/commands', shop.url), {
-    method: 'POST',
-    headers: { authorization: `Bearer ${shop.ownerKey}` },
-    body: JSON.stringify({ commands: [record], deviceId: 'office' }),
-  })
-  if (!answer.ok) throw new Error(await answer.text())
-}
+const shop = useShop()
+const open = useBrowser(shop)
 
 beforeAll(async () => {
-  shop = await serveShop(inject('build'))
-  const upsert = (entity: string, data: object) => command('entity.upsert', data, { entity })
-  await command('settings.update', { onboarding: 'skipped', requireShift: false, businessName: 'Warung Ana' })
+  const { order, upsert } = shop
+  await order('settings.update', { requireShift: false, businessName: 'Warung Ana' })
   await upsert('items', { id: 'rawon', name: 'Rawon', price: 45_000, trackStock: false })
   await upsert('items', { id: 'teler', name: 'Es teler', price: 25_000, trackStock: false })
 })
-afterAll(() => shop.close())
 
 async function openTill() {
   const device = await open()
-  const { page } = device
-  await page.goto(shop.url)
-  await page.getByLabel('Workspace access key').fill(shop.ownerKey)
-  await page.getByRole('button', { name: 'Connect this device' }).click()
+  await connect(device.page, shop)
   return device
 }
 

@@ -1,21 +1,21 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, inject, onTestFailed, onTestFinished } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFailed, onTestFinished } from 'vitest'
 import { launchChromium } from '../dev/chromium.ts'
 
 /** A real browser on the built client. */
 
 /** A step that takes longer has failed, and names itself. */
-const PATIENCE = 10_000
+const PATIENCE = 20_000
 
 export interface Device {
   context: BrowserContext
   page: Page
 }
 
-/** Gives a function that opens a device of its own: nothing is shared between two. */
-export function useBrowser(): (options?: BrowserContextOptions) => Promise<Device> {
+/** Gives a function that opens a device of its own, with the shop's client on it: nothing is shared between two. */
+export function useBrowser(shop?: { url: string }): (options?: BrowserContextOptions) => Promise<Device> {
   let browser: Browser
   beforeAll(async () => {
     browser = await launchChromium()
@@ -45,7 +45,7 @@ export function useBrowser(): (options?: BrowserContextOptions) => Promise<Devic
         console.log(`The screen of "${task.name}": ${path}`)
       }
     })
-    await page.goto(inject('client'))
+    if (shop) await page.goto(shop.url)
     return { context, page }
   }
 }

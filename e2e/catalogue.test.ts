@@ -3,16 +3,10 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, goTo, receiptText } from './till.ts'
+import { confirm, connect, goTo, receiptText } from './till.ts'
 
-const open = useBrowser()
 const shop = useShop()
-
-async function signIn(page: Page, path = ''): Promise<void> {
-  await page.goto(`${shop.url}${path}`)
-  await page.locator('#field-token').fill(shop.ownerKey)
-  await page.locator('#login-form [type="submit"]').click()
-}
+const open = useBrowser(shop)
 
 /** Gives a file to the button that asks for one. */
 async function choose(page: Page, name: string, file: { name: string; mimeType: string; text: string | Buffer }) {
@@ -32,7 +26,7 @@ async function exported(page: Page): Promise<string> {
 test('an owner adds an item with sizes, options and a photo, raises forty prices, and sells it in its happy hour', async () => {
   await shop.hire('Putu')
   const { page } = await open()
-  await signIn(page, 'console')
+  await connect(page, shop, 'console')
   await goTo(page, 'Catalog')
   const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
   const sheet = page.getByRole('dialog')
@@ -122,7 +116,7 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   expect(search?.width).toBeGreaterThan(200)
 
   const phone = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, locale: 'id-ID' })
-  await signIn(phone.page)
+  await connect(phone.page, shop)
   const tap = (name: string | RegExp) => phone.page.getByRole('button', { name }).tap()
   await tap('Buka kasir')
   const tile = phone.page.getByRole('main').locator('.item-card', { hasText: 'Es kopi susu' })
@@ -198,7 +192,7 @@ test('an item that is opened and saved stays as it was, whatever it holds', asyn
   const before = await stored()
 
   const { page } = await open()
-  await signIn(page, 'console')
+  await connect(page, shop, 'console')
   await goTo(page, 'Catalog')
   for (const { name } of items) {
     await page.getByPlaceholder('Search the catalog…').fill(name)

@@ -1,9 +1,10 @@
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { installed, nextWrite, useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
 import { confirm, goTo, openShift, payCash, receiptText, tapItem } from './till.ts'
 
-const open = useBrowser()
+const open = useBrowser(useShop())
 
 const SCREENS = [
   { name: 'a counter', viewport: { width: 1280, height: 800 } },

@@ -1,40 +1,22 @@
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
-import { hashPin } from '../web/device/pin-crypto.ts'
+import { beforeAll, expect, test } from 'vitest'
 import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
-import { PIN } from './shop.ts'
-import { confirm, goTo, openShift, tapItem, unlock } from './till.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, goTo, openShift, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
-let shop: ServedShop
+const shop = useShop()
+const open = useBrowser(shop)
 let app: string
 
 beforeAll(async () => {
-  ;[shop, app] = await Promise.all([serveShop(inject('build')), androidApp()])
-  const rows = {
-    staff: { id: 'wayan', name: 'Wayan', role: 'owner', active: true, ...(await hashPin(PIN)) },
-    items: { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false },
-  }
-  const about = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
-  const commands = [
-    { id: 'first', type: 'settings.update', data: { onboarding: 'skipped' }, ...about },
-    ...Object.entries(rows).map(([entity, data]) => ({ id: entity, type: 'entity.upsert', entity, data, ...about })),
-  ]
-  const answer = await fetch(new URL('api/commands', shop.url), {
-    method: 'POST',
-    headers: { authorization: `Bearer ${shop.ownerKey}` },
-    body: JSON.stringify({ commands, deviceId: 'office' }),
-  })
-  expect(await answer.json()).toMatchObject({ accepted: commands.map(({ id }) => id) })
+  app = await androidApp()
+  await shop.hire('Wayan', { role: 'owner' })
+  await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
 })
-afterAll(() => shop.close())
 
 test('a tablet becomes a till by a code, its printer is tried, and no receipt is lost when its paper runs out', async () => {
   const office = (await open()).page
-  await office.goto(`${shop.url}console`)
-  await office.getByLabel('Workspace access key').fill(shop.ownerKey)
-  await office.getByRole('button', { name: 'Connect this device' }).click()
+  await connect(office, shop, 'console')
   await goTo(office, 'Settings')
   await office.getByRole('button', { name: 'Add a till' }).first().click()
   const code = await office.getByText(/^\w{5}-\w{5}$/).innerText()

@@ -1,29 +1,16 @@
-import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { confirm, goTo, tapItem } from './till.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, goTo, tapItem } from './till.ts'
 
+const first = useShop({ settled: false })
+const second = useShop({ settled: false })
 const open = useBrowser()
-const shops: ServedShop[] = []
-
-beforeAll(async () => {
-  // One after the other: each reads where its journal is when it starts.
-  for (const build of [inject('build'), inject('build')]) shops.push(await serveShop(build))
-})
-afterAll(() => Promise.all(shops.map((shop) => shop.close())))
-
-async function signIn(page: Page, shop: ServedShop | undefined, path = ''): Promise<void> {
-  await page.goto(`${shop?.url}${path}`)
-  await page.locator('#field-token').fill(shop?.ownerKey ?? '')
-  await page.locator('#login-form [type="submit"]').click()
-}
 
 test('a new owner sets up a café on a phone in Indonesian and sells, then opens a second shop with its setup', async () => {
-  const [first, second] = shops
   const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, locale: 'id-ID' })
   const tap = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).tap()
-  await signIn(page, first)
+  await connect(page, first)
   await page.getByLabel('Nama usaha').fill('Warung Senja')
   await page.locator('.chip', { hasText: 'Kafe' }).tap()
   expect(await page.getByRole('radio', { name: 'Kafe Minuman' }).isChecked()).toBe(true)
@@ -47,7 +34,7 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   await page.getByRole('article').getByText('Warung Senja').first().waitFor()
 
   const office = await open()
-  await signIn(office.page, first, 'console')
+  await connect(office.page, first, 'console')
   await goTo(office.page, 'Settings')
   await office.page.getByRole('button', { name: 'Customization' }).click()
   const saved = office.page.waitForEvent('download')
@@ -55,7 +42,7 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   const file = await (await saved).path()
 
   const other = await open()
-  await signIn(other.page, second, 'console')
+  await connect(other.page, second, 'console')
   const next = () => other.page.getByRole('button', { name: 'Continue' }).click()
   await other.page.getByLabel('Business name').fill('Senja Dua')
   await next()
@@ -73,7 +60,7 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   await other.page.getByText('Nasi goreng').waitFor()
   await confirm(other.page, 'Apply')
   await other.page.getByText(/changes applied/).waitFor()
-  await other.page.goto(`${second?.url}`)
+  await other.page.goto(second.url)
   await other.page.getByRole('button', { name: 'Open the till' }).click()
   await tapItem(other.page, 'Nasi goreng')
   // 45.000 with the same charges.

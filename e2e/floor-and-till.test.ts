@@ -3,8 +3,8 @@ import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, receiptText, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
 const shop = useShop()
+const open = useBrowser(shop)
 
 beforeAll(async () => {
   const { order, upsert, hire } = shop
@@ -22,8 +22,7 @@ beforeAll(async () => {
 
 async function device(name: string, width: number, height: number) {
   const opened = await open({ viewport: { width, height }, hasTouch: width < 1000 })
-  await opened.page.goto(shop.url)
-  await enrol(opened.page, shop.setupCode)
+  await enrol(opened.page, shop)
   await unlock(opened.page, name)
   return opened
 }

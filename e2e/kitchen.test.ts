@@ -1,37 +1,20 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import type { AndroidPage } from '../dev/android/page.ts'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import { androidApp } from './android.ts'
 import { type Device, useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
 import { confirm, goTo, tapItem } from './till.ts'
 
-const open = useBrowser()
-let shop: ServedShop
+const shop = useShop()
+const open = useBrowser(shop)
 let app: string
 
-async function command(type: string, data: object, more = {}): Promise<void> {
-  const record = {
-    id: crypto.randomUUID(),
-    type,
-    data,
-    actor: 'owner',
-    deviceId: 'office',
-    at: new Date().toISOString(),
-  }
-  const answer = await fetch(new URL('api/commands', shop.url), {
-    method: 'POST',
-    headers: { authorization: `Bearer ${shop.ownerKey}` },
-    body: JSON.stringify({ commands: [{ ...record, ...more }], deviceId: 'office' }),
-  })
-  if (!answer.ok) throw new Error(await answer.text())
-}
-
 beforeAll(async () => {
-  ;[shop, app] = await Promise.all([serveShop(inject('build')), androidApp()])
-  const upsert = (entity: string, data: object) => command('entity.upsert', data, { entity })
-  await command('settings.update', { onboarding: 'skipped', requireShift: false })
-  await command('plugins.enable', { id: 'production' })
+  app = await androidApp()
+  const { order, upsert } = shop
+  await order('settings.update', { requireShift: false })
+  await order('plugins.enable', { id: 'production' })
   const printer = { type: 'tcp', host: '10.0.0.5', port: 9100 }
   await upsert('stations', { id: 'kitchen', name: 'Kitchen', printer, target: 'printer' })
   await upsert('items', { id: 'pisang', name: 'Pisang goreng', price: 20_000, trackStock: false })
@@ -39,7 +22,6 @@ beforeAll(async () => {
   const ext = { production: { stationIds: ['bar'] } }
   await upsert('items', { id: 'teler', name: 'Es teler', price: 25_000, trackStock: false, ext })
 })
-afterAll(() => shop.close())
 
 async function openApp(screen = {}): Promise<Device> {
   const device = await open(screen)

@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
 import { goTo, openShift, tapItem } from './till.ts'
 
-const open = useBrowser()
+const open = useBrowser(useShop())
 const MOVES = { reducedMotion: 'no-preference' } as const
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 

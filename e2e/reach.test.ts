@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core'
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { enrol, goTo, openShift, tapItem, unlock } from './till.ts'
+import { connect, enrol, goTo, openShift, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
 const shop = useShop()
+const open = useBrowser(shop)
 
 /** What a finger would hit in place of each control, once that is scrolled to. Only what lies on top can be tapped. */
 function covered(page: Page): Promise<string[]> {
@@ -105,8 +105,7 @@ test.each(SCREENS)('on $name nothing lies over a button, and no message moves on
 
 test.each(SCREENS)('on $name the network comes and goes without moving anything', async ({ name: _, ...device }) => {
   const { page, context } = await open(device)
-  await page.getByLabel('Workspace access key').fill(inject('ownerKey'))
-  await page.getByRole('button', { name: 'Connect this device' }).click()
+  await connect(page, shop)
   await page.locator('.topbar').waitFor()
   await goTo(page, 'Receipts & refunds')
   await stays(page, async () => {
@@ -122,8 +121,7 @@ test('on a tablet on its side long names, large letters, amounts in millions and
   for (const name of items) await shop.upsert('items', { id: name, name, price: 12_500_000, trackStock: false })
   const { page, context } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
   await shop.hire('Ana')
-  await page.goto(shop.url)
-  await enrol(page, shop.setupCode)
+  await enrol(page, shop)
   await unlock(page, 'Ana')
   await openShift(page, 0)
   for (const name of items) await tapItem(page, name)

@@ -1,28 +1,26 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { build } from 'vite'
-import { afterAll, beforeAll, test } from 'vitest'
-import { type ServedClient, serveClient } from '../dev/served-client.ts'
+import { afterAll, inject, test } from 'vitest'
 import { installed, useBrowser } from './browser.ts'
-import { createOffice } from './shop.ts'
-import { goTo } from './till.ts'
+import { useShop } from './shop.ts'
+import { connect, goTo } from './till.ts'
 
-const open = useBrowser()
-let client: ServedClient
-
-beforeAll(async () => {
-  client = await serveClient()
-  await createOffice(client).order('settings.update', { onboarding: 'skipped' })
-})
-afterAll(() => client.close())
+/** A client of its own, which the story replaces. */
+const outDir = mkdtempSync(join(tmpdir(), 'till-'))
+cpSync(inject('build'), outDir, { recursive: true })
+afterAll(() => rmSync(outDir, { recursive: true }))
+const shop = useShop({ client: outDir })
+const open = useBrowser(shop)
 
 test('a till that was left open opens every page after a new release came, also without a network', async () => {
   const { page, context } = await open()
-  await page.goto(client.url)
-  await page.getByLabel('Workspace access key').fill(client.ownerKey)
-  await page.getByRole('button', { name: 'Connect this device' }).click()
+  await connect(page, shop)
   await installed(page)
 
   // Written otherwise, every file has another name.
-  await build({ logLevel: 'error', build: { outDir: client.build, emptyOutDir: true, minify: false } })
+  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true, minify: false } })
   await page.evaluate(async () => {
     const replaced = new Promise((resolve) => navigator.serviceWorker.addEventListener('controllerchange', resolve))
     await (await navigator.serviceWorker.ready).update()

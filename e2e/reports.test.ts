@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
 const shop = useShop()
+const open = useBrowser(shop)
 const DAY = 86_400_000
 
 test('an owner on a phone sees yesterday and who gave discounts, tells a partner, and sends the month on', async () => {
@@ -14,7 +14,7 @@ test('an owner on a phone sees yesterday and who gave discounts, tells a partner
   const till = (await open()).page
   await till.clock.setFixedTime(Date.now() - DAY)
   await till.goto(shop.url)
-  await enrol(till, shop.setupCode)
+  await enrol(till, shop)
   await unlock(till, 'Dewi')
   await openShift(till, 0)
   await tapItem(till, 'Rendang')
@@ -27,9 +27,7 @@ test('an owner on a phone sees yesterday and who gave discounts, tells a partner
 
   const { page, context } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const tap = (name: string | RegExp) => page.getByRole('button', { name }).click()
-  await page.goto(`${shop.url}?mode=console`)
-  await page.getByLabel('Workspace access key').fill(shop.ownerKey)
-  await tap('Connect this device')
+  await connect(page, shop, 'console')
   await tap('Yesterday')
   await page.locator('.stat', { hasText: 'Net sales incl. tax' }).getByText('Rp 54.000').waitFor()
   // What a busy shop sells in a month has ten digits, and none may be cut off.

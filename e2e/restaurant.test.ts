@@ -1,22 +1,19 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { beforeAll, expect, test } from 'vitest'
 import { stationPicture } from '../shared/tickets/station-picture.ts'
 import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
-import { createOffice, PIN } from './shop.ts'
+import { PIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
-let shop: ServedShop
-let office: ReturnType<typeof createOffice>
+const shop = useShop()
+const open = useBrowser(shop)
 let app: string
 
 beforeAll(async () => {
-  ;[shop, app] = await Promise.all([serveShop(inject('build')), androidApp()])
-  office = createOffice(shop)
-  const { order, upsert, hire } = office
-  await order('settings.update', { onboarding: 'skipped', requireShift: false })
+  app = await androidApp()
+  const { order, upsert, hire } = shop
+  await order('settings.update', { requireShift: false })
   const printer = { type: 'tcp', host: '10.0.0.5', port: 9100 }
   await upsert('stations', { id: 'kitchen', name: 'Kitchen', printer, target: 'printer' })
   const bar = { production: { stationIds: ['bar'] } }
@@ -33,13 +30,12 @@ beforeAll(async () => {
   await hire('Ketut', { role: 'waiter' })
   await hire('Made', { role: 'manager' })
 })
-afterAll(() => shop.close())
 
 async function device(name: string, width: number, height: number, script = '') {
   const opened = await open({ viewport: { width, height }, hasTouch: true })
   await opened.context.addInitScript({ content: script })
   await opened.page.goto(shop.url)
-  await enrol(opened.page, office.setupCode)
+  await enrol(opened.page, shop)
   await unlock(opened.page, name)
   return opened
 }
@@ -49,7 +45,7 @@ const table = (page: Page, name: string) =>
 
 /** What the stations make for each open ticket, beside what its guests ordered. */
 async function dishes() {
-  const state = await office.state()
+  const state = await shop.state()
   const names = (rows: ReadonlyArray<{ itemId: string; quantity: number }>) =>
     rows
       .flatMap(({ itemId, quantity }) => Array(quantity).fill(itemId))
@@ -109,7 +105,7 @@ test('a waiter and the kitchen work through an evening together', async () => {
   await sheet.getByText('Slips not printed').waitFor()
   await confirm(phone, 'Retry')
   await expect.poll(() => atPrinter(phone, ({ stations }) => stations.papers.length)).toBe(1)
-  await phone.getByText('Printed: Kitchen').waitFor()
+  await phone.getByText('Printed: Kitchen', { exact: true }).waitFor()
   await atTable('Table 2', /^Open the ticket/)
   await tapItem(phone, 'Nasi goreng')
   await tapItem(phone, 'Iced tea')
@@ -176,8 +172,8 @@ test('a waiter and the kitchen work through an evening together', async () => {
 
   // How many of a dish stands in one line, also for a party.
   const lines = [{ id: 'party', itemId: 'rice', quantity: 24, modifierIds: [] }]
-  await office.order('ticket.save', { id: 'party', name: 'Party', storeId: 'main', lines })
-  await office.order('production.send', { ticketId: 'party' })
+  await shop.order('ticket.save', { id: 'party', name: 'Party', storeId: 'main', lines })
+  await shop.order('production.send', { ticketId: 'party' })
   const dish = kitchen.getByRole('article').filter({ hasText: 'Party' }).getByRole('listitem')
   expect((await dish.boundingBox())?.height).toBeLessThan(50)
 })

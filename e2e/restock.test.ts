@@ -1,21 +1,20 @@
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { ordersOf, upsert } from './shop.ts'
-import { confirm, goTo } from './till.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, goTo } from './till.ts'
 
-const open = useBrowser()
+const shop = useShop()
+const open = useBrowser(shop)
 
 test('an owner says how much to keep, orders what is missing, and labels what came', async () => {
-  await upsert('suppliers', { id: 'sari', name: 'UD Sari' })
-  await upsert('items', { id: 'sambal', name: 'Sambal matah', price: 45_000, cost: 20_000, supplierId: 'sari' })
+  await shop.upsert('suppliers', { id: 'sari', name: 'UD Sari' })
+  await shop.upsert('items', { id: 'sambal', name: 'Sambal matah', price: 45_000, cost: 20_000, supplierId: 'sari' })
   const { page } = await open()
   await page.addInitScript(() => {
     window.print = () => undefined
   })
   const tap = (name: string) => page.getByRole('button', { name }).click()
-  await page.goto(`${inject('client')}?mode=console`)
-  await page.getByLabel('Workspace access key').fill(inject('ownerKey'))
-  await tap('Connect this device')
+  await connect(page, shop, 'console')
 
   await goTo(page, 'Stock')
   await tap('Restock')
@@ -39,7 +38,7 @@ test('an owner says how much to keep, orders what is missing, and labels what ca
   await confirm(page, 'Save receipt')
   await page.getByText('Receipt saved').waitFor()
   await page.getByRole('button', { name: 'Synced' }).waitFor()
-  expect(await ordersOf('sari')).toMatchObject([
+  expect(await shop.ordersOf('sari')).toMatchObject([
     { status: 'received', lines: [{ itemId: 'sambal', quantity: 30, cost: 20_000 }] },
   ])
 

@@ -1,29 +1,17 @@
-import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { type ServedShop, serveShop } from '../dev/served-client.ts'
+import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { createOffice, PIN } from './shop.ts'
-import { confirm, enrol, goTo, openShift, receiptText, tapItem, unlock } from './till.ts'
+import { PIN, useShop } from './shop.ts'
+import { confirm, connect, enrol, goTo, openShift, receiptText, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
-let shop: ServedShop
+const shop = useShop()
+const open = useBrowser(shop)
 
-beforeAll(async () => {
-  shop = await serveShop(inject('build'))
-  await createOffice(shop).upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false })
-})
-afterAll(() => shop.close())
-
-async function signIn(page: Page, path: string): Promise<void> {
-  await page.goto(`${shop.url}${path}`)
-  await page.locator('#field-token').fill(shop.ownerKey)
-  await page.locator('#login-form [type="submit"]').click()
-}
+beforeAll(() => shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false }))
 
 test('an owner adds a cashier with a role of their own, changes service and receipt, and the next sale shows it', async () => {
   const { page } = await open()
   const tap = (name: string | RegExp) => page.getByRole('button', { name }).click()
-  await signIn(page, '')
+  await connect(page, shop)
   // Nobody could open a shift yet.
   await tap('Create a staff member')
   await page.getByLabel('Name').fill('Ayu')
@@ -49,7 +37,7 @@ test('an owner adds a cashier with a role of their own, changes service and rece
   await page.getByText('Saved', { exact: true }).waitFor()
 
   const phone = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, locale: 'id-ID' })
-  await signIn(phone.page, 'console')
+  await connect(phone.page, shop, 'console')
   await phone.page.getByRole('button', { name: 'Lainnya' }).tap()
   await phone.page.locator('[data-family="settings"]').tap()
   const choose = (name: RegExp) => phone.page.locator('.settings-nav').getByRole('button', { name }).tap()
@@ -70,11 +58,10 @@ test('an owner adds a cashier with a role of their own, changes service and rece
   await phone.page.getByRole('button', { name: 'Lanjut mengedit' }).tap()
   await phone.page.getByRole('button', { name: 'Simpan' }).tap()
   await phone.page.getByText('Pengaturan disimpan.').last().waitFor()
-  await expect.poll(async () => (await createOffice(shop).state()).settings.receiptFooter).toBe('Sampai besok!')
+  await expect.poll(async () => (await shop.state()).settings.receiptFooter).toBe('Sampai besok!')
 
   const till = await open()
-  await till.page.goto(shop.url)
-  await enrol(till.page, createOffice(shop).setupCode)
+  await enrol(till.page, shop)
   await unlock(till.page, 'Ayu')
   await openShift(till.page, 0)
   await tapItem(till.page, 'Kopi')

@@ -1,22 +1,23 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, inject, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { installed, kill, openBeside, useBrowser } from './browser.ts'
-import { hire, PIN, receiptNumbers, upsert } from './shop.ts'
-import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
+import { PIN, useShop } from './shop.ts'
+import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
+const shop = useShop()
+const open = useBrowser(shop)
 
 beforeAll(async () => {
-  await upsert('items', { id: 'coffee', name: 'Coffee', price: 25_000, trackStock: false })
-  await hire('Ana')
-  await hire('Budi')
-  await hire('Citra')
+  await shop.upsert('items', { id: 'coffee', name: 'Coffee', price: 25_000, trackStock: false })
+  await shop.hire('Ana')
+  await shop.hire('Budi')
+  await shop.hire('Citra')
 })
 
 /** A device of its own that becomes a till. */
 async function openTill() {
   const device = await open()
-  await enrol(device.page)
+  await enrol(device.page, shop)
   return device
 }
 
@@ -37,16 +38,15 @@ test('a sale made without the network arrives once, also when the page was kille
   await kill(page)
 
   const again = await context.newPage()
-  await again.goto(inject('client'))
+  await again.goto(shop.url)
   await unlock(again, 'Ana')
-  expect(await receiptNumbers()).not.toContain(number)
+  expect(await shop.receiptNumbers()).not.toContain(number)
   await context.setOffline(false)
   await again.getByRole('button', { name: 'Synced' }).waitFor()
-  expect((await receiptNumbers()).filter((held) => held === number)).toHaveLength(1)
+  expect((await shop.receiptNumbers()).filter((held) => held === number)).toHaveLength(1)
 
   const office = await open()
-  await office.page.getByLabel('Workspace access key').fill(inject('ownerKey'))
-  await office.page.getByRole('button', { name: 'Connect this device' }).click()
+  await connect(office.page, shop)
   await goTo(office.page, 'Receipts & refunds')
   await office.page.getByRole('row', { name: `#${number}` }).waitFor()
 })
@@ -70,7 +70,7 @@ test('two windows of one till sell at the same time: nothing is lost, and no num
   expect(new Set(sold).size).toBe(10)
   const prefix = sold[0]?.split('-')[0] ?? ''
   await expect
-    .poll(async () => (await receiptNumbers()).filter((held) => held.startsWith(`${prefix}-`)).sort())
+    .poll(async () => (await shop.receiptNumbers()).filter((held) => held.startsWith(`${prefix}-`)).sort())
     .toEqual(sold.sort())
 })
 
@@ -82,11 +82,11 @@ test('a refused sale waits with its reason, until its cashier signs it again', a
   await page.getByRole('button', { name: 'Synced' }).waitFor()
   await context.setOffline(true)
   const number = await payCash(page)
-  await hire('Citra', { active: false })
+  await shop.hire('Citra', { active: false })
   await context.setOffline(false)
   await page.getByText('Your rights changed').waitFor()
-  expect(await receiptNumbers()).not.toContain(number)
-  await hire('Citra')
+  expect(await shop.receiptNumbers()).not.toContain(number)
+  await shop.hire('Citra')
   await page.reload()
   await unlock(page, 'Citra')
   await page.getByRole('button', { name: 'Check sync' }).click()
@@ -96,5 +96,5 @@ test('a refused sale waits with its reason, until its cashier signs it again', a
   await page.getByRole('textbox', { name: 'PIN' }).fill(PIN)
   await confirm(page, 'Re-enter PIN')
   await page.getByRole('button', { name: 'Synced' }).waitFor()
-  expect(await receiptNumbers()).toContain(number)
+  expect(await shop.receiptNumbers()).toContain(number)
 })

@@ -4,12 +4,10 @@ import type { PlainObject } from '../shared/core/validate.ts'
 import type { State } from '../shared/state/model.ts'
 import { hashPin } from '../web/device/pin-crypto.ts'
 
-/** What the owner does at the shop's server, where no page of the client does it yet. */
-
 export const PIN = '4711'
 
-/** What the owner of a shop does in the office. */
-export function createOffice({ url, ownerKey }: Pick<ServedShop, 'url' | 'ownerKey'>) {
+/** What the owner does at the shop's server, where no story needs to see it. */
+function createOffice({ url, ownerKey }: ServedShop) {
   async function ask(method: 'GET' | 'POST', path: string, body?: object): Promise<PlainObject> {
     const response = await fetch(new URL(path, url), {
       method,
@@ -24,7 +22,8 @@ export function createOffice({ url, ownerKey }: Pick<ServedShop, 'url' | 'ownerK
   async function order(type: string, data: object, more = {}): Promise<void> {
     const [id, at] = [crypto.randomUUID(), new Date().toISOString()]
     const command = { id, type, data, actor: 'owner', deviceId: 'office', at, ...more }
-    await ask('POST', 'api/commands', { commands: [command], deviceId: 'office' })
+    const { accepted, rejected } = await ask('POST', 'api/commands', { commands: [command], deviceId: 'office' })
+    if (!(accepted as string[]).includes(id)) throw new Error(`${type}: ${JSON.stringify(rejected)}`)
   }
 
   const upsert = (entity: string, data: object): Promise<void> => order('entity.upsert', data, { entity })
@@ -43,36 +42,41 @@ export function createOffice({ url, ownerKey }: Pick<ServedShop, 'url' | 'ownerK
   /** The shop as its server holds it. */
   const state = async (): Promise<State> => (await ask('GET', 'api/bootstrap')).state as State
 
-  return { order, upsert, hire, setupCode, state }
+  /** Numbers of the receipts that the server holds, with one entry for each time it holds them. */
+  async function receiptNumbers(): Promise<string[]> {
+    const { sales } = await state()
+    return sales.flatMap((sale) => (sale.type === 'SALE' && sale.number ? [sale.number] : []))
+  }
+
+  /** What the shop asked of a supplier. */
+  async function ordersOf(supplierId: string) {
+    const { documents } = await state()
+    return documents.filter((row) => row.type === 'purchase_order' && row.supplierId === supplierId)
+  }
+
+  return { order, upsert, hire, setupCode, state, receiptNumbers, ordersOf }
+}
+
+export type Shop = ServedShop & ReturnType<typeof createOffice>
+
+interface ShopOptions {
+  /** The folder of its built client. */
+  client?: string
+  /** Its owner has taken the first steps already. */
+  settled?: boolean
 }
 
 /**
- * A shop for the stories of one file. Whoever sells as the owner or a manager needs it: in a shared shop they work in
- * whatever shift somebody else has open.
+ * A shop for the stories of one file. Files run at the same time: in a shared shop each would see what the others sell
+ * and receive.
  */
-export function useShop(): ServedShop & ReturnType<typeof createOffice> {
-  const shop = {} as ServedShop & ReturnType<typeof createOffice>
+export function useShop({ client = inject('build'), settled = true }: ShopOptions = {}): Shop {
+  const shop = {} as Shop
   beforeAll(async () => {
-    const served = await serveShop(inject('build'))
+    const served = await serveShop(client)
     Object.assign(shop, served, createOffice(served))
-    await shop.order('settings.update', { onboarding: 'skipped' })
+    if (settled) await shop.order('settings.update', { onboarding: 'skipped' })
   })
   afterAll(() => shop.close())
   return shop
-}
-
-/** The shop that most stories share. */
-const office = createOffice({ url: inject('client'), ownerKey: inject('ownerKey') })
-export const { upsert, hire, setupCode } = office
-
-/** Numbers of the receipts that the server holds, with one entry for each time it holds them. */
-export async function receiptNumbers(): Promise<string[]> {
-  const { sales } = await office.state()
-  return sales.flatMap((sale) => (sale.type === 'SALE' && sale.number ? [sale.number] : []))
-}
-
-/** What the shop asked of a supplier, as the server holds it. */
-export async function ordersOf(supplierId: string) {
-  const { documents } = await office.state()
-  return documents.filter((row) => row.type === 'purchase_order' && row.supplierId === supplierId)
 }

@@ -1,20 +1,19 @@
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { ordersOf, upsert } from './shop.ts'
-import { confirm, goTo } from './till.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, goTo } from './till.ts'
 
-const open = useBrowser()
+const shop = useShop()
+const open = useBrowser(shop)
 
 test('who runs the shop sees what runs low, orders it, and receives half of it with its freight', async () => {
-  await upsert('suppliers', { id: 'tirta', name: 'CV Tirta' })
+  await shop.upsert('suppliers', { id: 'tirta', name: 'CV Tirta' })
   const stock = { stockByStore: { main: 2 }, lowStockThreshold: 6, supplierId: 'tirta' }
-  await upsert('items', { id: 'arak', name: 'Arak Karangasem', price: 90_000, cost: 50_000, ...stock })
+  await shop.upsert('items', { id: 'arak', name: 'Arak Karangasem', price: 90_000, cost: 50_000, ...stock })
   const { page } = await open()
   const tap = (name: string) => page.getByRole('button', { name }).click()
   const line = page.getByRole('row', { name: 'Arak Karangasem' }).first()
-  await page.goto(`${inject('client')}?mode=console`)
-  await page.getByLabel('Workspace access key').fill(inject('ownerKey'))
-  await tap('Connect this device')
+  await connect(page, shop, 'console')
 
   await goTo(page, 'Stock')
   await page.getByText('Low stock', { exact: true }).first().click()
@@ -45,7 +44,7 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await line.getByText('Rp 53.000').waitFor()
   expect((await line.innerText()).split(/\s+/)).toContain('12')
   await page.getByRole('button', { name: 'Synced' }).waitFor()
-  expect(await ordersOf('tirta')).toMatchObject([{ status: 'partial', progress: { 'arak:': { received: 10 } } }])
+  expect(await shop.ordersOf('tirta')).toMatchObject([{ status: 'partial', progress: { 'arak:': { received: 10 } } }])
 
   await tap('Movements')
   await page.getByRole('row', { name: 'Arak Karangasem' }).getByText('Rp 530.000').waitFor()

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
-import { PIN, setupCode } from './shop.ts'
+import type { ServedShop } from '../dev/served-client.ts'
+import { PIN, type Shop } from './shop.ts'
 
 /** What people do at the till, step by step, by what they see on it. */
 
@@ -9,10 +10,17 @@ const sheet = (page: Page) => page.getByRole('dialog')
 /** The large button that a sheet is there for. */
 export const confirm = (page: Page, name: string | RegExp) => sheet(page).getByRole('button', { name }).click()
 
+/** With the shop's key, as its owner has it; `console` is the office. */
+export async function connect(page: Page, { url, ownerKey }: ServedShop, path: '' | 'console' = ''): Promise<void> {
+  await page.goto(`${url}${path}`)
+  await page.locator('#field-token').fill(ownerKey)
+  await page.locator('#login-form [type="submit"]').click()
+}
+
 /** The device becomes a till with a code from the office. */
-export async function enrol(page: Page, code = setupCode): Promise<void> {
+export async function enrol(page: Page, shop: Shop): Promise<void> {
   await button(page, 'Enter the setup code').click()
-  await page.getByLabel('Setup code').fill(await code())
+  await page.getByLabel('Setup code').fill(await shop.setupCode())
   await confirm(page, 'Set up the till')
 }
 

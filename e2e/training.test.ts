@@ -3,8 +3,8 @@ import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
-const open = useBrowser()
 const shop = useShop()
+const open = useBrowser(shop)
 
 test('a new employee practises on a real till, and nothing of it counts', async () => {
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false })
@@ -13,8 +13,7 @@ test('a new employee practises on a real till, and nothing of it counts', async 
 
   const { page } = await open()
   const tap = (name: string) => page.getByRole('button', { name }).click()
-  await page.goto(shop.url)
-  await enrol(page, shop.setupCode)
+  await enrol(page, shop)
   await unlock(page, 'Maya')
   await openShift(page, 0)
   await tapItem(page, 'Kopi')

@@ -1,7 +1,7 @@
 import type { BrowserContext, CDPSession, Page, Request } from 'playwright-core'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { launchChromium } from '../chromium.ts'
-import { type ServedClient, serveClient } from '../served-client.ts'
+import { type ServedShop, serveClient } from '../served-client.ts'
 import { figure, median } from './figures.ts'
 
 /** How long the cashier waits on a slow tablet that holds the receipts of a week. */
@@ -54,7 +54,7 @@ function openTicket(index: number): ClientCommand {
   return { id: `ticket${index}`, type: 'ticket.save', ...OFFICE, at: new Date().toISOString(), data }
 }
 
-async function fillShop({ url, ownerKey }: ServedClient): Promise<void> {
+async function fillShop({ url, ownerKey }: ServedShop): Promise<void> {
   const sent = { ...OFFICE, at: new Date(Date.now() - WEEK).toISOString() }
   const commands: ClientCommand[] = [
     { ...sent, id: 'settings', type: 'settings.update', data: { requireShift: false } },
