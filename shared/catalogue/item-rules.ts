@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import type { StockDocument } from '../stock/document-rows.ts'
 import { isFinal } from '../stock/documents.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
-import { isOrdered } from './ordered-items.ts'
+import { isOnTicket } from './as-ordered.ts'
 
 /** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */
 function storedStock({ stockByStore, stock }: Item): StockMap {
@@ -51,7 +51,7 @@ function isAwaited({ documents }: State, itemId: string, variantId: string): boo
 /** Receipts are read only when a variant goes away: an edit must not slow down with the history. */
 function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
   const removed = existing?.variants?.filter((variant) => !findById(item.variants, variant.id)) ?? []
-  if (removed.some((variant) => isOrdered(context.state, id, variant.id))) {
+  if (removed.some((variant) => isOnTicket(context.state, id, variant.id))) {
     fail('DELETE_BLOCKED', 'open tickets contain this variant')
   }
   if (removed.some((variant) => isAwaited(context.state, id, variant.id))) {

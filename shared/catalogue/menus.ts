@@ -15,6 +15,7 @@ import type { Item, Variant } from '../schemas/items.ts'
 import { MAX_CHOICES, type MenuStep, type SetMenu } from '../schemas/menus.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
+import { isAsOrdered } from './as-ordered.ts'
 import { brokenRule, resolveModifiers } from './modifiers.ts'
 import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
 
@@ -57,8 +58,6 @@ interface ResolveOptions {
   /** How many menus the line holds. */
   quantity: number
   storeId?: string
-  /** Guests ordered the line before: they keep what they picked, also once the menu offers something else. */
-  ordered?: boolean
   /** What a pick weighs when the menu's amount is spread by price. */
   pickPrice?: PickPrice
 }
@@ -80,8 +79,10 @@ function pickedChoice(
   menu: Item & { menu: SetMenu },
   pick: MenuPick,
   path: string,
-  { storeId = 'main', ordered = false }: ResolveOptions,
+  { storeId = 'main' }: ResolveOptions,
 ) {
+  // Who ordered before keeps what they picked, also once the menu offers something else.
+  const ordered = isAsOrdered(state)
   const step = findById(menu.menu.steps, pick.stepId)
   if (!step && !ordered) return fail('UNKNOWN_MENU_STEP', `${path}.stepId is not a step of "${menu.name}"`)
   const variantId = pick.variantId ?? null
@@ -114,7 +115,7 @@ function resolvePick(
   path: string,
   terms: ResolveOptions,
 ): ResolvedPick {
-  const { quantity, ordered = false, pickPrice = cataloguePrice } = terms
+  const { quantity, pickPrice = cataloguePrice } = terms
   allowKeys(pick, ['stepId', 'itemId', 'variantId', 'modifierIds', 'quantity'], path)
   const { stepName, supplement, item, variant } = pickedChoice(state, menu, pick, path, terms)
   const count = pick.quantity == null ? 1 : assertInteger(pick.quantity, `${path}.quantity`, { min: 1, max: 10 })
@@ -122,7 +123,7 @@ function resolvePick(
     (id, index) => assertId(id, `${path}.modifierIds[${index}]`),
   )
   assertUnique(modifierIds, `${path}.modifierIds`, 'modifier')
-  const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`, { ordered })
+  const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`)
   const optionPrice = sum(options, (option) => option.price)
   const worth = pickPrice(item, variant) + supplement + optionPrice
   const self: Component = { itemId: item.id, quantity: 1, ...(variant && { variantId: variant.id }) }
@@ -161,7 +162,7 @@ export function resolveMenuLine(
 ): ResolvedMenu | null {
   const path = `${options.path}.choices`
   if (!isMenu(item)) {
-    if (line.choices != null && !options.ordered) {
+    if (line.choices != null && !isAsOrdered(state)) {
       fail('CHOICES_ON_NON_MENU', `${path}: "${item.name}" is not a set menu`)
     }
     return null

@@ -8,6 +8,7 @@ import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup, ModifierOption } from '../schemas/modifiers.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
+import { isAsOrdered } from './as-ordered.ts'
 
 /** A choice group as an item offers it; an item's own add-ons form a private one. */
 export interface OfferedGroup extends ModifierGroup {
@@ -68,7 +69,7 @@ export function resolveModifiers(
   item: Item,
   ids: readonly string[],
   path: string,
-  { unknown = 'UNKNOWN_MODIFIER', ordered = false }: ResolveOptions = {},
+  { unknown = 'UNKNOWN_MODIFIER', ordered = isAsOrdered(state) }: ResolveOptions = {},
 ): ResolvedModifier[] {
   if (!ids.length) return []
   const groups = itemModifierGroups(state, item)
@@ -121,9 +122,15 @@ export function brokenRule(state: State, item: Item, ids: readonly string[]): Gr
 }
 
 /** Refuses an incomplete order where it would cost something: at payment, and on its way to the kitchen. */
-export function assertModifierRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
+export function assertModifierRules(
+  state: State,
+  lines: readonly BasketLine[],
+  path = 'data.lines',
+  isJudged: (line: BasketLine) => boolean = () => true,
+): void {
+  if (isAsOrdered(state)) return
   for (const [index, line] of lines.entries()) {
-    const item = findById(state.items, line.itemId)
+    const item = isJudged(line) && findById(state.items, line.itemId)
     const problem = item && brokenRule(state, item, line.modifierIds ?? [])
     if (!item || !problem) continue
     const { group, count, missing } = problem

@@ -162,10 +162,12 @@ export function negotiatePrice(
   listPrice: number,
   value: unknown,
   path: string,
+  isAgreed = false,
 ): { listPrice: number; price: number; floor: number } {
   const price = assertMoney(value, `${path}.negotiatedPrice`)
-  if (!item.negotiable) return fail('PRICE_NOT_NEGOTIABLE', `${path}: "${item.name}" has no negotiable price`)
-  const floor = Math.min(listPrice, negotiationFloor(listPrice, item.negotiable.maxPercent))
+  const floor = Math.min(listPrice, negotiationFloor(listPrice, item.negotiable?.maxPercent ?? 0))
+  if (isAgreed) return { listPrice: Math.max(listPrice, price), price, floor: Math.min(floor, price) }
+  if (!item.negotiable) fail('PRICE_NOT_NEGOTIABLE', `${path}: "${item.name}" has no negotiable price`)
   if (price > listPrice) fail('PRICE_ABOVE_LIST', `${path}: ${price} is above the price ${listPrice}`)
   if (price < floor) fail('PRICE_BELOW_FLOOR', `${path}: ${price} is below the floor ${floor} of "${item.name}"`)
   return { listPrice, price, floor }

@@ -1,6 +1,6 @@
+import { asOrdered, isAsOrdered } from '../catalogue/as-ordered.ts'
 import { allocateParts } from '../catalogue/menus.ts'
 import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
-import { asOrdered, switchedOn } from '../catalogue/ordered-items.ts'
 import { itemQuantities } from '../catalogue/price-lists.ts'
 import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'
@@ -76,8 +76,6 @@ export interface BasketOptions {
   frozen?: ReadonlyArray<EngagementLine | null> | null
   /** Accept value lines and punch cards. */
   value?: boolean
-  /** Every line stands on an open ticket already, perhaps on another one. */
-  held?: boolean
 }
 
 interface BasketLines {
@@ -114,7 +112,6 @@ function assertSellable(item: Item, line: BasketLine, { storeId, path, value, fr
 interface LineOptions {
   path: string
   value: boolean
-  held: boolean
   engagementId: string | null
   /** The line of an order that a line of the payload picks up. */
   ordered: (index: number) => EngagementLine | null
@@ -135,13 +132,8 @@ function heldDishes(ticket: Ticket | null): (line: BasketLine) => boolean {
 }
 
 function termsAsOrdered(context: PricingContext): PricingContext {
-  const { state, items } = context
-  const get = (id: string) => {
-    const item = items.get(id)
-    return item && asOrdered(item)
-  }
-  const asBegun = { ...state, items: state.items.map(asOrdered), discounts: state.discounts.map(switchedOn) }
-  return { ...context, ordered: true, items: { get }, state: asBegun }
+  const state = asOrdered(context.state)
+  return state === context.state ? context : { ...context, state, items: itemsById(state) }
 }
 
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
@@ -151,14 +143,13 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
   const isHeld = heldDishes(context.ticket)
-  let ordering: PricingContext | null = null
+  let begun: PricingContext | undefined
+  const asBegun = () => (begun ??= termsAsOrdered(context))
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
     const itemId = assertId(line.itemId, `${at}.itemId`)
-    const held = options.held || isHeld(line)
-    if (held) ordering ??= termsAsOrdered(context)
-    const terms = (held && ordering) || context
+    const terms = isHeld(line) ? asBegun() : context
     const item = terms.items.get(itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
     const frozen = ordered(index)
     if (line.engagementLineId != null && engagementId === null) {
@@ -243,6 +234,8 @@ function lineTotals(lines: SaleLine[], discount: DiscountDetail | null) {
   }
 }
 
+const itemsById = ({ items }: State) => new Map(items.map((item) => [item.id, item]))
+
 /** What the lines of one basket are all priced by. */
 function pricingContext(
   state: State,
@@ -255,7 +248,7 @@ function pricingContext(
   const { store, customer, orderType, ownList, lists } = terms
   return {
     state,
-    items: new Map(state.items.map((item) => [item.id, item])),
+    items: itemsById(state),
     storeId: store.id,
     at,
     valueAt,
@@ -267,13 +260,12 @@ function pricingContext(
     quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
     redeemedLots: new Map(),
     ticket,
-    ordered: false,
   }
 }
 
 /** Prices a basket: every line, the order's charges, the totals and the points. It reads the state and never writes. */
 export function computeBasket(state: State, payload: unknown, options: BasketOptions = {}): PricedBasket {
-  const { path = 'data', allowedKeys = SALE_KEYS, value = false, held = false } = options
+  const { path = 'data', allowedKeys = SALE_KEYS, value = false } = options
   const data = allowKeys(payload, allowedKeys, path) as unknown as SalePayload
   const pickup = data.engagementId == null ? null : pickupLines(state, data, path)
   const pricedAt = data.pricedAt == null ? null : assertISODate(data.pricedAt, `${path}.pricedAt`)
@@ -281,7 +273,8 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
 
   // A ticket is priced under its own id, the sale that pays it names it.
   const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
-  const kept: Kept = (key, id) => held || (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
+  const kept: Kept = (key, id) =>
+    isAsOrdered(state) || (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
   const store = saleStore(state, data, path, kept)
   const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
   const note = data.note == null ? '' : assertString(data.note, `${path}.note`, { max: 1000 })
@@ -294,15 +287,13 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const { goods, values } = priceLines(context, entries, {
     path,
     value,
-    held,
     engagementId: pickup?.engagement.id ?? null,
     ordered: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })
 
   // One that was switched off since is given to nobody else.
   const preset = presetOf(data.discount)
-  const isGiven = preset !== undefined && (held || preset === presetOf(ticket?.discount))
-  const given = isGiven ? { ...state, discounts: state.discounts.map(switchedOn) } : state
+  const given = preset !== undefined && preset === presetOf(ticket?.discount) ? asOrdered(state) : state
   const discount = applyTicketDiscount(given, data.discount, goods, `${path}.discount`)
   const lines = goods.map(({ line }) => line)
   const orderTaxes = goods.map(({ line, taxes, path: at }) => {

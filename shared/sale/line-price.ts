@@ -1,3 +1,4 @@
+import { isAsOrdered } from '../catalogue/as-ordered.ts'
 import { listUnitPrice, negotiatePrice, resolveLinePrice } from '../catalogue/price-lists.ts'
 import { fail } from '../core/errors.ts'
 import { assertMoney } from '../core/validate.ts'
@@ -35,8 +36,6 @@ export interface PricingContext {
   redeemedLots: Map<string, number>
   /** The open ticket that is priced or paid. */
   ticket: Ticket | null
-  /** The line was ordered before: it is sold as it was then. */
-  ordered: boolean
 }
 
 export interface LinePrice {
@@ -57,10 +56,20 @@ interface QuotedLine {
   path: string
 }
 
+/** A price that guests were promised on their ticket stands, whatever the item costs since. */
+function isAgreed(state: State, line: BasketLine): boolean {
+  const isIt = ({ itemId, price, negotiatedPrice }: BasketLine) =>
+    itemId === line.itemId && price === line.price && negotiatedPrice === line.negotiatedPrice
+  return isAsOrdered(state) && state.tickets.some(({ lines }) => lines.some(isIt))
+}
+
 function listPrice(context: PricingContext, { item, variant, unit, line, quantity, path }: QuotedLine): LinePrice {
-  const { orderType, ownList, lists, quantities, ticket, ordered } = context
+  const { state, orderType, ownList, lists, quantities, ticket } = context
+  const ordered = isAsOrdered(state)
   if (line.price != null) {
-    if (!item.variablePrice) fail('PRICE_LOCKED', `${path}.price: "${item.name}" is not a variable-priced item`)
+    if (!item.variablePrice && !isAgreed(state, line)) {
+      fail('PRICE_LOCKED', `${path}.price: "${item.name}" is not a variable-priced item`)
+    }
     return { base: assertMoney(line.price, `${path}.price`), chosen: true }
   }
   const counted = { quantity, itemQuantity: quantities.get(item.id) ?? quantity }
@@ -85,6 +94,6 @@ export function linePrice(context: PricingContext, quoted: QuotedLine): LinePric
   if (line.price != null) {
     fail('INVALID_LINE', `${path}: a line has a free price or a negotiated price, not both`)
   }
-  const negotiated = negotiatePrice(item, price.base, line.negotiatedPrice, path)
+  const negotiated = negotiatePrice(item, price.base, line.negotiatedPrice, path, isAgreed(context.state, line))
   return { ...price, base: negotiated.price, negotiated, chosen: true }
 }

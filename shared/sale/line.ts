@@ -1,3 +1,4 @@
+import { isAsOrdered } from '../catalogue/as-ordered.ts'
 import { resolveMenuLine } from '../catalogue/menus.ts'
 import { type ResolvedModifier, resolveModifiers } from '../catalogue/modifiers.ts'
 import { promotionReduction, promotionTargets, unitPromotions } from '../catalogue/promotions.ts'
@@ -97,8 +98,7 @@ function lineOptions(context: PricingContext, item: Item, line: BasketLine, path
   const ids = assertArray(line.modifierIds, at, { max: MAX_OPTIONS }).map((id, index) =>
     assertId(id, `${at}[${index}]`),
   )
-  const { state, ordered } = context
-  return ids.length ? resolveModifiers(state, item, assertUnique(ids, at, 'modifier'), at, { ordered }) : []
+  return ids.length ? resolveModifiers(context.state, item, assertUnique(ids, at, 'modifier'), at) : []
 }
 
 function frozenOption({ id, name, price, groupId, groupName }: ResolvedModifier): FrozenModifier {
@@ -165,18 +165,18 @@ export function priceLine(
   sent: BasketLine,
   { id, path }: { id: number; path: string },
 ): PricedLine {
-  const { state, storeId, at, ordered } = context
+  const { state, storeId, at } = context
   const line = resolveLine(context, item, sent, path)
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
   const note = line.note == null ? '' : assertString(line.note, `${path}.note`, { max: 300 })
   const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
-  const variant = lineVariant(item, line, path, ordered)
+  const variant = lineVariant(item, line, path, isAsOrdered(state))
   const unit = lineUnit(item, line, path)
   const units = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity
 
   const price = linePrice(context, { item, variant, unit, line, quantity, path })
   const options = lineOptions(context, item, line, path)
-  const menu = resolveMenuLine(state, item, line, { path, quantity, storeId, ordered })
+  const menu = resolveMenuLine(state, item, line, { path, quantity, storeId })
   const listed = price.base + sum(options, (option) => option.price) + (menu?.extra ?? 0)
   const adjusted = runHooks('pricing.lineAdjust', state, listed, { storeId, item, variant, line, quantity, path, at })
   const unitPrice = assertMoney(adjusted, `${path}.unitPrice`)

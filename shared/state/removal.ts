@@ -1,6 +1,6 @@
 import { isSeededRole } from '../access/roles.ts'
 import type { Shift } from '../cash/rows.ts'
-import { isOrdered } from '../catalogue/ordered-items.ts'
+import { isOnTicket } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
@@ -94,7 +94,7 @@ const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) =>
       'a modifier option still uses this ingredient',
     ],
     [() => wasIngredient(state, id), 'historical recipe receipts reference this ingredient (deactivate it instead)'],
-    [() => isOrdered(state, id), 'open tickets contain this item'],
+    [() => isOnTicket(state, id), 'open tickets contain this item'],
     [
       () => open.openDocuments.some((row) => documentLines(row).some((line) => line.itemId === id)),
       'pending documents contain this item',

@@ -1,4 +1,4 @@
-import { assertModifierRules } from '../catalogue/modifiers.ts'
+import { shopAt } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById } from '../core/validate.ts'
 import { activeStationIds } from '../schemas/stations.ts'
@@ -6,9 +6,16 @@ import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
-import { freezeTicketLines, latestSlip, newSlip, slipDelta, ticketDiningOption } from './slips.ts'
+import {
+  assertChosen,
+  assertPrepared,
+  freezeTicketLines,
+  latestSlip,
+  newSlip,
+  slipDelta,
+  ticketDiningOption,
+} from './slips.ts'
 import { settleArrivals, stationPicture } from './station-picture.ts'
-import { isOlderThanCatalogue } from './ticket-record.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   new: ['preparing', 'ready', 'cancelled'],
@@ -27,18 +34,18 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   const storeId = ticket.storeId || 'main'
   const store = findById(state.stores, storeId)
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
-  const isLate = isOlderThanCatalogue(state, command.at)
-  if (!isLate) assertModifierRules(state, ticket.lines, 'ticket.lines')
   const previous = latestSlip(state, ticket.id, stationId)
   const { lines: had } = stationPicture(state, ticket.id, stationId)
-  // The cook says what has run out meanwhile; the rest of an order that comes late is made.
-  const lines = freezeTicketLines(state, ticket.lines, { sent: isLate ? null : had })
+  const lines = freezeTicketLines(state, ticket.lines)
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = ticket.name ?? ''
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
   const diningOption = ticketDiningOption(ticket)
 
   const delta = slipDelta(had, snapshot)
+  const shop = shopAt(state, command.at)
+  assertPrepared(shop, delta)
+  assertChosen(shop, ticket.lines, delta)
   const sameHead =
     previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
   if (previous && !delta.length && sameHead) {

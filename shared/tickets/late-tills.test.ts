@@ -121,6 +121,43 @@ test('what was ordered stays payable once its item is switched off, and no more 
   expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
+/** Coffee with a choice that has to be made. */
+const askForMilk = [
+  command(
+    'entity.upsert',
+    { id: 'milk', name: 'Milk', min: 1, max: 1, options: [{ id: 'oat', name: 'Oat', price: 0 }] },
+    { entity: 'modifierGroups' },
+  ),
+  command('entity.upsert', { id: 'coffee', modifierGroupIds: ['milk'] }, { entity: 'items' }),
+]
+
+test.each(['kitchen.send', 'production.send'])(
+  'a dish that was made keeps no next one from its station, though a choice has to be made for it since (%s)',
+  (type) => {
+    const tell = () => command(type, { ticketId: 't' })
+    const start = run(cafe(), command('plugins.enable', { id: 'production' }))
+    const state = run(start, open(line('coffee')), tell(), ...askForMilk, add(line('cake')), tell())
+    expect(dishes(state.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['cake', 1]])
+    expect(refusal(() => run(state, add(line('coffee')), tell()))).toContain('MODIFIER_REQUIRED')
+  },
+)
+
+test.each([
+  ['price', { variablePrice: true }, { variablePrice: false }],
+  ['negotiatedPrice', { negotiable: { maxPercent: 20 } }, { price: 60_000 }],
+  ['negotiatedPrice', { negotiable: { maxPercent: 20 } }, { price: 20_000 }],
+  ['negotiatedPrice', { negotiable: { maxPercent: 20 } }, { negotiable: null }],
+])(
+  'a %s that guests were promised stands, whatever the item costs since, and is given to nobody else',
+  (key, terms, since) => {
+    const change = (more: object) => command('entity.upsert', { id: 'cake', ...more }, { entity: 'items' })
+    const promised = { ...line('cake'), [key]: 27_000 }
+    const state = run(cafe(), change(terms), open(promised), change(since), add(line('coffee')))
+    expect(run(state, pay(state, 47_000)).sales[0]?.total).toBe(47_000)
+    expect(refusal(() => run(state, add(promised)))).toContain('PRICE_')
+  },
+)
+
 test('an order taken offline arrives whole, though a dish of it was switched off meanwhile', () => {
   const before = { at: '2026-03-02T03:00:00.000Z' }
   const off = command('entity.upsert', { id: 'cake', active: false }, { entity: 'items' })
@@ -131,11 +168,11 @@ test('an order taken offline arrives whole, though a dish of it was switched off
   expect(refusal(() => run(state, command('ticket.lines.add', dinner)))).toContain('ITEM_INACTIVE')
 
   // The cook sees it all, too, also where a choice has to be made since.
-  const milk = { id: 'milk', name: 'Milk', min: 1, max: 1, options: [{ id: 'oat', name: 'Oat', price: 0 }] }
+  const sizes = [{ id: 'small', name: 'Small', price: 35_000 }]
   const asking = run(
     state,
-    command('entity.upsert', milk, { entity: 'modifierGroups' }),
-    command('entity.upsert', { id: 'coffee', modifierGroupIds: ['milk'] }, { entity: 'items' }),
+    ...askForMilk,
+    command('entity.upsert', { id: 'cake', variants: sizes }, { entity: 'items' }),
   )
   const cooked = (shown: State, type: string) =>
     dishes(run(shown, command(type, { ticketId: 't' }, before)).kitchenOrders.flatMap((slip) => slip.lines))

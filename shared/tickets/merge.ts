@@ -1,3 +1,4 @@
+import { asOrdered } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'
@@ -44,7 +45,7 @@ export function mergeTickets(state: State, command: Command): void {
     ticket.lines.map((line, index) => ({ line, author: lineAuthor(ticket, ticketLineKey(line, index)) ?? null })),
   )
   const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
-  ticketTotal(state, { ...pricedTicket(target), lines }, command.at, true)
+  ticketTotal(asOrdered(state), { ...pricedTicket(target), lines }, command.at)
 
   const whole = editRow(state.tickets, target)
   if (tickets.some((ticket) => ticket.lineAuthors)) {

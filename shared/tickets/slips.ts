@@ -1,5 +1,6 @@
+import { isAsOrdered } from '../catalogue/as-ordered.ts'
 import { expandMenuLines } from '../catalogue/menus.ts'
-import { resolveModifiers } from '../catalogue/modifiers.ts'
+import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { assertArray, assertId, assertQuantity, assertString, findById, roundQuantity } from '../core/validate.ts'
@@ -33,8 +34,7 @@ function variantOf(item: Item, line: BasketLine) {
   return variant ?? fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
 }
 
-/** What a station is asked to prepare has to be on sale; what it prepared before was. */
-export function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
+function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
   const item = findById(state.items, itemId)
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const variants = item?.variants ?? []
@@ -45,6 +45,22 @@ export function assertOnSale(state: State, { itemId, variantId, modifierIds }: S
   }
   const unknown = 'KITCHEN_MODIFIER_UNAVAILABLE'
   if (item) resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { unknown })
+}
+
+/**
+ * What a station is asked to prepare has to be on sale; what it prepared before was. Of an order that comes late, the cook
+ * says what has run out meanwhile, and makes the rest.
+ */
+export function assertPrepared(state: State, asked: readonly SlipLine[]): void {
+  if (isAsOrdered(state)) return
+  for (const line of asked) if (line.quantity > 0) assertOnSale(state, line)
+}
+
+/** Nor does a dish that was sent before keep the next ones from the stations, once a choice has to be made for it. */
+export function assertChosen(state: State, lines: readonly BasketLine[], asked: readonly SlipLine[]): void {
+  const due = new Set(asked.flatMap(({ key, quantity }) => (quantity > 0 ? dishOfKey(key) : [])))
+  const isDue = (line: BasketLine) => [...dishCounts(state, [line]).keys()].some((key) => due.has(key))
+  assertModifierRules(state, lines, 'ticket.lines', isDue)
 }
 
 function freezeLine(state: State, line: BasketLine): SlipLine {
@@ -70,18 +86,8 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   }
 }
 
-interface FreezeOptions {
-  min?: number
-  /** What the station has been sent already; null where the caller judges itself what it asks. */
-  sent?: readonly SlipLine[] | null
-}
-
 /** The lines of a ticket as a preparation station holds them: set menus by component, equal lines as one. */
-export function freezeTicketLines(
-  state: State,
-  lines: unknown,
-  { min = 1, sent = [] }: FreezeOptions = {},
-): SlipLine[] {
+export function freezeTicketLines(state: State, lines: unknown, { min = 1 }: { min?: number } = {}): SlipLine[] {
   const ordered = assertArray(lines, 'ticket.lines', { min }) as BasketLine[]
   const held = new Map<string, SlipLine>()
   for (const line of expandMenuLines(state, ordered)) {
@@ -89,10 +95,6 @@ export function freezeTicketLines(
     const same = held.get(frozen.key)
     if (same) same.quantity = roundQuantity(same.quantity + frozen.quantity)
     else held.set(frozen.key, frozen)
-  }
-  for (const line of held.values()) {
-    const known = sent?.find((row) => row.key === line.key)?.quantity ?? 0
-    if (sent && line.quantity > known) assertOnSale(state, line)
   }
   return [...held.values()].sort((one, other) => collation.compare(one.key, other.key))
 }

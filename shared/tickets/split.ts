@@ -1,3 +1,4 @@
+import { asOrdered } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { editRow } from '../core/row-index.ts'
@@ -144,8 +145,7 @@ export function splitTicket(state: State, command: Command): void {
   const payload = pricedTicket(source)
   assertCoversParts(state, source, { ...payload, lines: kept }, command)
   if (partial) {
-    ticketTotal(state, { ...payload, lines: kept }, command.at, true)
-    ticketTotal(state, { ...payload, lines: moved }, command.at, true)
+    for (const lines of [kept, moved]) ticketTotal(asOrdered(state), { ...payload, lines }, command.at)
   }
   const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
 

@@ -1,3 +1,4 @@
+import { shopAt } from '../catalogue/as-ordered.ts'
 import { fingerprint } from '../core/digest.ts'
 import { hasOwn, idText } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
@@ -46,24 +47,9 @@ export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_
   return Object.fromEntries(Object.entries(ticket).filter(([key]) => !UNPRICED_KEYS.includes(key))) as unknown as Ticket
 }
 
-/**
- * Whether the catalogue has changed since. A till without its network took the order by the one before, and judged it by
- * that: refused now, its guests would eat what nobody pays.
- */
-export function isOlderThanCatalogue(state: State, at: string): boolean {
-  const { items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups } = state
-  return [items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups].some((rows) =>
-    rows?.some(({ updatedAt = '' }) => updatedAt > at),
-  )
-}
-
-/**
- * The total of what a ticket holds or is about to; every rule of a sale may refuse it. Lines that only change their
- * ticket are `held`: they stay, whatever was switched off since.
- */
-export function ticketTotal(state: State, payload: object, at: string, held = false): number {
-  const options = { allowedKeys: ticketKeys, at, held: held || isOlderThanCatalogue(state, at) }
-  return computeBasket(state, payload, options).total
+/** The total of what a ticket holds or is about to; every rule of a sale may refuse it. */
+export function ticketTotal(state: State, payload: object, at: string): number {
+  return computeBasket(shopAt(state, at), payload, { allowedKeys: ticketKeys, at }).total
 }
 
 type Marked = Pick<Ticket, 'revision' | 'version'>

@@ -9,7 +9,7 @@ import { ticketStore } from '../../state/shops.ts'
 import { lineSent } from '../../tickets/kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
 import {
-  assertOnSale,
+  assertPrepared,
   dishKey,
   dishQuantities,
   freezeTicketLines,
@@ -184,15 +184,10 @@ function changedSlip({ state, previous, parts, had }: StationWork, ticketId: str
 
 // ---------- the plan ----------
 
-/** A dish that was switched off keeps no other from its station: only what is asked for now must be on sale. */
-function assertPrepared(state: State, lines: readonly SlipLine[]): void {
-  for (const line of lines) if (line.quantity > 0) assertOnSale(state, line)
-}
-
 export function planSend(state: State, ticketId: string, mode: SendMode = 'all'): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)
-  const lines = freezeTicketLines(state, source.lines, { min: 0, sent: null })
+  const lines = freezeTicketLines(state, source.lines, { min: 0 })
   const parts = linesParts(state, source.lines, zone)
   const routes = new Map(
     lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),

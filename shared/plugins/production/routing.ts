@@ -91,7 +91,7 @@ type Ordered = Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>
 /** Every dish with where it is prepared; options that another station prepares are parts of their own. */
 export function linesParts(state: State, lines: readonly Ordered[], zoneId: string | null): RoutedPart[] {
   return lines.flatMap((line, lineIndex) =>
-    freezeTicketLines(state, [line], { min: 0, sent: null }).flatMap((part) => {
+    freezeTicketLines(state, [line], { min: 0 }).flatMap((part) => {
       const stations = applyZone(state, routeOf(state, part.itemId).stationIds, zoneId)
       const item = findById(state.items, part.itemId)
       const options = optionRoutes(state, item, part.modifierIds).flatMap((route): RoutedPart[] => {

@@ -1,6 +1,5 @@
 import { ticketAllergy } from '../../catalogue/allergens.ts'
-import { assertModifierRules } from '../../catalogue/modifiers.ts'
-import { asOrdered } from '../../catalogue/ordered-items.ts'
+import { shopAt } from '../../catalogue/as-ordered.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, findById, type PlainObject } from '../../core/validate.ts'
@@ -9,8 +8,8 @@ import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import type { KitchenOrder } from '../../tickets/rows.ts'
+import { assertChosen } from '../../tickets/slips.ts'
 import { settleArrivals } from '../../tickets/station-picture.ts'
-import { isOlderThanCatalogue } from '../../tickets/ticket-record.ts'
 import { lineHeld } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
 import { productionActive, productionSetting } from './settings.ts'
@@ -89,12 +88,15 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
   changeTicket(state, ticketId, data, mode)
-  // The cook says what has run out meanwhile; the rest of an order that comes late is made.
-  const isLate = isOlderThanCatalogue(state, command.at)
-  const plan = planSend(isLate ? { ...state, items: state.items.map(asOrdered) } : state, ticketId, mode)
+  const shop = shopAt(state, command.at)
+  const plan = planSend(shop, ticketId, mode)
   const { source } = plan
   assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
-  if (source.open && mode === 'all' && !isLate) assertModifierRules(state, source.lines, 'ticket.lines')
+  assertChosen(
+    shop,
+    source.lines,
+    plan.slips.flatMap(({ lines }) => lines),
+  )
   if (!plan.slips.length) refuseEmpty(state, ticketId, plan)
 
   const allergy = source.ticket ? ticketAllergy(source.ticket) : (plan.slips[0]?.previous?.allergy ?? null)
@@ -128,7 +130,7 @@ export function sendSale(state: State, command: Command): void {
   }
   const storeId = ticketStore(sale)
   assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
-  const planned = planSale(state, sale)
+  const planned = planSale(shopAt(state, command.at), sale)
   if (!planned.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
   const head = {
     ticketId: null,

@@ -1,3 +1,4 @@
+import { asOrdered } from '../../catalogue/as-ordered.ts'
 import { EngineError } from '../../core/errors.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import { billHeld } from '../../documents/bills.ts'
@@ -135,7 +136,7 @@ function mergePreview(state: State, source: Ticket, { at, actor, targetId }: Pre
   if (refusal) return refused(refusal)
   let total: number
   try {
-    total = ticketTotal(state, { ...pricedTicket(target), lines: [...target.lines, ...source.lines] }, at)
+    total = ticketTotal(asOrdered(state), { ...pricedTicket(target), lines: [...target.lines, ...source.lines] }, at)
   } catch (error) {
     return refused(error instanceof EngineError ? (error.code as ErrorCode) : 'INVALID_TARGET')
   }

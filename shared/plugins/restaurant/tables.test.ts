@@ -60,7 +60,9 @@ test('tables that join share one bill, and what each of their guests must not ea
   )
   const preview = tablePreview(state, { id: 'a', targetId: 'b', ...ask })
   expect(preview.notes.map(({ code }) => code)).toEqual(['mergeInto', 'diningOption', 'covers', 'pricesKept'])
-  const merged = run(state, command('restaurant.table.merge', { id: 'a', targetId: 'b' }))
+  const off = run(state, command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' }))
+  expect(tablePreview(off, { id: 'a', targetId: 'b', ...ask }).refusal).toBeNull()
+  const merged = run(off, command('restaurant.table.merge', { id: 'a', targetId: 'b' }))
   expect(merged.tickets).toMatchObject([
     { id: 'b', ext: { restaurant: { tableId: 'T2', covers: 99 }, production: { allergens: ['peanuts', 'milk'] } } },
   ])

@@ -1,0 +1,59 @@
+import type { MenuPick } from '../sale/rows.ts'
+import type { Item } from '../schemas/items.ts'
+import type { ItemUnit } from '../schemas/units.ts'
+import type { State } from '../state/model.ts'
+
+/**
+ * Guests get and pay what they ordered, whatever of the menu changed since. Every rule that judges an order reads the shop
+ * that it is given: where that is the shop as they ordered, what was switched off or taken away is still theirs.
+ */
+
+type ShopAsOrdered = State & { asOrdered?: true }
+
+const isOff = ({ active }: { active?: boolean | undefined }) => active === false
+const switchedOn = <Row extends object>(row: Row) => ({ ...row, active: true })
+const isSold = (unit: ItemUnit) => !isOff(unit) && unit.sellable
+
+function onSale(item: Item): Item {
+  const { availability, variants = [], units = [] } = item
+  if (!availability && !isOff(item) && !variants.some(isOff) && units.every(isSold)) return item
+  const { availability: _elsewhere, ...sold } = item
+  return {
+    ...switchedOn(sold),
+    ...(item.variants && { variants: item.variants.map(switchedOn) }),
+    ...(item.units && { units: item.units.map((unit) => ({ ...switchedOn(unit), sellable: true })) }),
+  }
+}
+
+export const isAsOrdered = (state: ShopAsOrdered): boolean => state.asOrdered === true
+
+/** The shop for what was ordered before. It is only read. */
+export function asOrdered(state: State): State {
+  if (isAsOrdered(state)) return state
+  const shop: ShopAsOrdered = {
+    ...state,
+    items: state.items.map(onSale),
+    discounts: state.discounts.map(switchedOn),
+    asOrdered: true,
+  }
+  return shop
+}
+
+/**
+ * The shop for an order of this time. A till without its network took it by the menu of before, and judged it by that:
+ * refused now, its guests would eat what nobody pays.
+ */
+export function shopAt(state: State, at: string): State {
+  const { items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups } = state
+  const isLate = [items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups].some(
+    (rows) => rows?.some(({ updatedAt = '' }) => updatedAt > at),
+  )
+  return isLate ? asOrdered(state) : state
+}
+
+/** Whether guests of an open ticket have an item, or one variant of it, also as their choice in a set menu. */
+export function isOnTicket({ tickets }: State, itemId: string, variantId?: string): boolean {
+  const isIt = (dish: Pick<MenuPick, 'itemId' | 'variantId'>) =>
+    dish.itemId === itemId && (variantId === undefined || dish.variantId === variantId)
+  return tickets.some(({ lines }) => lines.some((line) => isIt(line) || line.choices?.some(isIt)))
+}
