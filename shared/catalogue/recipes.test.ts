@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
-import { item, refusal, shop } from '../testing/shop.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import {
   availablePortions,
   componentCostTotal,
@@ -95,6 +95,18 @@ test('freezes what a sale consumes and costs, and moves what is tracked', () => 
   expect(refusal(() => freezeComponents(state, state.items[3]!, 0.001, 'main'))).toContain(
     'COMPONENT_QUANTITY_TOO_SMALL',
   )
+})
+
+test('a dish whose ingredient comes in sizes since it was written is sold all the same', () => {
+  const juice = item('juice', 9_000, { components: [{ itemId: 'orange', quantity: 2 }] })
+  const orange = item('orange', 0, { variants: [{ id: 'big', name: 'Big', price: 0 }], trackStock: true })
+  const sale = command('sale.complete', {
+    lines: [{ itemId: 'juice', quantity: 1 }],
+    payments: [{ methodId: 'cash', amount: 9_000 }],
+  })
+  const sold = run(shop({ items: [juice, orange] }), sale)
+  const back = command('sale.refund', { saleId: sold.sales[0]?.id, lines: [{ lineId: 1, quantity: 1 }], reason: 'No' })
+  expect(run(sold, back)).toMatchObject({ sales: [{ total: 9_000 }, { total: 9_000 }], stockMovements: [] })
 })
 
 test('two options with the same ingredient freeze as one', () => {

@@ -6,7 +6,7 @@ import type { Item } from '../schemas/items.ts'
 import type { Component, SaleWindow } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
 import { liveUnitCost } from '../stock/costing.ts'
-import { stockOf } from '../stock/ledger.ts'
+import { pooledAt, stockOf } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import { alerting, lowStockThreshold, statusOf } from '../stock/thresholds.ts'
 import { promotionActive } from './promotions.ts'
@@ -29,7 +29,9 @@ function freezeComponent(state: State, component: Component, units: number, stor
 
   const quantity = assertQuantity(component.quantity, 'component.quantity')
   const totalQuantity = roundQuantity(quantity * units)
-  const tracked = ingredient.trackStock !== false
+  // Nobody can tell which size it takes, of an ingredient that got sizes after the recipe was written.
+  const countable = variant !== null || !storeId || pooledAt(ingredient, storeId)
+  const tracked = ingredient.trackStock !== false && countable
   if (tracked && totalQuantity === 0) {
     fail('COMPONENT_QUANTITY_TOO_SMALL', 'Ingredient consumption is below the 0.001 stock precision')
   }
