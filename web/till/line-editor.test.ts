@@ -88,6 +88,30 @@ test.each([
   expect(shirts.page.basket[0]?.quantity).toBe(typeof expected === 'number' ? expected : 4)
 })
 
+test('a set menu offers what there is of it: not what was deleted, came in sizes since, or is used up in one', () => {
+  const sizes = ['s', 'm'].map((id) => ({ id, name: id, price: 1 }))
+  const picks = [['tea'], ['gone'], ['juice'], ['cola', 's'], ['cola', 'm']].map(([itemId = '', variantId]) => {
+    return { itemId, supplement: 0, ...(variantId && { variantId }) }
+  })
+  const steps = [{ id: 'drink', name: 'Drink', min: 1, max: 1, choices: picks }]
+  const { lines, body } = till({
+    items: [
+      item('set', 30_000, { menu: { allocation: 'list', steps } }),
+      item('tea', 1),
+      item('juice', 1, { variants: sizes }),
+      item('cola', 1, { variants: sizes, trackStock: true, stockByStore: { main: { s: 4, m: 0 } } }),
+    ],
+  })
+  lines.editLine(null, 'set')
+  const offered = [...body().matchAll(/value="drink\|([^"]*)"( disabled)?/g)].map(([, choice, off]) => [choice, !off])
+  expect(offered).toEqual([
+    ['tea|', true],
+    ['juice|', false],
+    ['cola|s', true],
+    ['cola|m', false],
+  ])
+})
+
 test('a new line is priced on the catalogue it was chosen from, and a plain one merges with the next tap', async () => {
   const { page, lines, submit, basket } = till()
   lines.editLine(null, 'coffee')

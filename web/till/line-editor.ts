@@ -4,6 +4,7 @@ import { calculateSale } from '../../shared/sale/basket.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
+import { itemHasVariants } from '../../shared/stock/ledger.ts'
 import type { Client, SheetOptions } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, numberInput } from '../ui/fields.ts'
@@ -39,7 +40,6 @@ export interface LineEditorDeps
       | 'variantFace'
       | 'stockSlot'
       | 'stockRoom'
-      | 'soldOut'
       | 'soldOutText'
       | 'refuseStock'
       | 'canPrice'
@@ -116,10 +116,12 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   /** Why a choice of a set menu can't be sold here and now. */
   function blocked(item: Item, variant?: Variant): string {
-    if (item.active === false || variant?.active === false) return t('menu.unavailable')
+    // A choice from before the item came in sizes names none of them: no cook knows which to make.
+    const unsized = !variant && itemHasVariants(item)
+    if (item.active === false || variant?.active === false || unsized) return t('menu.unavailable')
     const closed = unavailableReason(client.state, item, client.page.activeStore, client.now())
     if (closed) return t(closed === 'hours' ? 'menu.notNow' : 'menu.notHere')
-    return deps.soldOut(item) ? t('till.outOfStock') : ''
+    return deps.stockRoom(item.id, variant?.id) < 1 ? t('till.outOfStock') : ''
   }
 
   const lineExtrasCtx = (line: Partial<BasketLine>): LineExtrasContext => ({

@@ -49,15 +49,17 @@ function stepHtml(
   context: LineExtrasContext,
 ): Markup {
   const { money, itemOf, groupsOf } = context
-  const rows = step.choices.map((choice) => {
+  const rows = step.choices.flatMap((choice) => {
     const item = itemOf(choice.itemId)
-    const variant = findById(item?.variants, choice.variantId)
+    // Deleted since: nobody can order it, nor read the id that is left of it.
+    if (!item) return []
+    const variant = findById(item.variants, choice.variantId)
     const key = choiceKey(step.id, choice)
-    const name = [item?.name ?? choice.itemId, variant?.name].filter(Boolean).join(' · ')
-    return { choice, item, key, name, pick: picks.get(key), reason: blockedReason(item, variant, context) }
+    const name = [item.name, variant?.name].filter(Boolean).join(' · ')
+    return { choice, item, key, name, pick: picks.get(key), reason: context.blocked(item, variant) }
   })
   const options = rows.map(({ item, key, name, pick }) => {
-    const groups = item ? groupsOf(item) : []
+    const groups = groupsOf(item)
     if (!groups.length) return null
     const inside = groupsHtml(groups, pick?.modifierIds, { money, field: pickOptions(key) })
     return html`<div class="pick-options" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${inside}</div>`
@@ -82,15 +84,12 @@ function stepHtml(
   })
 }
 
-const blockedReason = (item: Item | undefined, variant: Variant | undefined, context: LineExtrasContext): string =>
-  item ? context.blocked(item, variant) : t('menu.unavailable')
-
 /** A choice that can't be sold is never picked for the cashier, even when it is the usual one. */
 function openingPicks(item: Item, line: Partial<BasketLine>, context: LineExtrasContext): MenuPick[] {
   if (Array.isArray(line.choices)) return line.choices
   return defaultChoices(item).filter((pick) => {
     const picked = context.itemOf(pick.itemId)
-    return !blockedReason(picked, findById(picked?.variants, pick.variantId), context)
+    return picked && !context.blocked(picked, findById(picked.variants, pick.variantId))
   })
 }
 
