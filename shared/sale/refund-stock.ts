@@ -1,5 +1,5 @@
 import { componentStockChanges } from '../catalogue/recipes.ts'
-import { editRow, rowsWith } from '../core/row-index.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
@@ -8,6 +8,7 @@ import { averageCosting } from '../stock/average-cost.ts'
 import { costRefundChanges, type RefundedCost } from '../stock/costing.ts'
 import { applyStockChanges, itemHasVariants, pooledAt } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
+import { countingItems } from '../stock/untracked.ts'
 import type { RefundLine, RefundRow } from './receipt-rows.ts'
 import type { FrozenComponent } from './rows.ts'
 
@@ -74,23 +75,6 @@ function hasSlot(state: State, { itemId, storeId, variantId }: StockChange): boo
   return !item || pooledAt(item, storeId) || findById(item.variants, variantId) !== undefined
 }
 
-/** Ingredients that are no longer counted still take back what the sale took out of them. */
-function countingIngredients(state: State, changes: readonly StockChange[], apply: () => void): void {
-  const uncounted = state.items.filter(
-    (item) =>
-      item.trackStock === false && changes.some(({ type, itemId }) => type === INGREDIENT && itemId === item.id),
-  )
-  const count = (trackStock: boolean) => {
-    for (const { id } of uncounted) {
-      const item = findById(state.items, id)
-      if (item) editRow(state.items, item).trackStock = trackStock
-    }
-  }
-  count(true)
-  apply()
-  count(false)
-}
-
 /** Puts the goods of a refund back on the shelf, but for the lines whose goods are lost. */
 export function restock(state: State, refund: Refund, command: Command): void {
   const { id, storeId } = refund
@@ -104,7 +88,9 @@ export function restock(state: State, refund: Refund, command: Command): void {
   const recipes = refund.lines.some((line) => line.stockComponents?.length)
   const fitting = recipes ? changes : changes.filter((change) => hasSlot(state, change))
   if (!fitting.length) return
-  countingIngredients(state, fitting, () => {
+  // Ingredients that are no longer counted still take back what the sale took out of them.
+  const ingredients = fitting.filter(({ type }) => type === INGREDIENT).map(({ itemId }) => itemId)
+  countingItems(state, ingredients, () => {
     applyStockChanges(state, fitting, command, { refId: id, refType: 'refund' })
   })
 }
