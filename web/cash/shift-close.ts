@@ -155,8 +155,8 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   ): void {
     const review = part(form, 'review')
     if (!review) return
-    const content = closeReview(data, { slips, openTickets: tickets.length, money, ...(expected && { expected }) })
-    fill(review, html`${partialNotice(shift)}${content}`)
+    const context = { slips, openTickets: tickets.length, money, partial: partialNotice(shift) }
+    fill(review, closeReview(data, { ...context, ...(expected && { expected }) }))
     showStep(form, 'review')
     // Never left on the button that now closes the shift.
     review.focus()

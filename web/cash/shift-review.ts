@@ -14,13 +14,15 @@ export interface ReviewContext {
   openTickets: number
   /** Absent in a blind close: the operator learns of it afterwards. */
   expected?: { cash: number; slip(methodId: string): number }
+  /** What to read first where this device can't know the sums of the shift. */
+  partial: Markup | false
   money(amount: number): string
 }
 
 export const differenceText = (difference: number, money: (amount: number) => string): Markup =>
   html`<span class="amount difference is-${balanceOf(difference)}">${signedMoney(difference, money)}</span>`
 
-export function closeReview(data: ShiftClose, { slips, openTickets, expected, money }: ReviewContext): Markup {
+export function closeReview(data: ShiftClose, { slips, openTickets, expected, partial, money }: ReviewContext): Markup {
   const amount = (value: number) => html`<span class="amount">${money(value)}</span>`
   const group = (title: string, rows: readonly Content[]) => rows.length > 0 && fieldGroup(title, listGroup(rows))
   const difference = expected && data.actualCash - expected.cash
@@ -50,7 +52,7 @@ export function closeReview(data: ShiftClose, { slips, openTickets, expected, mo
     data.note.trim() && listRow({ title: t('shift.closeNote'), subtitle: data.note }),
   ].filter(Boolean)
 
-  return html`${notice(t(expected ? 'shift.reviewShown' : 'shift.reviewBlind'))}
+  return html`${partial}${notice(t(expected || partial ? 'shift.reviewShown' : 'shift.reviewBlind'))}
     ${difference !== undefined && verdict(difference, money)}
     ${group(t('shift.reviewCash'), cash)}
     ${group(t('shift.denominations'), notes)}
