@@ -7,6 +7,7 @@ import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.t
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type { DocumentFormat } from '../../shared/documents/text.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { State } from '../../shared/state/model.ts'
 import { signedMoney } from '../i18n.ts'
@@ -73,6 +74,12 @@ export function receiptRecord(state: State, id: string): ReceiptRecord | null {
 /** Where the shop is, by the name that its store had when it sold. */
 export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 'storeId' | 'storeName'>): string {
   return shopPlace(settings, sale.storeName || findById(stores, sale.storeId)?.name || sale.storeId || '—')
+}
+
+/** Says in a message that it gives money back, or that its sale no longer counts. */
+export function reversalTitle({ state, words: { t } }: Paper, sale: ReceiptRecord): string | false {
+  if (sale.type === 'REFUND') return t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt')
+  return refundedSoFar(state, sale.id).some((refund) => refund.void) && t('receipt.voided')
 }
 
 /** What was chosen for a line: the picks of its menu, then its options with what they cost. */

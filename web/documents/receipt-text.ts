@@ -6,7 +6,7 @@ import { receiptTaxRows, type TaxRow, taxRowLabel } from '../../shared/documents
 import { RULE } from '../../shared/documents/text.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import { cardCodes } from './card-codes.ts'
-import { chargeLines, optionLines, type Paper, promotionNotes, shopLine } from './paper.ts'
+import { chargeLines, optionLines, type Paper, promotionNotes, reversalTitle, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { markWords, orderDeposits, valueLines } from './side-rows.ts'
@@ -62,13 +62,16 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
 }
 
 /** A few lines to pass on in any app. The amount of a line holds its own taxes: they are told here, never added again. */
-export function shortReceiptText({ state, words }: Paper, sale: ReceiptRecord): string {
+export function shortReceiptText(paper: Paper, sale: ReceiptRecord): string {
+  const { state, words } = paper
   const { t, money, number } = words
+  const reversal = reversalTitle(paper, sale)
   const charges = receiptTaxRows(state, sale).filter(({ kind, amount }) => kind !== 'tax' || amount)
   const chargeLabel = (row: TaxRow) =>
     taxRowLabel({ ...row, included: row.included || row.kind === 'tax' }, { t, percent: number })
   return [
     state.settings.businessName,
+    ...(reversal ? [reversal] : []),
     t('receipt.number', { number: sale.number || sale.id }),
     ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineAmount(line))}`),
     ...charges.map((row) => `${chargeLabel(row)} : ${money(row.amount)}`),

@@ -80,6 +80,9 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
   return { ui: createReceiptsUI(client, deps), client, log, sent }
 }
 
+const share = ({ actions }: ReturnType<typeof createReceiptsUI>, id: string) =>
+  actions['share-sale']?.({ dataset: { id } } as unknown as HTMLElement)
+
 const spaced = (text: string | undefined) => text?.replaceAll('\u00a0', ' ')
 
 test('the original goes to the printer in the language of the receipt', async () => {
@@ -186,7 +189,7 @@ test('what is shared adds up: a tax that a line was charged with is told, and no
   const payments = [{ methodId: 'cash', amount: 147_500 }]
   const state = run(shop({ settings, taxes, items }), command('sale.complete', { id: 's3', lines, payments }))
   const { ui, log } = till(state)
-  await ui.actions['share-sale']?.({ dataset: { id: 's3' } } as unknown as HTMLElement)
+  await share(ui, 's3')
   expect(spaced(log[0])?.split('\n').slice(2, -1)).toEqual([
     '1 × ring : Rp 120.000',
     '1 × coffee : Rp 25.000',
@@ -210,16 +213,18 @@ test('a weight is written as the language of the receipt writes numbers', async 
   expect(sent[0]?.text).toContain('1,233 x rice')
 })
 
-test('a template never hides that a sale was voided', () => {
+test('neither a template nor a shared text hides that a sale was voided', async () => {
   const voided = run(
     sold,
     command('sale.refund', { saleId: 's1', void: true, lines: [{ lineId: 1, quantity: 2 }], reason: 'Twice' }),
   )
   const state = { ...voided, settings: { ...settings, receiptTemplate: '{{total}}' } }
-  const { ui } = till(state)
+  const { ui, log } = till(state)
   const papers = state.sales.map((sale) => String(ui.receiptHTML(sale as ReceiptRecord)))
   expect(papers[0]).toContain('PENJUALAN DIBATALKAN')
   expect(papers[1]).toContain('<b>PEMBATALAN</b><br>Twice')
+  for (const { id } of state.sales) await share(ui, id)
+  expect(log.map((text) => text.split('\n')[1])).toEqual(['PENJUALAN DIBATALKAN', 'Struk pembatalan'])
 })
 
 test('a template is filled in one pass, and names it does not know come back', () => {

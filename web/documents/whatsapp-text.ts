@@ -16,7 +16,7 @@ import { collectedRows } from '../../shared/documents/text.ts'
 import { lineAmount, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate } from '../i18n.ts'
-import { documentFormat, type Paper, promotionNotes } from './paper.ts'
+import { documentFormat, type Paper, promotionNotes, reversalTitle } from './paper.ts'
 import { handedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
@@ -39,10 +39,9 @@ type Rows = Array<string | false | null | undefined>
 
 const bold = (text: string) => `*${text}*`
 
-function stateRow({ state, words: { t } }: Paper, sale: ReceiptRecord): string | false {
-  if (sale.type === 'SETTLEMENT') return bold(t('account.settlementReceipt'))
-  if (sale.type === 'REFUND') return bold(t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt'))
-  return refundedSoFar(state, sale.id).some((refund) => refund.void) && bold(t('receipt.voided'))
+function stateRow(paper: Paper, sale: ReceiptRecord): string | false {
+  const title = sale.type === 'SETTLEMENT' ? paper.words.t('account.settlementReceipt') : reversalTitle(paper, sale)
+  return title && bold(title)
 }
 
 function originalRow({ state, words: { t } }: Paper, { originalSaleId: id }: ReceiptRecord): string | undefined {
