@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
+import { DICTIONARIES } from '../locales/index.ts'
+import { createOnboarding, type FirstRunDeps } from '../setup/first-run.ts'
 import { type Host, navigationKeys } from '../shell/pages.ts'
 import { FakeElement } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
+import { buttonNames } from './button-names.ts'
 import type { Platform } from './core.ts'
 import { LATER } from './later.ts'
 import { UI_SLOTS } from './slots.ts'
@@ -57,6 +60,16 @@ test('every button of every page does something', async () => {
   expect([...names].filter((name) => !screens.answers(name))).toEqual([])
 })
 
+/** They stand in screens that show no such button yet, or ask a manager for a right. */
+const NO_BUTTONS = ['availability', 'import-menu', 'order-create']
+
+test('so does every button of every sheet', async () => {
+  const { client, screens } = await openDemo()
+  screens.add(createOnboarding(client, {} as FirstRunDeps))
+  const dead = [...buttonNames()].filter((name) => !screens.answers(name))
+  expect(dead.sort()).toEqual(NO_BUTTONS)
+})
+
 test('what a plugin adds to a screen of the core is drawn there', async () => {
   const { client, screens, press } = await openDemo()
   const drawn = new Set<string>()
@@ -69,6 +82,22 @@ test('what a plugin adds to a screen of the core is drawn there', async () => {
   await press('edit-entity', { entity: 'items', id: 'water' })
   for (const view of ['pos', 'reports', 'settings']) screens.draw(view)
   expect(UI_SLOTS.filter((slot) => !drawn.has(slot))).toEqual(LATER.slots)
+})
+
+/** A text of a plugin's own; the others say what it is, in the settings and where it is off. */
+const OWN_TEXT = /plugin\.\w+\.(?!name\b|description\b|off\b|setting\.)/
+
+test('no page speaks for a plugin that is off: its row in page-list.ts names the plugin', async () => {
+  const { client, screens } = await openDemo()
+  for (const { id } of loadedPlugins().toReversed()) await client.command('plugins.disable', { id })
+  // A text that is missing shows its key.
+  const texts = vi.spyOn(DICTIONARIES, 'en', 'get').mockReturnValue({})
+  const speaking = navigationKeys().filter((view) => {
+    Object.assign(client.page, { view, tab: '' })
+    return OWN_TEXT.test(String(screens.draw(view)))
+  })
+  texts.mockRestore()
+  expect(speaking).toEqual([])
 })
 
 test('whoever is on the page of a plugin as the owner switches it off reads why the page is gone', async () => {

@@ -1,0 +1,48 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { parseSync } from 'vite'
+
+/** The actions that buttons of any page or sheet name, read from the code: a test opens no sheet, and misses none. */
+
+interface Node {
+  type: string
+  [member: string]: unknown
+}
+
+/** Where the functions that make a button take its action. In options, and in markup, it says so itself. */
+const ACTION_PLACE: Readonly<Record<string, number>> = {
+  dataAttr: 0,
+  primary: 1,
+  ghost: 1,
+  textButton: 1,
+  iconButton: 2,
+}
+
+/** A button may choose between two. */
+function wordsOf(node: Node | undefined): string[] {
+  if (node?.type === 'Literal') return typeof node.value === 'string' ? [node.value] : []
+  if (node?.type !== 'ConditionalExpression') return []
+  return [node.consequent, node.alternate].flatMap((side) => wordsOf(side as Node))
+}
+
+function namedBy(node: Node): string[] {
+  const { type, callee, key, value } = node as { type: string } & Record<string, Node>
+  if (type === 'CallExpression') {
+    const place = ACTION_PLACE[String(callee?.name)]
+    return place === undefined ? [] : wordsOf((node.arguments as Node[])[place])
+  }
+  if (type === 'Property') return key?.name === 'action' || key?.value === 'data-action' ? wordsOf(value) : []
+  if (type !== 'TemplateElement') return []
+  return [...String(value?.raw).matchAll(/data-action="([\w-]+)"/g)].map(([, name = '']) => name)
+}
+
+function namesIn(node: unknown): string[] {
+  if (typeof node !== 'object' || node === null) return []
+  return [...namedBy(node as Node), ...Object.values(node).flatMap(namesIn)]
+}
+
+export function buttonNames(): Set<string> {
+  const web = new URL('..', import.meta.url)
+  const files = readdirSync(web, { recursive: true, encoding: 'utf8' }).filter((name) => /(?<!\.test)\.ts$/.test(name))
+  const trees = files.map((name) => parseSync(name, readFileSync(new URL(name, web), 'utf8')).program)
+  return new Set(trees.flatMap(namesIn))
+}
