@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
+import { COMMANDS } from '../../shared/engine/commands.ts'
 import type { Approval } from '../../shared/state/command.ts'
+import { later } from '../../shared/state/later.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, StaffGrant, SubmitHandler } from '../app/client.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import type { Markup } from '../ui/html.ts'
-import { createSyncSheet } from './sync-sheet.ts'
+import { commandLabel, createSyncSheet } from './sync-sheet.ts'
 
 const NOW = '2026-03-02T04:00:00.000Z'
 const sale = { total: 50_000, cash: 50_000, storeId: 'main', shiftId: null }
@@ -125,4 +127,9 @@ test('what a till notes around a sale waits for the network under a name that pe
   const { syncStatus, shown } = sheetOver({ outbox: types.map((type) => command(type)) })
   syncStatus()
   for (const type of types) expect(shown.body).not.toContain(type)
+})
+
+test('everything that can wait or be refused has a name to its reader', () => {
+  const built = [...COMMANDS].flatMap(([type, { run }]) => (run === later ? [] : [type]))
+  expect(built.filter((type) => commandLabel(type) === type)).toEqual([])
 })
