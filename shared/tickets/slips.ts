@@ -59,7 +59,7 @@ export function assertPrepared(state: State, asked: readonly SlipLine[]): void {
 /** Nor does a dish that was sent before keep the next ones from the stations, once a choice has to be made for it. */
 export function assertChosen(state: State, lines: readonly BasketLine[], asked: readonly SlipLine[]): void {
   const due = new Set(asked.flatMap(({ key, quantity }) => (quantity > 0 ? dishOfKey(key) : [])))
-  const isDue = (line: BasketLine) => [...dishCounts(state, [line]).keys()].some((key) => due.has(key))
+  const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))
   assertModifierRules(state, lines, 'ticket.lines', isDue)
 }
 
@@ -119,14 +119,20 @@ export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'qua
   return sums
 }
 
-/** How many of each line that the slips tell apart, by its key there. */
-export function dishCounts(state: State, lines: readonly BasketLine[]): Map<string, number> {
-  const dishes = new Map<string, number>()
-  for (const { itemId, variantId = null, modifierIds = [], note = '', quantity } of expandMenuLines(state, lines)) {
-    const key = lineKey(itemId, variantId, [...(modifierIds ?? [])].sort(byCodeUnit), note ?? '')
-    dishes.set(key, roundQuantity((dishes.get(key) ?? 0) + quantity))
+/** The dishes of these lines as the slips tell them apart. */
+export function slipDishes(
+  state: State,
+  lines: readonly BasketLine[],
+): Array<Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'quantity'>> {
+  const dishes = new Map<string, Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'quantity'>>()
+  for (const line of expandMenuLines(state, lines)) {
+    const { itemId, quantity } = line
+    const variantId = line.variantId ?? null
+    const key = lineKey(itemId, variantId, [...(line.modifierIds ?? [])].sort(byCodeUnit), line.note ?? '')
+    const before = dishes.get(key)?.quantity ?? 0
+    dishes.set(key, { key, itemId, variantId, quantity: roundQuantity(before + quantity) })
   }
-  return dishes
+  return [...dishes.values()]
 }
 
 /** What takes a station from what it held to what it holds now: cancelled quantities are negative. */

@@ -1,11 +1,10 @@
-import { expandMenuLines } from '../catalogue/menus.ts'
 import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { lineSent } from './kitchen-data.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
-import { dishCounts, dishKey, dishOfKey, dishQuantities, latestSlip, optionsOfKey } from './slips.ts'
+import { dishKey, dishOfKey, latestSlip, slipDishes } from './slips.ts'
 
 /** What each station holds of a ticket, also after its dishes went on to another one. */
 
@@ -112,7 +111,7 @@ function upTo(asked: (key: string, stationId: string) => number) {
 
 /** All that stations have of these lines, with the options that another one prepares. */
 function allOf(state: State, lines: readonly BasketLine[]) {
-  const dishes = dishCounts(state, lines)
+  const dishes = new Map(slipDishes(state, lines).map(({ key, quantity }) => [key, quantity]))
   return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
 }
 
@@ -137,8 +136,31 @@ export function takeFromStations(
   handOver(state, source.id, newId, upTo(source.lines.some(lineSent) ? remembered : going))
 }
 
-const isSameDish = (one: SlipLine, other: SlipLine) =>
-  dishKey(one) === dishKey(other) && optionsOfKey(one.key) === optionsOfKey(other.key)
+/**
+ * The paid dishes as the cook knows them. A note or options may have changed since one was sent: then it is one that no open
+ * line asks for.
+ */
+function asSent(state: State, made: readonly SlipLine[], { paid, open }: PaidLines): (key: string) => number {
+  const sent = new Map<string, SlipLine>()
+  for (const line of made) {
+    const key = dishOfKey(line.key)
+    if (line.quantity > (sent.get(key)?.quantity ?? 0)) sent.set(key, line)
+  }
+  const stillAsked = allOf(state, open)
+  const dishes = slipDishes(state, paid)
+  const eaten = new Map(dishes.map(({ key, quantity }) => [key, quantity]))
+  for (const dish of dishes) {
+    let unknown = dish.quantity - (sent.get(dish.key)?.quantity ?? 0)
+    for (const [key, line] of sent) {
+      if (dishKey(line) !== dishKey(dish)) continue
+      const known = eaten.get(key) ?? 0
+      const changed = Math.max(0, Math.min(unknown, line.quantity - known - stillAsked(key)))
+      eaten.set(key, roundQuantity(known + changed))
+      unknown -= changed
+    }
+  }
+  return (key) => eaten.get(dishOfKey(key)) ?? 0
+}
 
 interface PaidLines {
   paid: readonly BasketLine[]
@@ -146,30 +168,10 @@ interface PaidLines {
   open: readonly BasketLine[]
 }
 
-/**
- * How many of each line a station made for guests who paid. It may know a dish by a note or by options that changed since,
- * unsent: then it is one that no open line asks for.
- */
-function eatenOf(made: readonly SlipLine[], state: State, { paid, open }: PaidLines): (key: string) => number {
-  const [asPaid, asOpen] = [allOf(state, paid), allOf(state, open)]
-  const bought = dishQuantities(expandMenuLines(state, paid))
-  const eaten = new Map(made.map(({ key, quantity }) => [key, Math.min(quantity, asPaid(key))]))
-  const eatenBy = (key: string) => eaten.get(key) ?? 0
-  for (const line of made) {
-    const same = made.filter((other) => isSameDish(other, line))
-    const unmatched = (bought.get(dishKey(line)) ?? 0) - sum(same, ({ key }) => eatenBy(key))
-    const unasked = line.quantity - eatenBy(line.key) - asOpen(line.key)
-    const changed = Math.max(0, Math.min(unmatched, unasked))
-    eaten.set(line.key, roundQuantity(eatenBy(line.key) + changed))
-  }
-  return eatenBy
-}
-
 /** What was paid is eaten: no station has to cancel it. */
 export function forgetPaid(state: State, ticketId: string, lines: PaidLines): void {
-  const eaten = new Map([...stationPictures(state, ticketId)].map(([id, made]) => [id, eatenOf(made, state, lines)]))
-  const ofStation = upTo((key, stationId) => eaten.get(stationId)?.(key) ?? 0)
-  handOver(state, ticketId, null, ofStation)
+  const made = [...stationPictures(state, ticketId).values()].flat()
+  if (made.length) handOver(state, ticketId, null, upTo(asSent(state, made, lines)))
 }
 
 /** Tables become one: the stations made it all for the one that stays. */

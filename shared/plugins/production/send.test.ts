@@ -102,14 +102,22 @@ test('the options of a voided dish are all cancelled, where another station prep
   })
   const items = [item('steak', 90_000, { modifierGroupIds: ['side', 'sauce'] }), item('tea', 15_000)]
   const steak = { itemId: 'steak', quantity: 1, modifierIds: ['side-1', 'sauce-1'] }
+  const shown = kitchen({}, { items, modifierGroups })
   const sent = run(
-    kitchen({}, { items, modifierGroups }),
+    shown,
     command('ticket.save', { id: 't1', lines: [{ itemId: 'tea', quantity: 1 }, steak] }),
     send(),
     save(['tea', 1]),
     again({ mode: 'changes' }),
   )
   expect(told(sent, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
+
+  // Also where a plain one is paid.
+  const two = run(shown, command('ticket.save', { id: 't1', lines: [{ itemId: 'steak', quantity: 1 }, steak] }), send())
+  const payments = [{ methodId: 'cash', amount: 90_000 }]
+  const bill = { ticketId: 't1', lines: [{ itemId: 'steak', quantity: 1 }], payments, voidReason: { reason: 'Cold' } }
+  const paid = run(two, command('sale.complete', bill), again({ mode: 'changes' }))
+  expect(told(paid, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
 })
 
 test('a dish that is taken off the bill is cancelled, and what was paid is not', () => {
