@@ -8,7 +8,8 @@ const most = (items: readonly Item[], is: (item: Item) => boolean) => items.filt
 
 /** In a shop that counts little, a new item would be out of stock before it was ever sold. */
 export function countsStock({ items }: Pick<State, 'items'>): boolean {
-  const sold = items.filter((item) => !item.deleted)
+  // A set menu and value to spend later are never counted, in any shop.
+  const sold = items.filter((item) => !item.deleted && !item.menu && item.kind !== 'value')
   return sold.length > 0 && most(sold, (item) => item.trackStock !== false)
 }
 
