@@ -26,13 +26,15 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   const page = createShiftPage(client, shiftFacts)
 
   let asked = ''
-  /** Once for each time that its first sales are missing, and when the network is back. */
+  /** Once for each time that its first sales are missing, and again where the network failed. */
   async function completeSums(shift: Shift): Promise<void> {
     const { state } = client
-    const now = [shift.id, holdsShift(state, shift), client.networkDown()].join(' ')
+    const now = `${shift.id} ${holdsShift(state, shift)}`
     if (asked === now) return
     asked = now
-    await readShift(shift.id)
+    await deps.ensureShift(shift.id).catch(() => {
+      asked = ''
+    })
     if (client.state !== state) client.render()
   }
 
