@@ -59,10 +59,10 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
     return family === 'tickets' ? client.state.tickets.length : 0
   }
 
-  function familyButton({ id, pages, label, short }: Family): Markup {
+  function familyButton({ id, icon: picture, pages, label, short }: Family): Markup {
     const keys = pages.map(({ key }) => key)
     const on = keys.some((key) => key === client.page.view)
-    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${current(on)}>${icon(id)}<span>${names(label, short)}</span>${badge(familyCount(id))}</button>`
+    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${badge(familyCount(id))}</button>`
   }
 
   /** On a till only a PIN opens it again; elsewhere one signs out. */
@@ -195,7 +195,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
       if (!label || !identity.canView(opens)) return []
       const on = opens === view
       const action = key === 'review' ? 'tab-review' : 'tab-nav'
-      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(key)}${t(label)}${key === 'review' && reviewBadge()}</button>`
+      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(entry?.icon ?? key)}${t(label)}${key === 'review' && reviewBadge()}</button>`
     })
     return html`<nav class="tab-bar" aria-label="${t('nav.tabBar')}">${entries}<button type="button" class="tab-button" data-action="tab-more" aria-expanded="${String(navOpen)}">${icon('more')}${t('nav.more')}</button></nav>`
   }

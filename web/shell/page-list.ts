@@ -15,8 +15,9 @@ export type NavGroup = (typeof NAV_GROUPS)[number]
 type FamilyOf<Key> = Key extends `nav.family.${infer Family}` ? Family : never
 
 export interface NavEntry {
-  /** Its picture has the same name in `web/ui/icons.ts`. */
-  readonly key: IconName
+  readonly key: string
+  /** Its picture, where `web/ui/icons.ts` has none of its key. */
+  readonly icon?: IconName
   readonly roles: readonly RoleBase[]
   /** Place in the phone's tab bar. */
   readonly tab?: Partial<Record<RoleBase, number>>
@@ -45,6 +46,8 @@ export interface PageRow extends NavEntry {
   readonly when?: (state: State) => boolean
   readonly opens?: never
 }
+
+type Pictured = { readonly key: IconName } | { readonly icon: IconName }
 
 const ALL = ROLE_BASES
 const STAFF: readonly RoleBase[] = ['owner', 'manager', 'cashier', 'stock']
@@ -344,7 +347,7 @@ const ROWS = [
     surface: 'dashboard',
     plugin: 'l10n_id',
   },
-] as const satisfies readonly PageRow[]
+] as const satisfies ReadonlyArray<PageRow & Pictured>
 
 /** Every page that can be opened. */
 export type PageKey = (typeof ROWS)[number]['key']

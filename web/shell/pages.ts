@@ -4,7 +4,6 @@ import type { PluginId } from '../../shared/plugins/texts.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
-import type { IconName } from '../ui/icons.ts'
 import { NAV_GROUPS, type NavEntry, type NavGroup, PAGE_ROWS, type PageKey, REVIEW_TAB } from './page-list.ts'
 
 /** What follows from the list of pages: who may open one, and every way to get there. */
@@ -67,11 +66,12 @@ export function roleViews(state: State | null): Map<string, string[]> {
 }
 
 type MenuPage = (typeof IN_SIDEBAR)[number]
-const familyOf = ({ key, family }: MenuPage): IconName => family ?? key
+const familyOf = ({ key, family }: MenuPage): string => family ?? key
 
 /** One entry of the sidebar: a page, or several that serve one purpose. */
 export interface NavFamily {
-  id: IconName
+  id: string
+  icon: string
   group: NavGroup
   title: TextKey
   pages: readonly MenuPage[]
@@ -80,18 +80,18 @@ export interface NavFamily {
 export function navFamilies(): NavFamily[] {
   return [...new Set(IN_SIDEBAR.map(familyOf))].map((id) => {
     const pages = IN_SIDEBAR.filter((page) => familyOf(page) === id)
-    const [{ group, family, title }] = pages as [MenuPage]
-    return { id, group, title: family ? `nav.family.${family}` : title, pages }
+    const [{ group, family, title, icon }] = pages as [MenuPage]
+    return { id, icon: family ?? icon ?? id, group, title: family ? `nav.family.${family}` : title, pages }
   })
 }
 
 /** The phone's tab bar for each base, in order. */
-export function tabBars(): Record<RoleBase, IconName[]> {
+export function tabBars(): Record<RoleBase, string[]> {
   const bar = (base: RoleBase) =>
     PAGES.filter((page) => page.tab?.[base])
       .sort((one, other) => (one.tab?.[base] ?? 0) - (other.tab?.[base] ?? 0))
       .map((page) => page.key)
-  return Object.fromEntries(ROLE_BASES.map((base) => [base, bar(base)])) as Record<RoleBase, IconName[]>
+  return Object.fromEntries(ROLE_BASES.map((base) => [base, bar(base)])) as Record<RoleBase, string[]>
 }
 
 export function homeOf(base: string): string | undefined {
