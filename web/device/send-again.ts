@@ -1,6 +1,7 @@
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -81,12 +82,12 @@ function splitFrom({ state, rejected = [] }: Envelope, { ticketId, expectedVersi
 }
 
 /**
- * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline, or a
- * customer deleted meanwhile: its guests have paid all the same, and it goes without.
+ * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline: its guests
+ * have paid all the same, and it goes without. So does whatever names a customer who was deleted meanwhile.
  */
 function standingAlone(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { state } = envelope
-  if (command.type !== 'sale.complete') return command
+  if (command.type !== 'sale.complete' && !ORDERS.includes(command.type)) return command
   const { ticketId, customerId, ...data } = command.data
   const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
     typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
@@ -117,6 +118,19 @@ function asNextOrder({ state }: Envelope, command: ClientCommand, code: string):
   return next && !findById(state.tickets, data.ticketId)
     ? { ...command, data: { ...data, ticketId: next.id } }
     : command
+}
+
+/** The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. */
+function withLaterRounds({ state }: Envelope, command: ClientCommand): ClientCommand {
+  const { type, data } = command
+  const open = type === 'ticket.save' && data.expectedRevision == null && findById(state.tickets, data.id)
+  if (!open) return command
+  const lines = data.lines as BasketLine[]
+  // Until the next pull the till still shows it as it was before the refusal.
+  if (open.lines.some((line) => lines.some(({ id }) => id === line.id))) return command
+  const { revision: expectedRevision = 0, version: expectedVersion } = open
+  const joined = { ...data, lines: [...lines, ...open.lines], expectedRevision, expectedVersion }
+  return { ...command, data: joined as ClientCommand['data'] }
 }
 
 /**
@@ -184,7 +198,7 @@ export function requeued(
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
   if (row.paidBy && !others.some((entry) => entry.id === row.paidBy)) return { ...envelope, rejected: others }
   const signed = { ...asNextOrder(envelope, withKnownCatalogue(envelope, row), row.code), ...patch }
-  const command = inOpenShift(envelope, standingAlone(envelope, signed))
+  const command = inOpenShift(envelope, withLaterRounds(envelope, standingAlone(envelope, signed)))
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
