@@ -95,7 +95,7 @@ export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection,
   }
 }
 
-type ActionKey = `approval.action.${ApprovalAction}`
+type ActionKey = `approval.action.${ApprovalAction}` | 'approval.unknownDifference'
 type RowKey = 'approvals.row' | 'approvals.flag.offline' | 'approvals.flag.self'
 type Translate<Key> = (key: Key, params?: Record<string, string | number>) => string
 type Money = (amount: number) => string
@@ -103,6 +103,7 @@ type Money = (amount: number) => string
 /** One approved need in words. */
 export function approvalActionText(t: Translate<ActionKey>, money: Money, need: ApprovedNeed): string {
   const { action, percent, limit, amount } = need
+  if (action === 'cash.difference' && amount === undefined) return t('approval.unknownDifference')
   const text = (value: unknown) => (typeof value === 'number' || typeof value === 'string' ? value : '')
   return t(`approval.action.${action}`, {
     percent: text(percent),

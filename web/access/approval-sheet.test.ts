@@ -73,4 +73,6 @@ test('in a blind close the approval keeps the difference to itself', () => {
   expect(told()).toBe('Cash difference above what the shop allows')
   client.state.settings.showExpectedAtClose = true
   expect(told()).toMatch(/^Cash difference of Rp\s5\.000$/)
+  const unknown = approval.describe({ action: 'cash.difference', limit: 10_000 })
+  expect(unknown).toBe('Cash difference that the till did not know yet')
 })

@@ -69,8 +69,10 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
 
   function describe({ action, amount, percent, limit }: ApprovalNeed): string {
     // The cashier looks on, and in a blind close must not learn what the drawer should hold.
-    const blind = client.state.settings.showExpectedAtClose !== true || amount === undefined
-    if (action === 'cash.difference' && blind) return t('approval.blindDifference')
+    if (action === 'cash.difference') {
+      if (amount === undefined) return t('approval.unknownDifference')
+      if (client.state.settings.showExpectedAtClose !== true) return t('approval.blindDifference')
+    }
     const key = `approval.action.${action}` as TextKey
     if (AMOUNTS.includes(action)) return t(key, { amount: client.money(Math.abs(Number(amount ?? 0))) })
     return t(key, { percent: formatNumber(percent as number), limit: formatNumber(limit as number) })

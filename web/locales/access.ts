@@ -363,6 +363,11 @@ export const access = {
     id: 'Selisih kas {amount}',
     fr: 'Écart de caisse de {amount}',
   },
+  'approval.unknownDifference': {
+    en: 'Cash difference that the till did not know yet',
+    id: 'Selisih kas yang belum diketahui kasir',
+    fr: 'Écart de caisse que la caisse ne connaissait pas encore',
+  },
   'approval.blindDifference': {
     en: 'Cash difference above what the shop allows',
     id: 'Selisih kas melebihi batas toko',
