@@ -64,6 +64,15 @@ test('finished again after a refusal, nothing is there twice, and what was sold 
   expect(settings).toMatchObject({ businessName: 'Toko Ombak', onboarding: 'done' })
 })
 
+test('steps that stood open while another device took them change nothing any more', async () => {
+  const { client, sent, next } = firstRun(createState())
+  await next(named)
+  client.state = run(client.state, command('settings.update', { businessName: 'Senja', onboarding: 'done' }))
+  await next({ staffName: 'Wayan', ...pins })
+  await next({ sample: true })
+  expect(sent).toEqual([])
+})
+
 test('an owner from the sign-up goes on where it ended, and chooses a PIN last', async () => {
   const signedUp = run(
     createState(),

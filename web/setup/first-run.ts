@@ -42,6 +42,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   let step = 1
   let owner: Staff | undefined
   let draft = emptyDraft('', undefined)
+  let finishing = false
 
   const firstStore = () => client.state.stores[0]
   const storeId = () => firstStore()?.id ?? 'main'
@@ -78,7 +79,11 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (pin !== pinConfirm) throw new Error(t('onboarding.pinMismatch'))
   }
 
+  /** Another device took the steps while these stood open: what was chosen there stands, and may be sold by now. */
+  const takenElsewhere = (): boolean => !finishing && Boolean(client.state.settings.onboarding)
+
   async function submit(form: HTMLFormElement): Promise<void> {
+    if (takenElsewhere()) return close('onboarding.done')
     keep(form)
     if (step === 1) checkName(draft.businessName, 'onboarding.nameRequired')
     if (step === 2) checkMember(draft)
@@ -121,6 +126,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   async function finish(): Promise<void> {
+    finishing = true
     const name = draft.staffName.trim()
     if (!owner) {
       const member = { id: draft.staffId, name, role: draft.role, active: true, language: null, ...(await hashedPin()) }
@@ -147,6 +153,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   async function skip(): Promise<void> {
+    if (takenElsewhere()) return close('onboarding.done')
     const renamed = firstStore()?.name === SERVER_STORE_NAME && storeRename(firstStore(), t('store.defaultName'))
     if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
     await client.command('settings.update', { onboarding: 'skipped' })
@@ -167,6 +174,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
 
   function open(): void {
     owner = portalOwner(client.state)
+    finishing = false
     const start = signupStart(client.state)
     draft = { ...emptyDraft(client.uid(), owner), ...start.known }
     step = start.step
