@@ -1,7 +1,14 @@
 import '../ui/styles/item-form.css'
-import { type ItemEntry, type ItemErrors, planItem } from '../../shared/catalogue/item-draft.ts'
+import {
+  type DraftOptions,
+  type ItemEntry,
+  type ItemErrors,
+  type ItemPlan,
+  planItem,
+} from '../../shared/catalogue/item-draft.ts'
 import { countsStock, usualTaxes } from '../../shared/catalogue/new-item.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
+import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { serviceExempt } from '../../shared/sale/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -29,6 +36,15 @@ import { createValueSection } from './value-section.ts'
 /** One item of the catalogue: a name, a price and Save; everything else is folded away until it is wanted. */
 
 const ALERT_AT = 5
+
+/** A control in the part of the form that each kind of refusal is about. */
+const PART_OF: Readonly<Record<string, string>> = {
+  'menu.editor': 'menuOn',
+  'prepaid.item': 'valueItem',
+  recipe: 'recipeEnabled',
+  price: 'negotiable',
+  availability: 'prStartTime',
+}
 
 /** What a plugin adds to the form of an item. */
 export interface ItemPart {
@@ -207,6 +223,23 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     throw new Error(t('item.rowsInvalid', { count }))
   }
 
+  /** What is wrong in a folded part is shown, not only said. */
+  function unfold(form: HTMLFormElement, { key }: Fault): void {
+    const kind = Object.keys(PART_OF).find((start) => key.startsWith(`${start}.`)) ?? ''
+    const part = form.querySelector(`[name="${PART_OF[kind]}"]`)?.closest('details')
+    part?.setAttribute('open', '')
+    part?.scrollIntoView({ block: 'nearest' })
+  }
+
+  function planOf(form: HTMLFormElement, options: DraftOptions): ItemPlan | ItemErrors {
+    try {
+      return planItem(client.state, readEntry(form, options.stored), options)
+    } catch (error) {
+      if (error instanceof Fault) unfold(form, error)
+      throw error
+    }
+  }
+
   function editItem(id?: string): void {
     const stored = findById(client.state.items, id)
     const storedGroups = client.state.modifierGroups
@@ -229,11 +262,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       ${stored && html`<div class="item-delete">${deleteButton('items', stored.id, t('item.delete'))}</div>`}`
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const plan = planItem(client.state, readEntry(form, stored), {
-        id: item.id,
-        stored,
-        storeId: client.page.activeStore,
-      })
+      const plan = planOf(form, { id: item.id, stored, storeId: client.page.activeStore })
       if ('count' in plan) return refuseRows(form, plan)
       for (const group of plan.groups) {
         await saveEntity(client, 'modifierGroups', findById(storedGroups, group.id), { ...group })
