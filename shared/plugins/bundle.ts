@@ -70,7 +70,7 @@ export interface PluginManifest {
   settings?: SettingSpecs
   /** Command namespaces outside the plugin's own that it took over. */
   legacyCommands?: readonly string[]
-  /** Says of each command in the plugin's engine who sends it, as its row there does. */
+  /** Who sends a command, and whether without a connection, where its row in the engine part doesn't tell. */
   commands?: Readonly<Record<string, CommandDeclaration>>
   server?: ServerDeclaration
 

@@ -52,6 +52,7 @@ test.each([
 })
 
 const text = { 'plugin.salon.name': 'Salon' }
+const blank = { en: '', id: '', fr: '' }
 const cashier: Partial<CommandDeclaration> = { roles: ['cashier'], offline: true }
 
 test.each<[bundles: PluginBundle[], detail: string]>([
@@ -113,7 +114,7 @@ test.each<[name: string, keys: readonly string[], detail: string]>([
   ['salon', ['name', 'description'], 'Plugin salon: plugin.salon.setting.chairs has no text'],
   ['saloon', ['name', 'description', 'setting.chairs'], 'Plugin salon: the list of plugins has it under another name'],
 ])('is not delivered as %s with the texts %j', (name, keys, detail) => {
-  const locales = localesOf(Object.fromEntries(keys.map((key) => [`plugin.salon.${key}`, { en: '', id: '', fr: '' }])))
+  const locales = localesOf(Object.fromEntries(keys.map((key) => [`plugin.salon.${key}`, blank])))
   const salon = bundle({ settings: { chairs: { kind: 'int', default: 2 } } }, { locales })
   expect(refusal(() => deliverPlugins({ [name]: salon }))).toBe(detail)
 })
@@ -122,4 +123,11 @@ test('a plugin’s command loads where its manifest and its row agree', () => {
   const roles = ['owner', 'manager', 'cashier'] as const
   const [salon] = loadPlugins([booking({ roles, offline: true, permission: 'sale.complete' })])
   expect(salon?.engine.commands?.['salon.book']).toMatchObject({ needs: 'sale.complete', cashier: 'self' })
+})
+
+test('a delivered plugin’s command that its manifest leaves out is declared as its row says', () => {
+  const locales = localesOf({ 'plugin.salon.name': blank, 'plugin.salon.description': blank })
+  const commands = { 'salon.book': { ...book, needs: 'sale.complete', cashier: 'self' } } as const
+  const [salon] = deliverPlugins({ salon: bundle({}, { locales, engine: { commands } }) })
+  expect(salon?.manifest.commands).toEqual({ 'salon.book': { roles: ['owner', 'manager', 'cashier'], offline: true } })
 })

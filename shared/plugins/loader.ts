@@ -10,7 +10,7 @@ import {
   type PluginManifest,
 } from './bundle.ts'
 import { assertManifest, assertManifestId, ENGINE_API, satisfies, stop } from './manifest.ts'
-import { assertCommands } from './plugin-commands.ts'
+import { assertCommands, withDeclarations } from './plugin-commands.ts'
 import { serverManifest } from './server-manifest.ts'
 
 /**
@@ -101,7 +101,7 @@ function assertDescribed({ id, manifest, locales }: LoadedPlugin): void {
 
 /** Loads the plugins that the program is delivered with, and runs with them. */
 export function deliverPlugins(bundles: Readonly<Record<string, PluginBundle>>): readonly LoadedPlugin[] {
-  const plugins = loadPlugins(Object.values(bundles))
+  const plugins = loadPlugins(Object.values(bundles).map(withDeclarations))
   const renamed = plugins.find(({ id }) => !Object.hasOwn(bundles, id))
   if (renamed) stop(`Plugin ${renamed.id}: the list of plugins has it under another name`)
   plugins.forEach(assertDescribed)

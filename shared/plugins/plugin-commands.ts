@@ -1,7 +1,7 @@
 import { APPROVABLE, BASE_PERMISSIONS, ROLE_BASES, type RoleBase } from '../access/permissions.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { CommandSpec } from '../state/command-table.ts'
-import type { CommandDeclaration, PluginEngine, PluginManifest } from './bundle.ts'
+import type { CommandDeclaration, PluginBundle, PluginEngine, PluginManifest } from './bundle.ts'
 import { stop } from './manifest.ts'
 
 const DECLARATION_KEYS = ['roles', 'offline', 'permission']
@@ -63,4 +63,17 @@ export function assertCommands({ id, legacyCommands, commands = {} }: PluginMani
     if (!isDeclaration(declaration)) stop(`${where}: command ${type} needs roles and offline`)
     assertDeclaration(type, declaration, spec, where)
   }
+}
+
+/**
+ * A manifest needn't repeat the engine part. A command that it leaves out is declared as its row says, and works without
+ * a connection; each hook is declared too.
+ */
+export function withDeclarations(bundle: PluginBundle): PluginBundle {
+  const { manifest, engine } = bundle
+  const rows = Object.entries(engine?.commands ?? {}).filter(([type]) => !type.endsWith('.*'))
+  const declared = rows.map(([type, spec]) => [type, { roles: sendersOf(spec) ?? ROLE_BASES, offline: true }])
+  const commands = { ...Object.fromEntries(declared), ...manifest.commands }
+  const hooks = [...new Set([...(manifest.hooks ?? []), ...Object.keys(engine?.hooks ?? {})])]
+  return { ...bundle, manifest: { ...manifest, commands, hooks } }
 }

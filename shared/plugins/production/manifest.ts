@@ -1,6 +1,4 @@
-import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
-
-const FLOOR: CommandDeclaration = { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: true }
+import type { PluginManifest } from '../bundle.ts'
 
 export const manifest = {
   id: 'production',
@@ -17,14 +15,6 @@ export const manifest = {
     sendOnPayment: { kind: 'bool', default: false, scope: 'shop' },
   },
   data: ['kitchenOrders', 'stations'],
-  commands: {
-    'production.send': FLOOR,
-    'production.release': FLOOR,
-    'production.message': FLOOR,
-    'production.reprint': { roles: ['owner', 'manager', 'cashier'], offline: true },
-    'production.printed': FLOOR,
-  },
-  hooks: ['entity.beforeDelete'],
   ui: ['settings.row:stations', 'item.editorSection', 'kitchen.send', 'ticket.afterSave'],
   bootstrapBudgetBytes: 60_000,
 } satisfies PluginManifest

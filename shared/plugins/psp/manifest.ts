@@ -15,7 +15,6 @@ export const manifest = {
     pollAfterSeconds: { kind: 'int', default: 5, min: 2, max: 120 },
     staticWindowMinutes: { kind: 'int', default: 15, min: 1, max: 120 },
   },
-  hooks: ['entity.validate', 'payment.validate'],
   ui: ['settings.row:psp-reconcile'],
   bootstrapBudgetBytes: 1000,
   server: {

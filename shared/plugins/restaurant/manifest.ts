@@ -1,6 +1,4 @@
-import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
-
-const OFFICE: CommandDeclaration = { roles: ['owner', 'manager'], offline: true }
+import type { PluginManifest } from '../bundle.ts'
 
 export const manifest = {
   id: 'restaurant',
@@ -15,9 +13,6 @@ export const manifest = {
   },
   data: ['restaurantZones', 'restaurantTables'],
   commands: {
-    'restaurant.zone.save': OFFICE,
-    'restaurant.table.save': OFFICE,
-    'restaurant.table.move': { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: true },
     'restaurant.table.merge': { roles: ['owner', 'manager', 'cashier', 'waiter'], offline: false },
   },
   ui: ['page:floor', 'settings.row:restaurant'],

@@ -1,7 +1,6 @@
 import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
 
 const PUNCH: CommandDeclaration = { roles: ['owner', 'manager', 'cashier', 'stock'], offline: true }
-const OFFICE: CommandDeclaration = { roles: ['owner', 'manager'], offline: true }
 /** Computed on the server's whole history. */
 const OFFICE_ONLINE: CommandDeclaration = { roles: ['owner', 'manager'], offline: false }
 
@@ -25,16 +24,13 @@ export const manifest = {
     'staff.clock.breakStart': PUNCH,
     'staff.clock.breakEnd': PUNCH,
     'staff.clock.out': PUNCH,
-    'staff.clock.correct': OFFICE,
-    'staff.clock.config': OFFICE,
-    'team.commission.rule': { roles: ['owner'], offline: true },
     'team.commission.validate': OFFICE_ONLINE,
     'team.commission.void': OFFICE_ONLINE,
     'team.commission.pay': OFFICE_ONLINE,
     'team.pool.validate': OFFICE_ONLINE,
     'team.pool.void': OFFICE_ONLINE,
   },
-  hooks: ['report.section', 'projection.device'],
+  hooks: ['report.section'],
   ui: [
     'console.page:timeclock',
     'lock.punch',
