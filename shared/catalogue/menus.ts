@@ -243,6 +243,8 @@ export function assertMenuRules(state: State, lines: readonly BasketLine[], path
 
 /** How the dishes of a set menu are marked in the notes that the stations read. */
 export const menuMark = (menu: Item): string => `[${menu.name}]`
+export const isMenuNote = ({ items }: State, note: string): boolean =>
+  items.some((item) => isMenu(item) && note.startsWith(menuMark(item)))
 
 /** The lines as the stations prepare them: one for each pick of a set menu, under the menu's name. */
 export function expandMenuLines(state: State, lines: readonly BasketLine[]): readonly BasketLine[] {

@@ -130,9 +130,9 @@ export function assertModifierRules(
 ): void {
   if (isAsOrdered(state)) return
   for (const [index, line] of lines.entries()) {
-    const item = isJudged(line) && findById(state.items, line.itemId)
+    const item = findById(state.items, line.itemId)
     const problem = item && brokenRule(state, item, line.modifierIds ?? [])
-    if (!item || !problem) continue
+    if (!problem || !isJudged(line)) continue
     const { group, count, missing } = problem
     const at = `${path}[${index}]: "${item.name}"`
     if (missing) fail('MODIFIER_REQUIRED', `${at} needs ${group.min} option(s) of "${group.name}", got ${count}`)

@@ -8,6 +8,7 @@ import type { Command } from '../state/command.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../tickets/reasons.ts'
+import { wasSent } from '../tickets/station-picture.ts'
 import { payOpenTicket } from '../tickets/ticket-paid.ts'
 import { pickupComplete } from '../value/engagements.ts'
 import { valueSalePiece } from '../value/value-lines.ts'
@@ -101,7 +102,8 @@ export function completeSale(state: State, command: Command, { batch = false }: 
   assertPricedAt(data.pricedAt, at)
   const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
   assertSaleReasons(data)
-  assertModifierRules(state, data.lines)
+  const { ticketId } = data
+  assertModifierRules(state, data.lines, 'data.lines', (line) => !ticketId || !wasSent(state, ticketId, line))
   assertMenuRules(state, data.lines)
   const number = data.number == null ? null : assertReceiptNumber(state, data.number)
   const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)

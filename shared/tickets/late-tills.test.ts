@@ -138,7 +138,10 @@ test.each(['kitchen.send', 'production.send'])(
     const start = run(cafe(), command('plugins.enable', { id: 'production' }))
     const state = run(start, open(line('coffee')), tell(), ...askForMilk, add(line('cake')), tell())
     expect(dishes(state.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['cake', 1]])
-    expect(refusal(() => run(state, add(line('coffee')), tell()))).toContain('MODIFIER_REQUIRED')
+    expect(run(state, pay(state, 50_000)).sales[0]?.total).toBe(50_000)
+    const more = run(state, add(line('cake'), { ...line('coffee'), note: 'Hot' }))
+    expect(refusal(() => run(more, tell()))).toContain('MODIFIER_REQUIRED')
+    expect(refusal(() => run(more, pay(more, 100_000)))).toContain('MODIFIER_REQUIRED')
   },
 )
 
@@ -276,6 +279,12 @@ test('a dish that comes in sizes since it was ordered costs what it did; who ord
   }
   expect([paid({ main: 9 }), paid({})]).toEqual([[8], []])
   expect(refusal(() => run(state, add(line('cake'))))).toContain('VARIANT_REQUIRED')
+  // A set menu goes on with it as it is.
+  const lunch = run(state, add(line('breakfast')), send())
+  expect(dishes(lunch.kitchenOrders.at(-1)?.lines ?? [])).toEqual([
+    ['cake', 1],
+    ['coffee', 1],
+  ])
   expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 

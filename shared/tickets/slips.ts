@@ -1,5 +1,5 @@
 import { isAsOrdered } from '../catalogue/as-ordered.ts'
-import { expandMenuLines } from '../catalogue/menus.ts'
+import { expandMenuLines, isMenuNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
@@ -34,13 +34,13 @@ function variantOf(item: Item, line: BasketLine) {
   return variant ?? fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
 }
 
-function assertOnSale(state: State, { itemId, variantId, modifierIds }: SlipLine): void {
+function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: SlipLine): void {
   const item = findById(state.items, itemId)
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const variants = item?.variants ?? []
   const variant = findById(variants, variantId)
-  // A dish that comes in sizes since it was ordered names none of them.
-  if (variant ? variant.active === false : variants.length) {
+  // A set menu names no size of a dish that comes in sizes only since.
+  if (variant ? variant.active === false : variants.length && !isMenuNote(state, note)) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
   const unknown = 'KITCHEN_MODIFIER_UNAVAILABLE'

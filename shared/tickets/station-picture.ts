@@ -65,6 +65,12 @@ export function stationPictures(state: State, ticketId: string): Map<string, Sli
   return new Map([...stations].map((id) => [id, stationPicture(table, ticketId, id).lines]))
 }
 
+/** Whether a station has had such a dish: its choices were made then, by the menu of then. */
+export function wasSent(state: State, ticketId: string, line: BasketLine): boolean {
+  const sent = [...stationPictures(state, ticketId).values()].flat().map(({ key }) => dishOfKey(key))
+  return slipDishes(state, [line]).some(({ key }) => sent.includes(key))
+}
+
 /**
  * Dishes go from one ticket to another, and with them what the stations made: nothing is cooked twice, and nothing that
  * somebody takes back is forgotten. `take` says how many of a dish go, at most what this slip stands for.
