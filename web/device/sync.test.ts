@@ -140,6 +140,14 @@ test('a failed push moves nothing, and an offline till says so without losing a 
   expect(till.status()).toEqual({ running: false, lastError: 'Down' })
 })
 
+test('whoever needs the news while a sync is under way waits for them too', async () => {
+  const late = shop({ items: [item('cake', 30_000)] })
+  const till = await openWindow(createMemoryStorage(workspace()), { '/api/bootstrap': () => ({ state: late }) })
+  void till.sync(false)
+  await till.sync(false)
+  expect(till.screen.envelope?.state.items).toEqual(late.items)
+})
+
 test('the pulled state wins: what no longer applies on it waits for the server to judge', async () => {
   const sold = coffee('s1')
   const renamed = command('entity.upsert', item('tea', 9_000), { entity: 'items' })

@@ -75,6 +75,7 @@ export function createSync(deps: SyncDeps) {
   const { persist, refresh } = createWrites({ ...deps, onWorkspaceLost: onRender })
 
   let running = false
+  let underWay = Promise.resolve()
   let again = false
   let lastError = ''
   const status = (): SyncStatus => ({ running, lastError })
@@ -207,11 +208,13 @@ export function createSync(deps: SyncDeps) {
   }
 
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
-  async function sync(manual = true): Promise<void> {
-    if (running) {
-      again = true
-      return
-    }
+  function sync(manual = true): Promise<void> {
+    if (running) again = true
+    else underWay = exchange(manual)
+    return underWay
+  }
+
+  async function exchange(manual: boolean): Promise<void> {
     const envelope = getEnvelope()
     if (envelope?.demo && manual) toast(t('sync.demoLocal'))
     if (!envelope?.state || envelope.demo) return
