@@ -37,16 +37,18 @@ test('the next number follows every sale of that prefix, also a refused one and 
 
 test('a till that gets its own prefix numbers its waiting sales again, the refused ones first', () => {
   const sales = ['s5', 's9', 's1'].map((id) => made(id, `X-${id.slice(1)}`))
+  const resolution = { how: 'returned', actor: 'ana', at: NOON } as const
+  const givenBack = { ...refused('s4', 'X-4'), resolution }
   const till = envelope({
     state: shop({ sales }),
     outbox: [command('shift.open'), sale('s9', 'X-9')],
-    rejected: [refused('s5', 'X-5'), refused('s3', 'X-3')],
+    rejected: [refused('s5', 'X-5'), refused('s3', 'X-3'), givenBack],
     pullTag: 'tag',
   })
   const { envelope: next, moved, count } = renumberPrefix(till, 'K7')
   expect(next.outbox.map(({ data }) => data.number)).toEqual(['K7-1', 'K7-2', undefined, 'K7-3'])
   expect(moved.map(({ data }) => data.id)).toEqual(['s3', 's5'])
-  expect(next).toMatchObject({ receiptPrefix: 'K7', pullTag: null, rejected: [] })
+  expect(next).toMatchObject({ receiptPrefix: 'K7', pullTag: null, rejected: [givenBack] })
   // A sale that the server took keeps the number on its paper.
   expect(next.state.sales.map((row) => 'number' in row && row.number)).toEqual(['K7-2', 'K7-3', 'X-1'])
   expect(count).toBe(3)

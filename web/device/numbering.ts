@@ -1,5 +1,5 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
-import type { Envelope, RejectedRow } from './envelope.ts'
+import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
 
 /** A till numbers its receipts itself, `<prefix>-<n>`, so that it never needs the network to print one. */
 
@@ -65,7 +65,8 @@ export interface Renumbered {
 export function wronglyNumbered(envelope: Envelope, prefix: string): RejectedRow[] {
   const number = (row: RejectedRow) => saleNumber(row.command) ?? ''
   return (envelope.rejected ?? [])
-    .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && number(row) && salePrefix(row.command) !== prefix)
+    .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && !isSettled(row))
+    .filter((row) => number(row) && salePrefix(row.command) !== prefix)
     .sort((one, other) => rankIn(number(one)) - rankIn(number(other)) || (one.at < other.at ? -1 : 1))
 }
 

@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
-import type { Envelope } from './envelope.ts'
+import { type Envelope, isSettled } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
@@ -195,13 +195,10 @@ export function createSync(deps: SyncDeps) {
     if (await adoptPrefix(prefix, [], true)) again = true
   }
 
-  /**
-   * Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. What somebody has
-   * settled stays: its money went back, or was taken in another sale.
-   */
+  /** Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. */
   async function followCatalogue(): Promise<void> {
     const envelope = getEnvelope()
-    const open = envelope?.rejected?.filter(({ kept, resolution }) => !kept && !resolution) ?? []
+    const open = envelope?.rejected?.filter((row) => !isSettled(row)) ?? []
     const rows = envelope ? open.filter((row) => withKnownCatalogue(envelope, row) !== row.command) : []
     for (const { id } of rows) await requeue(id)
     if (rows.length) again = true

@@ -98,6 +98,7 @@ test('a refusal is signed again only with a grant that still holds', async () =>
   const form = { elements: { namedItem: () => pin } } as unknown as HTMLFormElement
   const others = [
     refusal('GRANT_REVOKED', { id: 'r0' }),
+    refusal('GRANT_REVOKED', { id: 'given back', resolution: { how: 'returned', actor: 'ana', at: NOW } }),
     refusal('X', { id: 'content' }),
     refusal('GRANT_REVOKED', { id: 'ben', command: command('shift.open', {}, { actor: 'ben' }) }),
   ]
@@ -110,7 +111,7 @@ test('a refusal is signed again only with a grant that still holds', async () =>
   }
   await expect(sign(Date.parse(NOW))).rejects.toThrow('Sign in online again')
   expect(pin.value).toBe('')
-  // All that this member did offline, in its order.
+  // All that this member did offline, in its order, but for what was settled otherwise.
   expect(await sign(Date.parse(NOW) + 1)).toEqual(['r0', 'r1'].map((id) => [id, { grant: 'fresh' }]))
 })
 

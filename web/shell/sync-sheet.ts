@@ -5,7 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
-import type { RejectedRow } from '../device/envelope.ts'
+import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/send-again.ts'
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
@@ -156,9 +156,9 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
         try {
           const grant = await verifyStaffPin(author.id, pin.value)
           if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
-          const unsigned = (client.envelope?.rejected ?? []).filter(
-            (other) => other.id === id || (other.command.actor === author.id && RESIGN_CODES.includes(other.code)),
-          )
+          const isUnsigned = (other: RejectedRow) =>
+            other.command.actor === author.id && RESIGN_CODES.includes(other.code) && !isSettled(other)
+          const unsigned = (client.envelope?.rejected ?? []).filter((other) => other.id === id || isUnsigned(other))
           const ids = unsigned.map((other) => other.id)
           await sendAgain(ids, { grant: grant.grant })
         } catch (error) {
