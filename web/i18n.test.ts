@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import * as i18n from './i18n.ts'
-import { DICTIONARIES } from './locales/index.ts'
+import { DICTIONARIES } from './locales/dictionaries.ts'
 
 const { detectLanguage, formatDate, formatMoney, formatNumber, setLanguage, t, tIf, translate, translator } = i18n
 

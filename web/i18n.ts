@@ -1,6 +1,6 @@
 import type { Text } from '../shared/core/texts.ts'
 import { DEFAULT_TIME_ZONE } from '../shared/core/time.ts'
-import { DICTIONARIES, type TextKey } from './locales/index.ts'
+import { DICTIONARIES, type TextKey } from './locales/dictionaries.ts'
 
 export type Language = keyof typeof DICTIONARIES
 export type { TextKey }

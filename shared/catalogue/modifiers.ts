@@ -1,6 +1,5 @@
-import { fail } from '../core/errors.ts'
+import { type ErrorCode, fail } from '../core/errors.ts'
 import { findById } from '../core/validate.ts'
-import type { ErrorCode } from '../errors/index.ts'
 import type { BasketLine, FrozenModifier } from '../sale/rows.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import { rowsOf } from '../schemas/fields.ts'

@@ -1,4 +1,10 @@
-import type { ErrorCode } from '../errors/index.ts'
+import type * as refusals from '../errors/index.ts'
+import type { KeysIn } from './texts.ts'
+
+type CodeOf<Key> = Key extends `error.${infer Code}` ? Code & Uppercase<Code> : never
+
+/** A code without its text doesn't compile. */
+export type ErrorCode = CodeOf<KeysIn<typeof refusals>>
 
 /** A detail quotes what was sent, which may be a whole photo. */
 const MAX_DETAIL = 2_000

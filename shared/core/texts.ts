@@ -10,3 +10,6 @@ export interface TextRow {
 
 /** The texts of one subject. Write `… satisfies TextRows`, so that the keys keep their own type. */
 export type TextRows = Record<string, TextRow>
+
+/** Every key in a list of such files. Merging the files' types instead would make each check of a key slow. */
+export type KeysIn<Files> = { [Name in keyof Files]: Extract<keyof Files[Name], string> }[keyof Files]

@@ -6,8 +6,10 @@ import { production } from './production/index.ts'
 import { psp } from './psp/index.ts'
 import { restaurant } from './restaurant/index.ts'
 import { team } from './team/index.ts'
-import type { PluginId } from './texts.ts'
+import type * as texts from './texts.ts'
 import { trade } from './trade/index.ts'
+
+export type PluginId = keyof typeof texts
 
 /** Each plugin that has texts has its rules here. None is ever fetched, so a till without a connection has them all. */
 const DELIVERED = { team, production, restaurant, psp, l10n_id, trade } satisfies Record<PluginId, PluginBundle>

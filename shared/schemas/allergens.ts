@@ -1,6 +1,5 @@
-import { fail } from '../core/errors.ts'
+import { type ErrorCode, fail } from '../core/errors.ts'
 import { assertArray, assertString } from '../core/validate.ts'
-import type { ErrorCode } from '../errors/index.ts'
 
 /** The 14 allergens of annex II of EU Regulation 1169/2011. Information only: they never change an amount. */
 export const ALLERGENS = [

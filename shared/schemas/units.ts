@@ -1,4 +1,4 @@
-import { fail } from '../core/errors.ts'
+import { type ErrorCode, fail } from '../core/errors.ts'
 import {
   allowKeys,
   assertBoolean,
@@ -8,7 +8,6 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import type { ErrorCode } from '../errors/index.ts'
 
 /** An extra unit of an item, such as a carton of 24; the base unit has factor 1 and is never listed. */
 export interface ItemUnit {

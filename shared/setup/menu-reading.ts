@@ -1,4 +1,4 @@
-import type { ErrorCode } from '../errors/index.ts'
+import type { ErrorCode } from '../core/errors.ts'
 
 /** Reads the values of a menu that somebody else transcribed: any of them may be missing, or of another kind. */
 

@@ -1,5 +1,5 @@
+import type { ErrorCode } from '../core/errors.ts'
 import { MAX_MONEY, type PlainObject } from '../core/validate.ts'
-import type { ErrorCode } from '../errors/index.ts'
 import type { DraftCategory, DraftGroup, DraftItem, DraftSummary, MenuDraft } from './menu-document.ts'
 import { cleanText, MenuError, refuseMenu } from './menu-reading.ts'
 

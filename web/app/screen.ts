@@ -1,4 +1,4 @@
-import type { PluginId } from '../../shared/plugins/texts.ts'
+import type { PluginId } from '../../shared/plugins/index.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import type { Markup } from '../ui/html.ts'
 import type { ActionTable, SheetEnterListener, SheetListener, SubmitHandler } from './client.ts'

@@ -1,4 +1,4 @@
-import type { PluginId } from '../../shared/plugins/texts.ts'
+import type { PluginId } from '../../shared/plugins/index.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { t, tIf } from '../i18n.ts'
 import { createActionRegistry } from '../shell/actions.ts'

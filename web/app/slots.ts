@@ -1,4 +1,4 @@
-import type { PluginId } from '../../shared/plugins/texts.ts'
+import type { PluginId } from '../../shared/plugins/index.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Markup } from '../ui/html.ts'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
-import { DICTIONARIES } from '../locales/index.ts'
+import { DICTIONARIES } from '../locales/dictionaries.ts'
 import { createOnboarding, type FirstRunDeps } from '../setup/first-run.ts'
 import { type Host, navigationKeys } from '../shell/pages.ts'
 import { FakeElement } from '../ui/fake-page.ts'

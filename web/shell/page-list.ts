@@ -1,5 +1,5 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
-import type { PluginId } from '../../shared/plugins/texts.ts'
+import type { PluginId } from '../../shared/plugins/index.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 import type { IconName } from '../ui/icons.ts'

@@ -1,6 +1,6 @@
 import { ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, roleList } from '../../shared/access/roles.ts'
-import type { PluginId } from '../../shared/plugins/texts.ts'
+import type { PluginId } from '../../shared/plugins/index.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'

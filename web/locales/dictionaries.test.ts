@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Text, TextRow } from '../../shared/core/texts.ts'
-import { SUBJECTS } from './index.ts'
+import { SUBJECTS } from './dictionaries.ts'
 
 /** The shortest labels stand under an icon, in a rail or a tab of a phone. */
 const SHORT_LABEL = 12

@@ -1,0 +1,12 @@
+/** The commands of the engine, a table each subject. */
+export { CASH_COMMANDS } from '../cash/commands.ts'
+export { CATALOGUE_COMMANDS } from '../catalogue/commands.ts'
+export { DOCUMENT_COMMANDS } from '../documents/commands.ts'
+export { EMAIL_COMMANDS } from '../documents/emails.ts'
+export { PLUGIN_COMMANDS } from '../plugins/switches.ts'
+export { SALE_COMMANDS } from '../sale/commands.ts'
+export { ENTITY_COMMANDS } from '../setup/commands.ts'
+export { STOCK_COMMANDS } from '../stock/commands.ts'
+export { TICKET_COMMANDS } from '../tickets/commands.ts'
+export { TRAINING_COMMANDS } from '../training/sessions.ts'
+export { LATER_COMMANDS } from './later-commands.ts'
