@@ -1,4 +1,5 @@
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
+import { LINE_KEYS } from '../../shared/sale/line.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { PageMemory } from '../app/client.ts'
@@ -9,18 +10,6 @@ import type { PageMemory } from '../app/client.ts'
  */
 
 export type TicketData = SalePayload & { id: string; name: string; expectedRevision?: number }
-
-const LINE_FIELDS = [
-  'id',
-  'itemId',
-  'variantId',
-  'quantity',
-  'modifierIds',
-  'discount',
-  'price',
-  'note',
-  'ext',
-] as const
 
 const text = (value: unknown) => JSON.stringify(value ?? null)
 const filled = (value: unknown) => (value && typeof value === 'object' && Object.keys(value).length ? value : null)
@@ -57,7 +46,7 @@ export function incrementalTicket(state: State, page: PageMemory, data: TicketDa
   const { ticketLines: loaded } = page
   const stored = state.tickets.find((ticket) => ticket.id === page.currentTicket)
   if (!loaded || !stored || data.lines.length <= loaded.length) return null
-  const changed = loaded.some((line, at) => LINE_FIELDS.some((key) => text(line[key]) !== text(data.lines[at]?.[key])))
+  const changed = loaded.some((line, at) => LINE_KEYS.some((key) => text(line[key]) !== text(data.lines[at]?.[key])))
   const added = data.lines.slice(loaded.length)
   const known = new Set(loaded.map((line) => line.id))
   const sameTicket =

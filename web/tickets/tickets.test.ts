@@ -103,6 +103,17 @@ test('two tills add to one table: both keep their lines', async () => {
   ])
 })
 
+test('a price agreed for a dish of the table is saved, also together with new dishes', async () => {
+  const { ui, tap, confirm, client, page, stored } = till([table], true)
+  client.state.items = client.state.items.map((item) => ({ ...item, negotiable: { maxPercent: 20 } }))
+  ui.loadTicket('t4')
+  page.basket = page.basket.map((row) => ({ ...row, negotiatedPrice: 24_000 }))
+  tap('tea')
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  expect(stored('t4')?.lines).toMatchObject([{ negotiatedPrice: 24_000 }, { itemId: 'tea' }])
+})
+
 test('guests who changed tables meanwhile get their dishes there', async () => {
   const ext = { restaurant: { tableId: 'a', covers: 2 } } as unknown as NonNullable<Ticket['ext']>
   const { ui, tap, confirm, elsewhere, quantities, client, stored } = till([{ ...table, ext }], true)
