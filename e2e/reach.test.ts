@@ -112,6 +112,9 @@ test.each(SCREENS)('on $name the network comes and goes without moving anything'
     await context.setOffline(true)
     await page.locator('.offline-bar').waitFor()
   })
+  // Its words fit in the bar beside the longest title.
+  const height = (part: string) => page.locator(part).evaluate((element) => element.clientHeight)
+  expect(await height('.offline-bar')).toBeLessThanOrEqual(await height('.topbar'))
 })
 
 test('on a tablet on its side long names, large letters, amounts in millions and many notices leave every button in reach', async () => {

@@ -145,7 +145,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
       <button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>
       <div class="topbar-title">${pageTitle()}${
         sync.offline &&
-        html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}${t('shell.offlineBanner')}</div>`
+        html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t('shell.offlineBanner')}</span></div>`
       }</div>
       <div class="top-actions">
         <span data-hw-chip-slot>${prints.chip()}</span><span data-pay-chip-slot></span><span data-relay-chip-slot></span>
