@@ -10,10 +10,14 @@ test('a tap adds to the plain line, and leaves lines with wishes of their own al
   till.tap('coffee', 'coffee', 'tea')
   Object.assign(till.page.basket[0] ?? {}, { note: 'no sugar' })
   till.tap('coffee', 'tea')
+  // It waits for the next course: who orders one now doesn't.
+  Object.assign(till.page.basket[1] ?? {}, { ext: { production: { held: true } } })
+  till.tap('tea')
   expect(quantities(till)).toEqual([
     ['coffee', 2],
     ['tea', 2],
     ['coffee', 1],
+    ['tea', 1],
   ])
 })
 

@@ -1,6 +1,7 @@
 import { itemModifierGroups } from '../../shared/catalogue/modifiers.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { lineHeld } from '../../shared/plugins/production/line-data.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
@@ -82,6 +83,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
         !line.engagementLineId &&
         !line.unitId &&
         !line.redeem &&
+        !lineHeld(line) &&
         !(line.id && sent.has(line.id)),
     )
   }
