@@ -64,6 +64,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     printed: () => client.toast(t('training.noOutput'), { error: true }),
   })
   let sending = false
+  let switching = false
   /** The words over receipts, as the page shows them now; empty outside training. */
   let marked = ''
 
@@ -170,6 +171,17 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     client.toast(t('training.stopped'))
   }
 
+  /** Pressed twice, the practice itself would be laid aside, and its end lead back into it instead of to the real till. */
+  async function once(change: () => Promise<void>): Promise<void> {
+    if (switching) return
+    switching = true
+    try {
+      await change()
+    } finally {
+      switching = false
+    }
+  }
+
   /** The end is reported once a manager works here; until then it waits in the workspace. */
   async function sendStop(): Promise<void> {
     const pending = client.envelope?.trainingStop
@@ -232,7 +244,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     active,
     actions: {
       'training-open': open,
-      training: ({ dataset }) => (dataset.trainingAction === 'start' ? start() : stop()),
+      training: ({ dataset }) => once(dataset.trainingAction === 'start' ? start : stop),
     },
   } satisfies Screen & Record<string, unknown>
 }
