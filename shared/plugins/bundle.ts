@@ -111,9 +111,13 @@ export interface LoadedPlugin {
   readonly registration: PluginInput
 }
 
-/** One dictionary a language, from rows that hold the three side by side. */
+/**
+ * One dictionary a language, from rows that hold the three side by side. What the client calls the plugin's page and its
+ * commands stands among them, and is no text of the plugin's own.
+ */
 export function localesOf(texts: Readonly<Record<string, TextRow>>): PluginLocales {
+  const own = Object.entries(texts).filter(([key]) => key.startsWith('plugin.'))
   const dictionary = (language: PluginLanguage): PluginDictionary =>
-    Object.fromEntries(Object.entries(texts).map(([key, row]) => [key, row[language]]))
+    Object.fromEntries(own.map(([key, row]) => [key, row[language]]))
   return { id: dictionary('id'), en: dictionary('en'), fr: dictionary('fr') }
 }

@@ -582,4 +582,8 @@ export const texts = {
     id: 'Kepada Bapenda,\nKami melaporkan gangguan sistem kasir {store} (NPWPD {npwpd}) sejak {since}.\nMasalah: {problem}\nPenjualan tetap dicatat dan akan dikirim setelah sistem pulih.',
     fr: 'À l’attention du Bapenda,\nNous signalons une panne du système de caisse de {store} (NPWPD {npwpd}) depuis {since}.\nProblème : {problem}\nLes ventes restent enregistrées et seront envoyées dès le rétablissement du système.',
   },
+
+  // Its page in the menu
+  'nav.fiscal': { en: 'Tax', id: 'Pajak', fr: 'Taxes' },
+  'nav.short.fiscal': { en: 'Tax', id: 'Pajak', fr: 'Taxes' },
 } satisfies TextRows

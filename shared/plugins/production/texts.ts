@@ -217,4 +217,19 @@ export const texts = {
     fr: 'Suivre la catégorie ({stations})',
   },
   'plugin.production.item.direct': { en: 'served directly', id: 'disajikan langsung', fr: 'servi directement' },
+
+  // Its commands, while they wait for the network
+  'syncStatus.type.production.send': { en: 'Kitchen ticket', id: 'Bon dapur', fr: 'Bon de cuisine' },
+  'syncStatus.type.production.release': { en: 'Kitchen ticket', id: 'Bon dapur', fr: 'Bon de cuisine' },
+  'syncStatus.type.production.message': {
+    en: 'Message to the kitchen',
+    id: 'Pesan ke dapur',
+    fr: 'Message en cuisine',
+  },
+  'syncStatus.type.production.printed': { en: 'Kitchen print', id: 'Cetakan dapur', fr: 'Impression en cuisine' },
+  'syncStatus.type.production.reprint': {
+    en: 'Copy for the kitchen',
+    id: 'Salinan untuk dapur',
+    fr: 'Copie pour la cuisine',
+  },
 } satisfies TextRows

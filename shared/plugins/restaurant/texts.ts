@@ -218,4 +218,14 @@ export const texts = {
     id: '{count} meja ditambahkan.',
     fr: '{count} table(s) ajoutée(s).',
   },
+
+  // Its page in the menu
+  'nav.floor': { en: 'Floor', id: 'Denah meja', fr: 'Salle' },
+  'nav.short.floor': { en: 'Floor', id: 'Denah meja', fr: 'Salle' },
+
+  // Its commands, while they wait for the network
+  'syncStatus.type.restaurant.zone.save': { en: 'Floor plan', id: 'Denah meja', fr: 'Plan de salle' },
+  'syncStatus.type.restaurant.table.save': { en: 'Floor plan', id: 'Denah meja', fr: 'Plan de salle' },
+  'syncStatus.type.restaurant.table.move': { en: 'Table move', id: 'Pindah meja', fr: 'Changement de table' },
+  'syncStatus.type.restaurant.table.merge': { en: 'Tickets merged', id: 'Pesanan digabung', fr: 'Tickets fusionnés' },
 } satisfies TextRows

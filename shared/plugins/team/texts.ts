@@ -376,4 +376,8 @@ export const texts = {
     id: 'Pembagian uang servis {store}, {from} sampai {to}.',
     fr: 'Répartition du service de {store}, du {from} au {to}.',
   },
+
+  // Its page in the menu
+  'nav.service-pool': { en: 'Service charge pool', id: 'Uang servis', fr: 'Cagnotte du service' },
+  'nav.short.service-pool': { en: 'Service pool', id: 'Uang servis', fr: 'Cagnotte' },
 } satisfies TextRows
