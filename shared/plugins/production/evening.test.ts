@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { EngineError } from '../../core/errors.ts'
 import { roundQuantity } from '../../core/validate.ts'
 import { applyCommand } from '../../engine/apply.ts'
+import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'
 import { type Dice, dice } from '../../testing/random-day.ts'
@@ -10,8 +11,9 @@ import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 import { planSend } from './plan.ts'
 import { linesParts } from './routing.ts'
+import { saleDishes } from './sale-dishes.ts'
 
-/** An evening of several waiters who share the tables: the stations must end with what the tables hold. */
+/** An evening of several waiters who share the tables: the stations must end with what was paid, and what the tables hold. */
 
 const TABLES = ['t1', 't2', 't3', 't4', 't5']
 const to = (...stationIds: string[]) => ({ production: { stationIds } })
@@ -66,7 +68,7 @@ let ids = 0
 const order = (draw: Dice): BasketLine[] =>
   Array.from({ length: 1 + draw.below(2) }, () => {
     const itemId = draw.pick(WARES)
-    const modifierIds = itemId === 'steak' ? ['red'] : []
+    const modifierIds = itemId === 'steak' && draw.chance(0.6) ? ['red'] : []
     const quantity = 1 + draw.below(3)
     return { id: `l${++ids}`, itemId, quantity, modifierIds, ...(draw.chance(0.2) && { note: 'Hot' }) }
   })
@@ -83,6 +85,12 @@ const STEPS: Record<string, Step> = {
     return ['ticket.save', { id, name, ext, lines, voidReason, expectedRevision: revision, expectedVersion: version }]
   },
   send: ({ id }) => ['production.send', { ticketId: id }],
+  /** Some guests send a dish back when the bill comes. */
+  pay: ({ id, lines, version }, draw) => {
+    const eaten = lines.length > 1 && draw.chance(0.4) ? lines.slice(1) : lines
+    const payments = [{ methodId: 'cash', amount: 90_000_000 }]
+    return ['sale.complete', { ticketId: id, lines: eaten, payments, voidReason, expectedVersion: version }]
+  },
   hold: ({ id, lines }, draw) => {
     const at = draw.below(lines.length)
     return ['production.send', { ticketId: id, hold: [lineIdOf(lines[at] as BasketLine, at)] }]
@@ -116,8 +124,9 @@ function made(slips: readonly KitchenOrder[]): Record<string, number> {
 }
 
 function wanted(state: State): Record<string, number> {
-  const slips = state.tickets.flatMap((ticket) =>
-    linesParts(state, ticket.lines, null).flatMap(({ part, stations }) =>
+  const orders = [...state.tickets.map(({ lines }) => lines), ...state.sales.map((sale) => saleDishes(sale as SaleRow))]
+  const slips = orders.flatMap((lines) =>
+    linesParts(state, lines, null).flatMap(({ part, stations }) =>
       stations.map((stationId) => ({ stationId, lines: [part] }) as unknown as KitchenOrder),
     ),
   )
@@ -159,6 +168,11 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
       if (!(error instanceof EngineError)) throw error
     }
   }
+  /** Whatever waits goes out. */
+  const serve = (ticketId: string | undefined, minute: number) => {
+    play('production.release', { ticketId }, minute)
+    play('production.send', { ticketId }, minute)
+  }
   for (const minute of minutes) {
     const draw = dice(seed * 997 + minute * 7919)
     ids = minute * 100
@@ -168,21 +182,22 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
     const seat = { restaurant: { tableId: draw.pick(TABLES), covers: 2 } }
     if (!step) play('ticket.save', { id, name: id, lines: order(draw), ext: seat }, minute)
     else {
+      const [type] = step
+      const ticketId = ticket?.id
+      if (type === 'sale.complete') serve(ticketId, minute)
       play(...step, minute)
-      // As the till does by itself after a save.
-      if (step[0] === 'ticket.save' && ticket) play('production.send', { ticketId: ticket.id, mode: 'changes' }, minute)
+      // As the till does by itself.
+      if (['ticket.save', 'sale.complete'].includes(type))
+        play('production.send', { ticketId, mode: 'changes' }, minute)
     }
   }
-  for (const { id } of state.tickets) {
-    play('production.release', { ticketId: id }, 1_000)
-    play('production.send', { ticketId: id }, 1_001)
-  }
+  for (const { id } of state.tickets) serve(id, 1_000)
   return state
 }
 const SEEDS = Array.from({ length: 60 }, (_seed, at) => at + 1)
 const MINUTES = Array.from({ length: 90 }, (_minute, at) => at)
 
-test.each(SEEDS)('evening %i leaves each station with exactly what the tables hold', (seed) => {
+test.each(SEEDS)('evening %i leaves each station with exactly what was paid and what the tables hold', (seed) => {
   for (const sentCounters of [true, false]) {
     const state = evening(seed, MINUTES, sentCounters)
     expect(made(state.kitchenOrders)).toEqual(wanted(state))
