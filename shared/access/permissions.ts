@@ -57,19 +57,30 @@ const FIRST = [
   covers('catalog.write', 'catalog'),
 ] as const satisfies { length: 22 }
 
+interface AddedRight {
+  right: Permission
+  /** The bases below the managers that may hold it. */
+  bases: readonly RoleBase[]
+  impliedBy: readonly string[]
+}
+
 /**
  * The rights that came later, the newest last. A role stored before a right came holds it if its base does by default
  * and it held one of `impliedBy`; where that is empty, every such role does.
  */
 const ADDED = [
-  { right: covers('price.override', 'sale'), impliedBy: ['sale.complete', 'ticket.save'] },
-  { right: view('sales.viewAll', 'sale'), impliedBy: [] },
-  { right: covers('table.move', 'tickets'), impliedBy: ['ticket.save'] },
-  { right: covers('ticket.cancel', 'tickets'), impliedBy: ['ticket.delete'] },
-  { right: covers('drawer.noSale', 'money'), impliedBy: ['drawer.open'] },
-  { right: view('customers.view', 'customers'), impliedBy: ['customers.write'] },
-  { right: view('reports.view', 'reports'), impliedBy: [] },
-] as const satisfies ReadonlyArray<{ right: Permission; impliedBy: readonly string[] }>
+  {
+    right: covers('price.override', 'sale'),
+    bases: ['cashier', 'waiter'],
+    impliedBy: ['sale.complete', 'ticket.save'],
+  },
+  { right: view('sales.viewAll', 'sale'), bases: ['cashier'], impliedBy: [] },
+  { right: covers('table.move', 'tickets'), bases: ['cashier', 'waiter'], impliedBy: ['ticket.save'] },
+  { right: covers('ticket.cancel', 'tickets'), bases: ['cashier'], impliedBy: ['ticket.delete'] },
+  { right: covers('drawer.noSale', 'money'), bases: ['cashier'], impliedBy: ['drawer.open'] },
+  { right: view('customers.view', 'customers'), bases: ['cashier', 'waiter'], impliedBy: ['customers.write'] },
+  { right: view('reports.view', 'reports'), bases: [], impliedBy: [] },
+] as const satisfies readonly AddedRight[]
 
 /** The order is part of the format: it is the order of every stored permission list. */
 export const PERMISSIONS = Object.freeze([...FIRST, ...ADDED.map(({ right }) => right)])
@@ -80,6 +91,9 @@ export type CommandPermissionId = Extract<(typeof PERMISSIONS)[number], { view: 
 export const PERMISSION_IDS: readonly PermissionId[] = PERMISSIONS.map((permission) => permission.id)
 /** What a role may put under a manager's PIN. */
 export const APPROVABLE: readonly PermissionId[] = PERMISSIONS.filter((row) => !row.view).map((row) => row.id)
+
+const addedFor = (base: RoleBase): PermissionId[] =>
+  ADDED.filter(({ bases }: AddedRight) => bases.includes(base)).map(({ right }) => right.id)
 
 const CASHIER: readonly PermissionId[] = [
   'sale.complete',
@@ -99,12 +113,7 @@ const CASHIER: readonly PermissionId[] = [
   'customers.write',
   'stock.submit',
   'task.complete',
-  'price.override',
-  'sales.viewAll',
-  'table.move',
-  'ticket.cancel',
-  'drawer.noSale',
-  'customers.view',
+  ...addedFor('cashier'),
 ]
 const WAITER: readonly PermissionId[] = [
   'ticket.save',
@@ -113,9 +122,7 @@ const WAITER: readonly PermissionId[] = [
   'kitchen.send',
   'customers.write',
   'task.complete',
-  'price.override',
-  'table.move',
-  'customers.view',
+  ...addedFor('waiter'),
 ]
 
 /** The ceiling of each base: a role never holds a permission outside it. */
@@ -124,7 +131,7 @@ export const BASE_PERMISSIONS: Readonly<Record<RoleBase, readonly PermissionId[]
   manager: PERMISSION_IDS,
   cashier: CASHIER,
   waiter: WAITER,
-  stock: ['stock.submit', 'task.complete'] as const,
+  stock: ['stock.submit', 'task.complete', ...addedFor('stock')],
 })
 
 /** What a base holds until the owner decides otherwise. */
