@@ -261,6 +261,17 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ total: 21_450, rounding: -450, tendered: 21_000, change: 0 })
   })
 
+  test('charges a card no rounding, though an empty payment in cash stands beside it', async () => {
+    const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 2 }] })
+    tap('checkout')
+    tap('add-payment')
+    tap('pay-row', { id: '1' })
+    tap('pay-method', { id: 'edc' })
+    expect(see('#pay-due')).toBe('Change due0')
+    await confirm()
+    expect(sale().payments).toEqual([expect.objectContaining({ methodId: 'edc', amount: 42_900 })])
+  })
+
   test('collects a fee on the share that its method settles', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
@@ -342,12 +353,16 @@ describe('a sale', () => {
   })
 })
 
-test('the last share in cash clears its ticket, though coins are rounded down', async () => {
+test.each([
+  ['alone', []],
+  ['beside an empty payment', ['add-payment']],
+])('the last share in cash, %s, clears its ticket, though coins are rounded down', async (_, taps) => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 1 }] }
   const open = run(rounding(state, 1000), command('ticket.save', ticket))
   const { tap, page, sent } = till(open, { basket: ticket.lines })
   page.currentTicket = 't1'
   tap('checkout')
+  for (const action of taps) tap(action)
   await tap('pay-part')
   expect(ticketDue(run(open, ...sent), 't1')?.due).toBe(0)
 })

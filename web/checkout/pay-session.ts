@@ -112,7 +112,8 @@ export function rowDue(session: PaySession, row: PayRow): number {
 
 const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 
-const lastInCash = (session: PaySession): PayRow | undefined => session.rows.findLast((row) => isCash(session, row))
+const lastInCash = (session: PaySession): PayRow | undefined =>
+  session.rows.findLast((row) => row.amount > 0 && isCash(session, row))
 
 /** Of payments that make the whole bill, the last one in cash takes the rounding of all that is paid in coins. */
 export function roundPayments(session: PaySession): void {

@@ -38,7 +38,8 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
   function shareOf(session: PaySession, row: PayRow): ShareRow {
     const method = rowMethod(session, row)
     // What is missing to the last coin is no debt: the ticket is cleared, and its rounding noted.
-    const clears = session.rows.length === 1 && !payFigures(session).remaining
+    const alone = session.rows.every((each) => each === row || !each.amount)
+    const clears = alone && !payFigures(session).remaining
     return {
       methodId: row.methodId,
       type: method?.type ?? '',
