@@ -1,7 +1,7 @@
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -74,32 +74,53 @@ const awaitsPin = ({ rejected = [], state }: Envelope, id: string): boolean =>
 const mayCome = (envelope: Envelope, id: string): boolean =>
   envelope.outbox.some((command) => rowMade(command) === id) || awaitsPin(envelope, id)
 
-/** The open ticket that dishes were to be split from: what their guests paid must leave it. */
-function splitFrom({ state, rejected = [] }: Envelope, { ticketId, expectedVersion }: ClientCommand['data']) {
+/** The open ticket that dishes were to be split from: what their guests paid must leave it, unless it was refused there. */
+function splitFrom(
+  { state, rejected = [] }: Envelope,
+  { ticketId, expectedVersion }: ClientCommand['data'],
+  code: string,
+) {
   const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
   // Without the version that was paid, the whole ticket would count as paid.
-  return typeof expectedVersion === 'string' ? findById(state.tickets, split?.command.data.id)?.id : undefined
+  const mayLeave = code === 'UNKNOWN_TICKET' && typeof expectedVersion === 'string'
+  return mayLeave ? findById(state.tickets, split?.command.data.id)?.id : undefined
 }
 
 /**
  * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline: its guests
  * have paid all the same, and it goes without. So does whatever names a customer who was deleted meanwhile.
  */
-function standingAlone(envelope: Envelope, command: ClientCommand): ClientCommand {
+function standingAlone(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { state } = envelope
-  if (command.type !== 'sale.complete' && !ORDERS.includes(command.type)) return command
   const { ticketId, customerId, ...data } = command.data
   const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
     typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
   const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
   const noCustomer = isGone(customerId, state.customers)
   if (!noTicket && !noCustomer) return command
-  const paid = noTicket ? splitFrom(envelope, command.data) : ticketId
+  const paid = noTicket ? splitFrom(envelope, command.data, code) : ticketId
   const kept = {
     ...(paid != null && { ticketId: paid }),
     ...(!noCustomer && customerId != null && { customerId }),
   }
   return { ...command, data: { ...data, ...kept } }
+}
+
+const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
+  lines.some((line) => line.id === id && line.quantity >= quantity)
+
+/**
+ * Guests paid all that stands on their table, and dishes that the shop had refused to note there: the sale closes it. What
+ * somebody took off meanwhile is no such dish; it may stand on another bill.
+ */
+function closingTable({ state, rejected = [] }: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { ticketId, lines = [] } = command.data as Partial<SalePayload>
+  const open = code === 'TICKET_REVISION_CONFLICT' ? findById(state.tickets, ticketId) : undefined
+  if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return command
+  const refused = rejected.filter((row) => orderedFor(row.command) === ticketId)
+  const known = [...open.lines, ...refused.flatMap((row) => (row.command.data.lines ?? []) as BasketLine[])]
+  if (!lines.every((line) => isAmong(known, line))) return command
+  return { ...command, data: { ...command.data, expectedVersion: open.version } }
 }
 
 /**
@@ -175,7 +196,8 @@ export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, 
 /** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */
 function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand): RejectedRow[] {
   const isPaid = (row: RejectedRow) => orderedFor(row.command) === data.ticketId
-  if (sent.type !== 'sale.complete' || !data.ticketId || sent.data.ticketId === data.ticketId) return [...rows]
+  const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
+  if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
   return rows.map((row) => (isPaid(row) ? { ...row, paidBy: sent.id } : row))
 }
 
@@ -184,6 +206,14 @@ export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): 
   const order = rejected.find((row) => row.paidBy === command.id)?.command
   if (!order) return command
   return { ...command, data: { ...command.data, ticketId: orderedFor(order) } as ClientCommand['data'] }
+}
+
+/** What was done at a table, as far as the shop has gone on with that table since. */
+function asItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { type } = command
+  if (type === 'sale.complete') return closingTable(envelope, standingAlone(envelope, command, code), code)
+  if (!ORDERS.includes(type)) return asNextOrder(envelope, command, code)
+  return asNextOrder(envelope, withLaterRounds(envelope, standingAlone(envelope, command, code)), code)
 }
 
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
@@ -197,8 +227,10 @@ export function requeued(
   if (!row) return envelope
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
   if (row.paidBy && !others.some((entry) => entry.id === row.paidBy)) return { ...envelope, rejected: others }
-  const signed = { ...asNextOrder(envelope, withKnownCatalogue(envelope, row), row.code), ...patch }
-  const command = inOpenShift(envelope, withLaterRounds(envelope, standingAlone(envelope, signed)))
+  const command = inOpenShift(envelope, {
+    ...asItFits(envelope, withKnownCatalogue(envelope, row), row.code),
+    ...patch,
+  })
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }

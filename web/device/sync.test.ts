@@ -292,6 +292,22 @@ test('an order that is sent again opens no table whose guests have paid without 
   expect([server.shop.state.sales.length, server.shop.state.tickets]).toEqual([1, []])
 })
 
+test('a table is closed by the sale of all its dishes, also of those that the shop refused to note on it', async () => {
+  const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
+  const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
+  const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
+  const payments = [{ methodId: 'cash', amount: 40_000 }]
+  const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
+  const tea = (active: boolean) => command('entity.upsert', { id: 'tea', active }, { entity: 'items' })
+  const server = judging(applyCommand(table, tea(false)))
+  const till = await refusedAt(server, table, [round, sale])
+  expect(await till.sendAgain(sale)).toEqual(['ticket.lines.add'])
+  server.shop.state = applyCommand(server.shop.state, tea(true))
+  expect(await till.sendAgain(round)).toEqual([])
+  expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([40_000, []])
+})
+
 test('an order that was to open its table joins the rounds that came after it, also without its deleted customer', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
   const order = command('ticket.save', { id: 't1', name: 'Table 4', customerId: 'budi', lines })
