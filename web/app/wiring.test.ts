@@ -63,7 +63,7 @@ test('every button of every page does something', async () => {
 /** They stand in screens that show no such button yet, or ask a manager for a right. */
 const NO_BUTTONS = ['availability', 'import-menu', 'order-create']
 
-test('so does every button of every sheet', async () => {
+test('every button of every sheet does something', async () => {
   const { client, screens } = await openDemo()
   screens.add(createOnboarding(client, {} as FirstRunDeps))
   const dead = [...buttonNames()].filter((name) => !screens.answers(name))

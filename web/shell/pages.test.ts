@@ -2,12 +2,16 @@ import { expect, test } from 'vitest'
 import { BASE_PERMISSIONS, ROLE_BASES } from '../../shared/access/permissions.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { PAGE_ROWS } from './page-list.ts'
-import { canOpen, homeOf, pageEntry, tabBars } from './pages.ts'
+import { canOpen, homeOf, PAGES, pageEntry, tabBars } from './pages.ts'
 
 test.each(ROLE_BASES)('a %s is never led to a page that stays closed to them', (role) => {
   const led = [homeOf(role) ?? 'pos', ...tabBars()[role]].map((key) => pageEntry(key)?.opens ?? key)
   expect(led.length).toBeGreaterThan(1)
   expect(led.filter((key) => !canOpen(shop(), role, key))).toEqual([])
+})
+
+test.each(ROLE_BASES)('the tab bar of a %s has four places, each for one page', (role) => {
+  expect(PAGES.flatMap(({ tab }) => tab?.[role] ?? []).sort()).toEqual([1, 2, 3, 4])
 })
 
 test.each(ROLE_BASES)('a %s can hold a right that opens each page made for them', (role) => {
