@@ -39,6 +39,14 @@ test('guests who pay apart, or join a table, change nothing of what is made', ()
   expect(run(paid, save([coffee(2)])).voids).toMatchObject([{ lines: [{ name: 'tea', quantity: 2 }] }])
 })
 
+test('a new note that was not sent yet goes with the guests who leave, and what the cook made of the dish', () => {
+  const sent = run(shop(), save([coffee(2)]), send(), save([coffee(1), coffee(1, { id: 'c', note: 'hot' })]))
+  const apart = run(sent, command('ticket.split', { id: 't1', newId: 't2', lineIds: ['c'] }))
+  expect(refusal(() => run(apart, send()))).toContain('KITCHEN_NO_CHANGES')
+  const other = run(apart, command('kitchen.send', { ticketId: 't2' }))
+  expect(asked(other)).toEqual(['coffee -1', 'coffee 1'])
+})
+
 test('a cancelled slip still counts as held', () => {
   const sent = run(shop(), save([coffee(1)]), send())
   const cancelled = run(sent, command('kitchen.status', { id: sent.kitchenOrders[0]?.id, status: 'cancelled' }))

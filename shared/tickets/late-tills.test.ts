@@ -59,6 +59,15 @@ test('a save is never laid over dishes that its till did not know, though both c
   }
 })
 
+test('a table is never deleted with dishes that its till did not know', () => {
+  const seen = run(cafe(), open(line('coffee')))
+  const { revision, version } = ticket(seen)
+  const marks = { expectedRevision: revision, expectedVersion: version }
+  const remove = command('ticket.delete', { id: 't', voidReason: { reason: 'Left' }, ...marks })
+  expect(run(seen, remove).tickets).toEqual([])
+  expect(refusal(() => run(seen, add(line('cake')), remove))).toContain('TICKET_REVISION_CONFLICT')
+})
+
 test('a sale from an older copy pays what it knew, and leaves open what came since', () => {
   const seen = run(cafe(), open(line('coffee')), send())
   const now = run(seen, add(line('cake', 6)), send())

@@ -159,7 +159,7 @@ export function splitTicket(state: State, command: Command): void {
     ...ticketStamp(null, command, [source]),
   }
   countNoGuests(ticket)
-  takeFromStations(state, source, newId, { moved, kept })
+  takeFromStations(state, source, newId, { gone: moved, kept })
   const left = editRow(state.tickets, source)
   if (source.lineAuthors) {
     const prefix = `${newId}:`

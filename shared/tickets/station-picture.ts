@@ -121,19 +121,46 @@ function allOf(state: State, lines: readonly BasketLine[]) {
   return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
 }
 
+interface Parted {
+  gone: readonly BasketLine[]
+  kept: readonly BasketLine[]
+}
+
+/**
+ * The dishes that leave a ticket, as the cook knows them. A note or options may have changed since one was sent: then it is
+ * one that no line left behind asks for.
+ */
+function asSent(state: State, made: readonly SlipLine[], { gone, kept }: Parted): (key: string) => number {
+  const sent = new Map<string, SlipLine>()
+  for (const line of made) {
+    const key = dishOfKey(line.key)
+    if (line.quantity > (sent.get(key)?.quantity ?? 0)) sent.set(key, line)
+  }
+  const stillAsked = allOf(state, kept)
+  const dishes = slipDishes(state, gone)
+  const leaving = new Map(dishes.map(({ key, quantity }) => [key, quantity]))
+  for (const dish of dishes) {
+    let unknown = dish.quantity - (sent.get(dish.key)?.quantity ?? 0)
+    for (const [key, line] of sent) {
+      if (dishKey(line) !== dishKey(dish)) continue
+      const known = leaving.get(key) ?? 0
+      const changed = Math.max(0, Math.min(unknown, line.quantity - known - stillAsked(key)))
+      leaving.set(key, roundQuantity(known + changed))
+      unknown -= changed
+    }
+  }
+  return (key) => leaving.get(dishOfKey(key)) ?? 0
+}
+
 /**
  * Some guests pay for themselves: what was sent of their lines goes along, and what the others have no use for. Where
  * lines don't remember what they sent, those who leave were served first.
  */
-export function takeFromStations(
-  state: State,
-  source: Ticket,
-  newId: string,
-  { moved, kept }: Readonly<Record<'moved' | 'kept', readonly BasketLine[]>>,
-): void {
-  const [going, staying] = [allOf(state, moved), allOf(state, kept)]
-  const sent = moved.flatMap((line) => lineSent(line)?.parts ?? [])
+export function takeFromStations(state: State, source: Ticket, newId: string, lines: Parted): void {
   const made = stationPictures(state, source.id)
+  const going = asSent(state, [...made.values()].flat(), lines)
+  const staying = allOf(state, lines.kept)
+  const sent = lines.gone.flatMap((line) => lineSent(line)?.parts ?? [])
   const remembered = (key: string, stationId: string): number => {
     const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
     const had = made.get(stationId)?.find((line) => line.key === key)?.quantity ?? 0
@@ -142,40 +169,8 @@ export function takeFromStations(
   handOver(state, source.id, newId, upTo(source.lines.some(lineSent) ? remembered : going))
 }
 
-/**
- * The paid dishes as the cook knows them. A note or options may have changed since one was sent: then it is one that no open
- * line asks for.
- */
-function asSent(state: State, made: readonly SlipLine[], { paid, open }: PaidLines): (key: string) => number {
-  const sent = new Map<string, SlipLine>()
-  for (const line of made) {
-    const key = dishOfKey(line.key)
-    if (line.quantity > (sent.get(key)?.quantity ?? 0)) sent.set(key, line)
-  }
-  const stillAsked = allOf(state, open)
-  const dishes = slipDishes(state, paid)
-  const eaten = new Map(dishes.map(({ key, quantity }) => [key, quantity]))
-  for (const dish of dishes) {
-    let unknown = dish.quantity - (sent.get(dish.key)?.quantity ?? 0)
-    for (const [key, line] of sent) {
-      if (dishKey(line) !== dishKey(dish)) continue
-      const known = eaten.get(key) ?? 0
-      const changed = Math.max(0, Math.min(unknown, line.quantity - known - stillAsked(key)))
-      eaten.set(key, roundQuantity(known + changed))
-      unknown -= changed
-    }
-  }
-  return (key) => eaten.get(dishOfKey(key)) ?? 0
-}
-
-interface PaidLines {
-  paid: readonly BasketLine[]
-  /** What stays on the ticket. */
-  open: readonly BasketLine[]
-}
-
 /** What was paid is eaten: no station has to cancel it. */
-export function forgetPaid(state: State, ticketId: string, lines: PaidLines): void {
+export function forgetPaid(state: State, ticketId: string, lines: Parted): void {
   const made = [...stationPictures(state, ticketId).values()].flat()
   if (made.length) handOver(state, ticketId, null, upTo(asSent(state, made, lines)))
 }

@@ -75,7 +75,7 @@ export function assertTicketRevision(
   conflict(`revision ${expected}`)
 }
 
-/** The revision test of a split or a table move; older tills send none, or no version. */
+/** The revision test of a split, a deletion or a table move; older tills send none, or no version. */
 export function assertExpectedRevision(ticket: Ticket, expected: unknown, version?: unknown): void {
   if (expected === undefined || expected === null) return
   if (!isRevision(expected)) fail('INVALID_TYPE', 'expectedRevision must be a whole number')

@@ -69,6 +69,12 @@ export function ticketStamp(ticket: Marked | null, command: Command, from: Reado
   }
 }
 
+/** What a command that changes a ticket says of the copy that its till knew. */
+export const builtOn = ({ revision = 0, version }: Marked) => ({
+  expectedRevision: revision,
+  ...(version && { expectedVersion: version }),
+})
+
 export function stampTicket(ticket: Ticket, command: Command, from?: readonly Ticket[]): void {
   Object.assign(ticket, ticketStamp(ticket, command, from))
 }

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
@@ -65,7 +66,7 @@ export function createMergeTickets(
       submit: t('common.delete'),
     }
     deps.askReason('void', options, async (voidReason) => {
-      await client.command('ticket.delete', { id, voidReason })
+      await client.command('ticket.delete', { id, voidReason, ...builtOn(ticket) })
       done(t('voids.ticketDeleted'))
     })
   }

@@ -1,6 +1,6 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { ticketLineKey } from '../../shared/tickets/ticket-record.ts'
+import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -85,10 +85,8 @@ export function createSplitTicket(
       await news(client)
       const current = findById(client.state.tickets, id)
       if (!current) throw new Error(t('error.UNKNOWN_TICKET'))
-      const { revision = 0, version } = current
       const name = formText(form, 'name')
-      const built = { expectedRevision: revision, ...(version && { expectedVersion: version }) }
-      const data = { id, newId: client.uid(), name, ...built, ...selection(current) }
+      const data = { id, newId: client.uid(), name, ...builtOn(current), ...selection(current) }
       await client.command('ticket.split', data)
       deps.followTicket()
       client.closeModal()

@@ -3,7 +3,7 @@ import { coversOf, seatOf, tableOf } from '../../../shared/plugins/restaurant/fl
 import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
-import { pricedTicket } from '../../../shared/tickets/ticket-record.ts'
+import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type NewsClient, news } from '../../app/news.ts'
 import { t } from '../../i18n.ts'
@@ -79,13 +79,12 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
       const ticket = findById(client.state.tickets, id)
       if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
-      const { name, version, revision = 0 } = ticket
+      const { name } = ticket
       await client.command('ticket.save', {
         ...pricedTicket(ticket),
         ...(name !== undefined && { name }),
         ext: { ...ticket.ext, restaurant },
-        expectedRevision: revision,
-        ...(version && { expectedVersion: version }),
+        ...builtOn(ticket),
       })
       client.closeModal()
       client.render()
