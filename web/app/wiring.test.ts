@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { DEFAULT_PERMISSIONS } from '../../shared/access/permissions.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
 import { DICTIONARIES } from '../locales/dictionaries.ts'
@@ -58,6 +59,43 @@ test('every button of every page does something', async () => {
   expect(forms.filter((id) => !screens.form(id))).toEqual([])
   const names = new Set([...around, ...onPages].map(({ action = '' }) => action))
   expect([...names].filter((name) => !screens.answers(name))).toEqual([])
+})
+
+test('a button goes with the right without which it only ends in a refusal', async () => {
+  const { client, screens, press } = await openDemo()
+  const role = { id: 'helper', name: 'Helper', base: 'cashier', permissions: DEFAULT_PERMISSIONS.cashier }
+  const give = (permissions: readonly string[]) =>
+    client.command('entity.upsert', { ...role, permissions }, { entity: 'roles' })
+  await give(role.permissions)
+  await client.command('entity.upsert', { id: 'cashier', role: 'helper' }, { entity: 'staff' })
+  await client.command('ticket.save', { id: 'T1', name: 'T1', lines: [{ itemId: 'water', quantity: 1 }] })
+  const [sale] = client.state.sales.filter(({ type }) => type === 'SALE')
+  const sheet = vi.spyOn(client, 'showModal').mockReturnValue()
+  const inSheet = (action: string, id?: string) => async () => {
+    await press(action, { id })
+    return String(sheet.mock.lastCall?.[1])
+  }
+  const onPage = (view: string) => () => String(screens.draw(view))
+  const receipt = inSheet('receipt', sale?.id)
+  const buttons: ReadonlyArray<[right: string, button: string, drawn: () => string | Promise<string>]> = [
+    ['ticket.save', 'save-ticket', onPage('pos')],
+    ['ticket.merge', 'merge-tickets', onPage('tickets')],
+    ['kitchen.send', 'kitchen-send', onPage('tickets')],
+    ['customers.write', 'quick-customer', inSheet('choose-customer')],
+    ['table.move', 'floor-move', inSheet('floor-ticket', 'T1')],
+    ['receipt.send', 'email-receipt', receipt],
+    ['sale.refund', 'refund-sale', receipt],
+  ]
+  for (const [right, button, drawn] of buttons) {
+    const shown: boolean[] = []
+    for (const permissions of [role.permissions, role.permissions.filter((id) => id !== right)]) {
+      client.page.currentStaff = 'owner'
+      await give(permissions)
+      client.page.currentStaff = 'cashier'
+      shown.push((await drawn()).includes(`data-action="${button}"`))
+    }
+    expect([button, ...shown]).toEqual([button, true, false])
+  }
 })
 
 /** They stand in screens that show no such button yet, or ask a manager for a right. */

@@ -158,6 +158,10 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
         primary(t('syncStatus.resign'), 'sync-resign', refused.id),
       )
     }
+    if (!client.can('shift.manage')) {
+      const change = primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
+      return gate(t('shift.gateTitle'), t('auth.roleDenied'), change)
+    }
     const staff = activeStaff()
     if (!staff.length) {
       const create = client.role() === 'owner' && primary(t('shift.gateCreateStaff'), 'shift-create-staff')

@@ -10,7 +10,7 @@ import { isClosed, openingTime, staffName } from './shift-facts.ts'
 
 /** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
 
-export type ShiftPageClient = Pick<Client, 'state' | 'page' | 'currentShift' | 'money'>
+export type ShiftPageClient = Pick<Client, 'state' | 'page' | 'currentShift' | 'money' | 'can'>
 
 const ID_TAIL = 8
 
@@ -27,7 +27,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       <header class="shift-head"><h2>${t('shifts.openStatus')} · ${name}</h2><span class="muted">${date}</span></header>
       ${listGroup([startingCash, shiftFacts(shift)], 'shift-facts')}
       ${hidden && notice(t('shifts.openNotice', { date, name }))}
-      <div class="shift-actions">${ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${primary(t('shifts.close'), 'close-shift', shift.id)}</div>
+      <div class="shift-actions">${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${primary(t('shifts.close'), 'close-shift', shift.id)}</div>
     </section>`
   }
 

@@ -6,13 +6,14 @@ import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 
 /** Whether a recorded sale may still be undone, or its payment corrected, on this till. */
-export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'now'>) {
+export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 'now'>) {
   function voidRefund(sale: Pick<ReceiptRow, 'id'>): RefundRow | undefined {
     return refundedSoFar(client.state, sale.id).find((refund) => refund.void)
   }
 
   function canVoid(sale: ReceiptRow): boolean {
-    if (sale.type !== 'SALE' || sale.archived || !['owner', 'manager'].includes(client.role())) return false
+    const may = ['owner', 'manager'].includes(client.role()) && client.can('sale.refund')
+    if (sale.type !== 'SALE' || sale.archived || !may) return false
     if (refundedSoFar(client.state, sale.id).length) return false
     if (!sale.shiftId) return dayOf(sale.at) === dayOf(client.now())
     const shift = findById(client.state.shifts, sale.shiftId)

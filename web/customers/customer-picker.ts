@@ -21,7 +21,7 @@ export interface PickerDeps {
   editCustomer(draft: Partial<Customer>, saved: (id: string) => unknown): unknown
 }
 
-type PickerClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+type PickerClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'>
 
 export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   const { page } = client
@@ -52,7 +52,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       : ghost(t('customer.create'), 'quick-customer', { icon: 'plus' })
     return {
       list,
-      foot: html`${(none || more) && html`<p class="muted">${none || more}</p>`}${add}`,
+      foot: html`${(none || more) && html`<p class="muted">${none || more}</p>`}${client.can('customers.write') && add}`,
     }
   }
 

@@ -49,7 +49,7 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
     page: { activeStore: 'main' },
     t,
     money: (amount: number) => formatMoney(amount),
-    role: () => 'cashier',
+    can: () => true,
     uid: () => 'fresh',
     now: () => now,
     command: async (type: string, data: Command['data']) => {

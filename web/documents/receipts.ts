@@ -33,7 +33,7 @@ export type ReceiptsClient = Pick<
   | 'command'
   | 'showModal'
   | 'toast'
-  | 'role'
+  | 'can'
   | 'networkDown'
   | 'uid'
   | 'now'
@@ -55,7 +55,6 @@ export interface DoneSale {
 
 /** Tells two copies of one number apart, as two tills may print them. */
 const REQUEST_TAIL = 6
-const MAY_REFUND = ['owner', 'manager', 'cashier']
 
 export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { t, money } = client
@@ -95,6 +94,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const printLabel = (sale: ReceiptRecord): Markup =>
     html`${payIcon('print')}<span>${t(deps.issued.isCopy(sale) ? 'documents.reprintShort' : 'common.print')}</span>`
 
+  const mayPrint = (sale: ReceiptRecord): boolean => !deps.issued.isCopy(sale) || client.can('print.reprint')
+
   function printTitle(sale: ReceiptRecord): string {
     if (!deps.issued.isCopy(sale)) return t('common.print')
     return t('documents.reprint', { n: nextCopyIndex(client.state, sale.id) })
@@ -104,13 +105,12 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   function tiles(sale: ReceiptRecord, done: boolean): Markup {
     const { id } = sale
     const print = printLabel(sale)
-    const attrs = { title: printTitle(sale) }
-    const others: Array<[icon: string, label: TextKey, action: string]> = [
-      ['whatsapp', 'whatsapp.button', 'whatsapp-receipt'],
-      ['share', 'receipt.share', 'share-sale'],
-    ]
+    const attrs = { title: printTitle(sale), hidden: !mayPrint(sale) }
+    const sends = client.can('receipt.send')
+    const others: Array<[icon: string, label: TextKey, action: string]> = [['share', 'receipt.share', 'share-sale']]
+    if (sends) others.unshift(['whatsapp', 'whatsapp.button', 'whatsapp-receipt'])
     // The shop server mails sales and refunds only.
-    if (sale.type !== 'SETTLEMENT') others.push(['mail', 'receipt.emailShort', 'email-receipt'])
+    if (sends && sale.type !== 'SETTLEMENT') others.push(['mail', 'receipt.emailShort', 'email-receipt'])
     return html`<div class="action-tiles">${done ? ghost(print, 'print-sale', { id, attrs }) : primary(print, 'print-sale', id, { attrs })}${others.map(
       ([icon, label, action]) => ghost(html`${payIcon(icon)}<span>${t(label)}</span>`, action, { id }),
     )}</div>`
@@ -122,7 +122,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     if (!row) return false
     const sale = effectiveSale(client.state, row)
     const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
-    const refundable = sale.type === 'SALE' && !voided && MAY_REFUND.includes(client.role())
+    const refundable = sale.type === 'SALE' && !voided && client.can('sale.refund')
     const choices: ReadonlyArray<{ label: TextKey; action: string; allowed: boolean; danger: boolean }> = [
       { label: 'repay.action', action: 'repay-sale', allowed: deps.canRepay(sale), danger: false },
       { label: 'voids.saleButton', action: 'void-sale', allowed: deps.canVoid(sale), danger: true },
@@ -175,6 +175,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const papers = sheet?.querySelector('[data-receipt-papers]')
     if (!button || !papers) return
     button.title = printTitle(sale)
+    button.hidden = !mayPrint(sale)
     fill(button, printLabel(sale))
     fill(papers, copiesSection(client.state, sale.id))
   }

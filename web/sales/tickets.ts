@@ -96,7 +96,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     return html`<div class="ticket-actions">
       ${primary(t('tickets.resume'), 'load-ticket', id)}
       ${client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
-      ${small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
+      ${client.can('kitchen.send') && small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
       ${deps.billActions(ticket)}
       ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
   }
@@ -139,7 +139,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
         icon: 'settings',
         attrs: { 'data-entity': 'stores' },
       })
-    }${ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 })}${primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' })}`
+    }${client.can('ticket.merge') && ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 })}${primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' })}`
     const list = tickets.length
       ? cards(tickets)
       : html`<section class="panel">${empty(t('tickets.empty'), t('tickets.emptyHint'), { icon: 'tickets' })}</section>`

@@ -21,7 +21,7 @@ export interface DevicePageDeps extends SettingsForm {
   trainingRow(): Content
 }
 
-export function createDevicePage(client: Pick<Client, 'state' | 'canView'>, deps: DevicePageDeps) {
+export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canView'>, deps: DevicePageDeps) {
   const { bridge, printer } = deps
 
   /** The app prints by itself too, and has to know where. */
@@ -44,7 +44,7 @@ export function createDevicePage(client: Pick<Client, 'state' | 'canView'>, deps
   }
 
   function renderDevice(): Markup {
-    const save = html`<button type="submit" class="primary">${t('common.save')}</button>`
+    const save = client.role() === 'owner' && html`<button type="submit" class="primary">${t('common.save')}</button>`
     return html`<main class="main"><form id="printer-form" data-settings-form="printers" novalidate>
       ${appBar({ title: t('nav.device'), actions: save })}
       <div class="settings-body">${printer.body()}${stations()}${training()}</div>

@@ -3,7 +3,7 @@ import type { Client } from '../app/client.ts'
 import type { Bridge } from '../device/bridge.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { html } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { settingSwitch } from './settings-form.ts'
@@ -21,7 +21,10 @@ const TYPE_NAMES: Readonly<Record<(typeof TYPES)[number], () => string>> = {
 }
 
 /** The printer of the shop's receipts: one setting for all tills. */
-export function createPrinterPanel(client: Pick<Client, 'state'>, { native }: Pick<Bridge, 'native'>): SettingsPage {
+export function createPrinterPanel(
+  client: Pick<Client, 'state' | 'role' | 'can'>,
+  { native }: Pick<Bridge, 'native'>,
+): SettingsPage {
   const settings = (): Settings => client.state.settings
   const nameOf = () => settings().printerName || t('settings.printer.defaultName')
 
@@ -46,6 +49,13 @@ export function createPrinterPanel(client: Pick<Client, 'state'>, { native }: Pi
     ]
   }
 
+  /** For whom only uses it: the settings are the owner's. */
+  function chosen(): Markup {
+    const { printerType, paperWidth } = settings()
+    const subtitle = `${TYPE_NAMES[printerType]()} · ${paperWidth} mm`
+    return listGroup(listRow({ leading: uiIcon('print'), title: nameOf(), subtitle }))
+  }
+
   const row = (icon: IconName, title: string, action: string) => listRow({ leading: uiIcon(icon), title, action })
 
   return {
@@ -53,16 +63,20 @@ export function createPrinterPanel(client: Pick<Client, 'state'>, { native }: Pi
     title: () => t('settings.tab.printers'),
     summary: () => `${nameOf()} · ${TYPE_NAMES[settings().printerType]()}`,
     form: true,
-    body: () => [
-      fieldGroup(t('settings.printer.title'), fields(), {
-        help: t(native() ? 'settings.printer.native' : 'settings.printer.browser'),
-      }),
-      listGroup(row('search', t('settings.printer.discover'), 'discover-printers')),
-      html`<div id="${PRINTER_LIST}" role="status"></div>`,
-      listGroup([
-        row('receipt', t('settings.printer.test'), 'test-print'),
-        row('drawer', t('settings.printer.drawer'), 'open-drawer'),
-      ]),
-    ],
+    body() {
+      const isOwner = client.role() === 'owner'
+      const opensDrawer = client.can('drawer.open') && client.can('drawer.noSale')
+      return [
+        fieldGroup(t('settings.printer.title'), isOwner ? fields() : chosen(), {
+          help: t(native() ? 'settings.printer.native' : 'settings.printer.browser'),
+        }),
+        isOwner && listGroup(row('search', t('settings.printer.discover'), 'discover-printers')),
+        isOwner && html`<div id="${PRINTER_LIST}" role="status"></div>`,
+        listGroup([
+          row('receipt', t('settings.printer.test'), 'test-print'),
+          opensDrawer && row('drawer', t('settings.printer.drawer'), 'open-drawer'),
+        ]),
+      ]
+    },
   }
 }

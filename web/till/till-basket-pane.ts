@@ -145,7 +145,9 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       html`<button type="button" class="ghost basket-toggle" ${dataAttr('expand-basket')} aria-label="${label}" title="${t('pos.basketOpen')}">${uiIcon('cart')}${
         count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`
       }</button>`,
-      sells && ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
+      sells &&
+        client.can('ticket.save') &&
+        ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
       deps.ordersAhead &&
         orders &&
         sells &&

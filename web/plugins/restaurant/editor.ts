@@ -9,14 +9,11 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
-import { isManager } from './tables.ts'
+import { laysOutFloor } from './tables.ts'
 
 /** Where the owner lays out the floor: its zones, and the tables of each. */
 
-export type EditorClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'showModal' | 'render' | 'toast' | 'uid' | 'role'
->
+export type EditorClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'render' | 'toast' | 'uid' | 'can'>
 
 const MAX_CAPACITY = 99
 const USUAL_CAPACITY = 4
@@ -61,7 +58,7 @@ export function createTableEditor(client: EditorClient) {
   }
 
   function showEditor(): void {
-    if (!isManager(client)) throw new Error(t('auth.roleDenied'))
+    if (!laysOutFloor(client)) throw new Error(t('auth.roleDenied'))
     const groups = zones().map(zoneGroup)
     const add = listRow({ leading: uiIcon('plus'), title: t('plugin.restaurant.addZone'), action: 'floor-zone-edit' })
     const body = html`${groups.length ? groups : notice(t('plugin.restaurant.empty'))}${listGroup(add)}`

@@ -6,11 +6,11 @@ import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { chips, dataAttr, ghost, primary } from '../../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../../ui/live.ts'
 import { empty } from '../../ui/states.ts'
-import { isManager, type SeenTable, type Tables } from './tables.ts'
+import { laysOutFloor, type SeenTable, type Tables } from './tables.ts'
 
 /** The room at a glance: every table of the shop, and how it stands with its guests. */
 
-export type FloorPageClient = Pick<Client, 'state' | 'page' | 'money' | 'role' | 'render'>
+export type FloorPageClient = Pick<Client, 'state' | 'page' | 'money' | 'can' | 'render'>
 
 /** What a tablet has room for; a larger screen gets the rest a moment later. */
 const TILES_IN_SIGHT = 40
@@ -61,12 +61,12 @@ export function createFloorPage(client: FloorPageClient, { see, servedBy, claimT
     ]
     const zones =
       plan.length > 1 && chips({ label: t('plugin.restaurant.zone'), action: 'floor-zone', value: chosen, options })
-    const edit = isManager(client) && ghost(t('plugin.restaurant.tables'), 'floor-settings', { icon: 'edit' })
+    const edit = laysOutFloor(client) && ghost(t('plugin.restaurant.tables'), 'floor-settings', { icon: 'edit' })
     return html`<div class="floor-head">${zones}<p class="floor-free">${freeOf(plan.flatMap(({ tables }) => tables))}</p>${edit}</div>`
   }
 
   function noTables(): Markup {
-    const action = isManager(client) && primary(t('plugin.restaurant.setup'), 'floor-settings')
+    const action = laysOutFloor(client) && primary(t('plugin.restaurant.setup'), 'floor-settings')
     const body = empty(t('plugin.restaurant.empty'), '', { icon: 'floor', action })
     return html`<main class="main floor" data-page="floor">${head([], '')}<section class="panel">${body}</section></main>`
   }

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import type { PermissionId } from '../../../shared/access/permissions.ts'
+import { roleCan } from '../../../shared/access/roles.ts'
 import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -44,8 +46,8 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
   const sheets: string[] = []
   Object.assign(client, {
     actor: () => actor,
-    role: () => role,
     roleId: () => role,
+    can: (right: PermissionId) => roleCan(client.state, role, right),
     networkDown: () => false,
     sync: async () => undefined,
     showModal: (title: string, _body: unknown, run: typeof submit) => {

@@ -18,7 +18,10 @@ import type { Tables } from './tables.ts'
 /** Guests change tables, or join others: where to, and what it does to their bill before it is done. */
 
 export type MoveClient = NewsClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'actor' | 'now'>
+  Pick<
+    Client,
+    'state' | 'command' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'actor' | 'now'
+  >
 
 export interface MoveDeps {
   ticketTotal(ticket: Ticket): number
@@ -63,7 +66,8 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
 
   /** Somebody sits there: join them, or keep two bills. */
   function showOccupied(ticket: Ticket, table: Table, others: readonly Ticket[]): void {
-    const rows = others.map((other) => {
+    const joined = client.can('ticket.merge') ? others : []
+    const rows = joined.map((other) => {
       const seen = tables.visible(other)
       return listRow({
         title: t('plugin.restaurant.mergeInto', { name: other.name || table.name }),

@@ -29,10 +29,8 @@ export type TablesClient = Pick<Client, 'state' | 'page' | 'actor' | 'roleId' | 
 const MINUTE = 60_000
 const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 const NOBODY = '—'
-const MANAGERS: readonly string[] = ['owner', 'manager']
 
-/** Who may lay out the floor. */
-export const isManager = (client: Pick<Client, 'role'>): boolean => MANAGERS.includes(client.role())
+export const laysOutFloor = (client: Pick<Client, 'can'>): boolean => client.can('catalog.write')
 
 export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket) => number) {
   const staffName = (id: string | null | undefined): string => findById(client.state.staff, id)?.name || id || NOBODY

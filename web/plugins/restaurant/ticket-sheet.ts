@@ -64,13 +64,15 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
       action: 'floor-covers',
       id,
     })
-    const move = listRow({
-      title: t('plugin.restaurant.move'),
-      subtitle: t('plugin.restaurant.moveHelp'),
-      leading: uiIcon('transfer'),
-      action: 'floor-move',
-      id,
-    })
+    const move =
+      client.can('table.move') &&
+      listRow({
+        title: t('plugin.restaurant.move'),
+        subtitle: t('plugin.restaurant.moveHelp'),
+        leading: uiIcon('transfer'),
+        action: 'floor-move',
+        id,
+      })
     const about = [
       t('plugin.restaurant.openedBy', { name: servedBy(ticket) }),
       t('common.lines', { count: ticket.lines.length }),
