@@ -387,6 +387,21 @@ describe('a payment that is not there yet', () => {
     expect(sent[0]?.data.payments).toEqual([{ methodId: 'qris', amount: 75_000, reference: '8812', verified: true }])
   })
 
+  test('pays the whole ticket once somebody left the code that was shown for a share', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const { tap, page, confirm, ticksQris, log, sent } = till(run(state, command('ticket.save', ticket)), {
+      basket: ticket.lines,
+    })
+    page.currentTicket = 't1'
+    tap('checkout')
+    tap('pay-method', { id: 'qris' })
+    await tap('pay-part')
+    await confirm()
+    ticksQris(true)
+    tap('qris-confirm')
+    expect([log.at(-1), sent]).toEqual(['submit', []])
+  })
+
   test('leaves the sheet open with its rows, whoever refuses it', async () => {
     const { tap, type, wait, confirm, log, page, sent, see } = till(state)
     tap('checkout')

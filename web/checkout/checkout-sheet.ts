@@ -223,6 +223,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   // ---------- the shop's own QRIS code ----------
 
   function showQris(): void {
+    sharing = false
     if (!session) return
     const row = activeRow(session)
     const method = row && rowMethod(session, row)
@@ -356,7 +357,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** The next customer. */
   function leaveSheet(): void {
     session = null
-    sharing = false
     deps.resetBasket()
     Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
     client.closeModal()
@@ -367,7 +367,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   async function payPart(): Promise<void> {
     if (!session || completing) return
     const open = session
-    sharing = false
     if (followShares(open)) return
     sharing = awaitsQris(open)
     if (sharing) return
@@ -430,10 +429,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       setPayRow(Number(dataset.id))
       showQris()
     },
-    'qris-back': () => {
-      sharing = false
-      view.closeQris()
-    },
+    'qris-back': () => view.closeQris(),
     'pay-part': payPart,
     'ticket-part-refund': ({ dataset }) => {
       client.closeModal()
