@@ -1,3 +1,4 @@
+import type { CommandPermissionId } from '../access/permissions.ts'
 import type { State } from './model.ts'
 import { type OpenWork, REMOVAL_RULES, type RemovalRule } from './removal.ts'
 
@@ -5,6 +6,8 @@ export interface CollectionRow {
   readonly name: string
   /** The entity commands accept it. */
   readonly writable?: boolean
+  /** The permission to write its rows; null where that is the owner's alone. */
+  readonly needs?: CommandPermissionId | null
   /** Its place in the catalogue frozen with a sale; 0 when it is not part of it. */
   readonly catalog?: number
   /** Append-only rows, shared between copies of the state. */
@@ -35,10 +38,11 @@ export function defineCollections(...tables: ReadonlyArray<readonly CollectionRo
 
 function configured<const Name extends keyof State & keyof typeof REMOVAL_RULES>(
   name: Name,
+  needs: CommandPermissionId | null,
   catalog = 0,
   more: Partial<CollectionRow> = {},
 ) {
-  return { catalog, remove: REMOVAL_RULES[name], ...more, name, writable: true } as const
+  return { needs, catalog, remove: REMOVAL_RULES[name], ...more, name, writable: true } as const
 }
 
 function history(name: string, more: Partial<CollectionRow> = {}): CollectionRow {
@@ -47,23 +51,23 @@ function history(name: string, more: Partial<CollectionRow> = {}): CollectionRow
 
 /** The order is part of the format: lists, exports and the server's tag follow it. */
 export const CORE_COLLECTIONS = [
-  configured('stores', 7),
-  configured('categories', 2),
-  configured('items', 1),
-  configured('customers'),
-  configured('staff'),
-  configured('suppliers'),
-  configured('taxes', 3),
-  configured('discounts', 4),
-  configured('promotions', 5),
-  configured('paymentMethods', 6),
-  configured('reasons'),
-  configured('modifierGroups', 8),
-  configured('stations'),
-  configured('roles', 0, { caps: ['base', 'limits'] }),
-  configured('priceLists', 9, { lazy: true }),
-  configured('customerGroups', 10, { lazy: true }),
-  configured('orderTypes', 11, { lazy: true }),
+  configured('stores', null, 7),
+  configured('categories', 'catalog.write', 2),
+  configured('items', 'catalog.write', 1),
+  configured('customers', 'customers.write'),
+  configured('staff', null),
+  configured('suppliers', 'catalog.write'),
+  configured('taxes', 'catalog.write', 3),
+  configured('discounts', 'catalog.write', 4),
+  configured('promotions', 'catalog.write', 5),
+  configured('paymentMethods', 'catalog.write', 6),
+  configured('reasons', 'catalog.write'),
+  configured('modifierGroups', 'catalog.write', 8),
+  configured('stations', 'catalog.write'),
+  configured('roles', null, 0, { caps: ['base', 'limits'] }),
+  configured('priceLists', 'catalog.write', 9, { lazy: true }),
+  configured('customerGroups', 'catalog.write', 10, { lazy: true }),
+  configured('orderTypes', 'catalog.write', 11, { lazy: true }),
   history('sales'),
   history('stockMovements'),
   history('audit'),
