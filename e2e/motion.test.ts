@@ -70,6 +70,21 @@ test('a page drawn again by itself moves on, and never starts anew', async () =>
   await expect.poll(async () => (await entry())?.[0] ?? 0).toBeGreaterThan(before)
 })
 
+test('a page whose code is there before its first frame is seen', async () => {
+  const { page } = await open(MOVES)
+  await page.getByRole('button', { name: 'Explore the demo' }).click()
+  await openShift(page, 0)
+  await page.evaluate(async () => {
+    document.querySelector<HTMLElement>('[data-action="navigate"][data-id="shifts"]')?.click()
+    for (let moment = 0; moment < 20; moment++) await null
+    const main = document.querySelector('#app .main')
+    main?.replaceWith(main.cloneNode(true))
+    dispatchEvent(new Event('offline'))
+  })
+  const seen = () => page.locator('#app .main').evaluate((main) => getComputedStyle(main).opacity)
+  await expect.poll(seen).toBe('1')
+})
+
 test('nothing moves for somebody who asked for that', async () => {
   const { page } = await open(PHONE)
   await page.getByRole('button', { name: 'Explore the demo' }).tap()

@@ -69,8 +69,9 @@ export function createMotion(page: Document) {
     for (const [place, element] of all.slice(0, entry.max).entries()) {
       if (animations.has(element)) continue
       const animation = play(element, frames, { duration, easing, delay: place * stagger, fill: 'backwards' })
-      // Drawn anew in the middle of it, it goes on where it was.
-      if (first) animation.startTime = first.startTime
+      // Drawn anew in the middle of it, it goes on where it was. One that waits for its first frame has no start yet, and
+      // without a start this one would stand still, unseen.
+      if (first?.startTime) animation.startTime = first.startTime
       animations.set(element, animation)
     }
   }
