@@ -99,7 +99,12 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {
-      salePayload: () => ({ lines: page.basket, storeId: 'main', customerId: null, ticketId: page.currentTicket }),
+      salePayload: () => ({
+        lines: page.basket,
+        storeId: 'main',
+        customerId: page.customerId || null,
+        ticketId: page.currentTicket,
+      }),
       catalogState: () => state,
     },
     preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
@@ -127,8 +132,8 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     },
     confirm: async () => submit({} as HTMLFormElement),
     /** On another till, heard of by a sync. */
-    elsewhere: (type: string, data: ClientCommand['data']) => {
-      state = run(state, command(type, data))
+    elsewhere: (type: string, data: ClientCommand['data'], entity?: string) => {
+      state = run(state, command(type, data, entity ? { entity } : {}))
     },
     ticksQris: (verified: boolean, reference = '') => {
       tick = { verified, reference }
@@ -291,6 +296,29 @@ describe('a sale', () => {
     wait('2026-03-02T04:02:00.000Z')
     tap('pay-exact')
     expect(see('.quick-amounts')).toContain('Exact amount 75000')
+    await confirm()
+    expect(sale().total).toBe(75_000)
+  })
+
+  test('keeps its price when its customer joins a group meanwhile, also where the shop hears of the sale later', async () => {
+    const members = { id: 'members', name: 'Members' }
+    const cheaper = {
+      id: 'cheaper',
+      name: 'Cheaper',
+      customerGroupIds: ['members'],
+      rule: { percent: -10 },
+      entries: [],
+    }
+    const { tap, page, elsewhere, confirm, sale } = till({
+      ...state,
+      customers: [{ id: 'sari', name: 'Sari' }],
+      customerGroups: [members],
+      priceLists: [cheaper as never],
+    })
+    page.customerId = 'sari'
+    tap('checkout')
+    tap('pay-method', { id: 'edc' })
+    elsewhere('entity.upsert', { id: 'sari', groupId: 'members' }, 'customers')
     await confirm()
     expect(sale().total).toBe(75_000)
   })

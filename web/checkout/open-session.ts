@@ -59,6 +59,7 @@ export function openSession(
     pricedAt,
     basket: page.basket,
     total,
+    customerGroupId: payload.customerGroupId ?? null,
     held: ticketPaid(state, page.currentTicket),
     rounding: storeCashRounding(catalog, page.activeStore),
     orderType,

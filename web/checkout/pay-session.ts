@@ -53,6 +53,8 @@ export interface PaySession {
   readonly basket: readonly BasketLine[]
   /** What the basket comes to at the price frozen when the sheet opened. */
   readonly total: number
+  /** Whose prices these are; with none named, those of a group that the customer joins later would count. */
+  readonly customerGroupId: string | null
   /** Already paid on the open ticket. */
   held: number
   readonly rounding: CashRounding | null

@@ -58,8 +58,9 @@ export interface SaleContext extends Pick<Client, 't' | 'networkDown'> {
 
 /** What `sale.complete` sends, priced once more as the engine will; throws what the cashier has to put right. */
 export function saleData(session: PaySession, context: SaleContext): SalePayload {
-  const { t, state, payload, number } = context
-  const { pricedAt, saleId } = session
+  const { t, state, number } = context
+  const { pricedAt, saleId, customerGroupId } = session
+  const payload = { ...context.payload, customerGroupId }
   const charged = settlingRows(session)
   const onAccount = charged.some((row) => rowMethod(session, row)?.type === 'account')
   if (onAccount && !payload.customerId) throw new Error(t('account.needsCustomer'))
