@@ -179,8 +179,15 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
       if (own) saleMemo = { state, catalog, key, sale }
       return sale
     } catch (error) {
-      return { ...zeroSale(), error }
+      // A discount may be for more than is rung up yet, or still is: the goods keep their price, and the payment says why.
+      return { ...(payload.discount ? safeSale(lines, { ...extra, discount: 0 }) : zeroSale()), error }
     }
+  }
+
+  /** Why the goods have no price; nothing where only their discount is too large. */
+  function unpriced(): unknown {
+    const { error, lines } = safeSale()
+    return lines.length ? undefined : error
   }
 
   function lineListPrice(item: Item, variantId: string | null = null): number {
@@ -226,6 +233,7 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
     salePayload,
     tillPriceContext,
     safeSale,
+    unpriced,
     lineListPrice,
     chargeList,
   }

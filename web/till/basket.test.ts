@@ -69,6 +69,20 @@ test.each([
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 1]], 15_000])
 })
 
+test('a discount for more than is in the basket takes the price from nothing', () => {
+  const till = fakeTill()
+  till.page.basketDiscount = { type: 'fixed', value: 20_000, name: 'Dented' }
+  till.tap('tea')
+  expect(till.basket.safeSale()).toMatchObject({ total: 15_000, error: expect.any(Error) })
+  till.tap('coffee')
+  expect(till.basket.safeSale().total).toBe(20_000)
+
+  Object.assign(till.page, { basketDiscount: 0 })
+  Object.assign(till.page.basket[0] ?? {}, { quantity: 2, discount: { type: 'fixed', value: 20_000, name: 'Dented' } })
+  expect(() => till.basket.actions.decrease?.({ dataset: { id: '0' } } as never)).toThrow('DISCOUNT_EXCEEDS_AMOUNT')
+  expect([quantities(till)[0], till.basket.safeSale().total]).toEqual([['tea', 2], 35_000])
+})
+
 test('what is weighed can take the last of the stock', () => {
   const till = fakeTill({ items: [item('rice', 100, { trackStock: true, stockByStore: { main: 1.128 } })] })
   till.page.basket.push({ itemId: 'rice', quantity: 0.128 })

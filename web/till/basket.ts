@@ -95,12 +95,12 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   function putLine(line: BasketLine, index: number | null): void {
     const { basket } = page
     const place = index ?? basket.length
-    const wasPriced = !pricing.safeSale().error
+    const wasPriced = !pricing.unpriced()
     const before = basket.splice(place, 1, line)
-    const { error } = pricing.safeSale()
-    if (error && wasPriced) {
+    const refused = pricing.unpriced()
+    if (refused && wasPriced) {
       basket.splice(place, 1, ...before)
-      throw error
+      throw refused
     }
     page.touchedLine = place
   }
@@ -199,9 +199,9 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   function decrease(index: number): void {
     const line = page.basket[index]
     if (!line) return
-    line.quantity = roundQuantity(line.quantity - 1)
-    if (line.quantity <= 0) page.basket.splice(index, 1)
-    else page.touchedLine = index
+    const quantity = roundQuantity(line.quantity - 1)
+    if (quantity > 0) putLine({ ...line, quantity }, index)
+    else page.basket.splice(index, 1)
     client.render()
   }
 
