@@ -1,5 +1,6 @@
 import { roleList } from '../../shared/access/roles.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import { failure } from '../device/failure.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -29,7 +30,7 @@ const LINK_LANGUAGES = [
 
 type InviteClient = Pick<
   Client,
-  'envelope' | 'state' | 'role' | 'request' | 'showModal' | 'closeModal' | 'render' | 'toast'
+  'envelope' | 'state' | 'page' | 'role' | 'request' | 'showModal' | 'closeModal' | 'render' | 'toast'
 >
 
 export function createAccountInvites(client: InviteClient) {
@@ -98,24 +99,28 @@ export function createAccountInvites(client: InviteClient) {
 
   async function inviteSheet(): Promise<void> {
     if (!invitable()) return void client.toast(t('auth.ownerOnly'), { error: true })
+    const goneOn = watchPresses(client.page)
     let invites: Invitation[]
     try {
       invites = (await get<{ invites: Invitation[] }>('invites')).invites
     } catch (error) {
       return void tellFailure(error)
     }
+    if (goneOn()) return
     const rows = invites.length ? listGroup(invites.map(invitationRow)) : t('invite.none')
     const body = [newInvitation(), storeSwitches(), fieldGroup(t('invite.pending'), rows)]
     client.showModal(t('invite.title'), body, invite, { submit: t('invite.send'), name: 'account-invites' })
   }
 
   async function again(path: string, staffId: string, done: TextKey): Promise<void> {
+    const goneOn = watchPresses(client.page)
     try {
       await post(path, { staffId })
     } catch (error) {
       return void tellFailure(error)
     }
     client.toast(t(done))
+    if (goneOn()) return
     client.closeModal()
     await inviteSheet()
   }

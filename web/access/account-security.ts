@@ -1,4 +1,5 @@
 import type { ActionTable, Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import { formatDate, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -39,7 +40,7 @@ interface Overview {
   members?: MemberRow[]
 }
 
-type SecurityClient = Pick<Client, 'envelope' | 'role' | 'request' | 'showModal' | 'closeModal' | 'toast'>
+type SecurityClient = Pick<Client, 'envelope' | 'page' | 'role' | 'request' | 'showModal' | 'closeModal' | 'toast'>
 
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ')
 
@@ -127,12 +128,14 @@ export function createAccountSecurity(client: SecurityClient) {
 
   async function securitySheet(): Promise<void> {
     if (!allowed()) return void client.toast(t('auth.ownerOnly'), { error: true })
+    const goneOn = watchPresses(client.page)
     let overview: Overview
     try {
       overview = await get<Overview>('security')
     } catch (error) {
       return void tellFailure(error)
     }
+    if (goneOn()) return
     const { twoFactor, sessions, policy, members } = overview
     const own = twoFactor && [ownTwoFactor(twoFactor), ownSessions(sessions)]
     const body = [own, members && everybody(policy, members)]
@@ -203,11 +206,13 @@ export function createAccountSecurity(client: SecurityClient) {
 
   /** One tap and done; the sheet then shows how things stand, also when the server refused. */
   async function atOnce(work: () => Promise<string>, sheet: () => Promise<void>): Promise<void> {
+    const goneOn = watchPresses(client.page)
     try {
       client.toast(await work())
     } catch (error) {
       tellFailure(error)
     }
+    if (goneOn()) return
     client.closeModal()
     await sheet()
   }
@@ -232,6 +237,7 @@ export function createAccountSecurity(client: SecurityClient) {
   }
 
   async function memberSheet(staffId: string): Promise<void> {
+    const goneOn = watchPresses(client.page)
     let found: [{ sessions: SessionRow[] }, Overview]
     try {
       found = await Promise.all([
@@ -241,6 +247,7 @@ export function createAccountSecurity(client: SecurityClient) {
     } catch (error) {
       return void tellFailure(error)
     }
+    if (goneOn()) return
     const [{ sessions }, { members = [] }] = found
     const { name = staffId, twoFactor = false } = members.find((member) => member.staffId === staffId) ?? {}
     const step = (title: string, subtitle: string, action: string, icon?: Markup) =>

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -15,7 +16,9 @@ export function createEnrollScreen(
 ) {
   async function enrollCodeScreen(): Promise<void> {
     const storeId = client.page.activeStore
+    const goneOn = watchPresses(client.page)
     const answer = await client.request('POST', '/api/devices/enroll-code', { storeId })
+    if (goneOn()) return
     const { code, expiresAt } = answer as { code: string; expiresAt: string }
     const base = serverUrl().replace(/\/+$/, '')
     const store = findById(client.state.stores, storeId)?.name

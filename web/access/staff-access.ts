@@ -10,6 +10,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import type { Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import type { Screen } from '../app/screen.ts'
 import { failure } from '../device/failure.ts'
 import type { ServerError } from '../device/transport.ts'
@@ -126,7 +127,9 @@ export function createStaffAccess(client: AccessClient) {
     const viewer = member && passwordViewer(member)
     if (!member || !viewer) return
     const { id, name } = member
+    const goneOn = watchPresses(client.page)
     const { set, updatedAt } = await ask<PasswordState>('GET', `?staffId=${encodeURIComponent(id)}`)
+    if (goneOn()) return
     const state = set
       ? statusLine(t('staff.password.set', { date: formatDate(updatedAt) }))
       : statusLine(t('staff.password.unset'), 'warn')

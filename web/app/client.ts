@@ -68,6 +68,8 @@ export interface PageMemory {
   operatorMenu: boolean
   kitchenStation: string
   kitchenHistory: boolean
+  /** Buttons pressed since the page was opened. */
+  presses: number
 }
 
 export interface StaffGrant {

@@ -51,6 +51,7 @@ export function createPageMemory(today: string): PageMemory {
     operatorMenu: false,
     kitchenStation: 'all',
     kitchenHistory: false,
+    presses: 0,
   }
 }
 

@@ -4,13 +4,14 @@ import { installPlugins } from '../../shared/state/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { html } from '../ui/html.ts'
 import type { Client } from './client.ts'
+import { createPageMemory } from './page-memory.ts'
 import type { Screen } from './screen.ts'
 import { createScreens } from './screens.ts'
 
 function screensOf(plugins: Record<string, PluginSettings> = {}) {
   const client = {
     envelope: { state: shop({ settings: { ...shop().settings, plugins } }) },
-    page: { activeStore: 'main' },
+    page: createPageMemory('2026-03-02'),
     render: vi.fn(),
     showError: vi.fn(),
   }

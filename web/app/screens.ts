@@ -8,6 +8,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
 import type { Client, SubmitHandler } from './client.ts'
+import { watchPresses } from './gone-on.ts'
 import type { EnterListener, FieldListener, LateScreen, Screen } from './screen.ts'
 import type { SlotRegistry } from './slots.ts'
 
@@ -47,7 +48,6 @@ export function createScreens(
   const pages = new Map<string, () => Markup>()
   const added: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
   const late: Array<() => Promise<unknown>> = []
-  let presses = 0
 
   const isOn = (plugin: PluginId | undefined) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
@@ -130,11 +130,11 @@ export function createScreens(
 
   /** Does what a button says. Those of a late screen stand on other pages too, which may be open first. */
   async function act(name: string, element: HTMLElement): Promise<void> {
-    const turn = ++presses
+    client.page.presses += 1
+    const goneOn = watchPresses(client.page)
     if (!registry.has(name)) {
       const [failure] = await bring(name)
-      // Whoever went on meanwhile, to a payment perhaps, must not find another sheet over it.
-      if (turn !== presses) return
+      if (goneOn()) return
       if (!registry.has(name) && failure) throw failure
       if (!registry.has(name)) reportMistake(`No screen answers data-action="${name}"`)
     }

@@ -217,6 +217,27 @@ test('a count that was left while its old sales were read closes no shift', asyn
   expect(sent).toEqual([])
 })
 
+test('an old shift that the server sends late opens over nothing that was begun meanwhile', async () => {
+  let answer = () => {}
+  const late = () =>
+    new Promise<void>((resolve) => {
+      answer = resolve
+    })
+  const { client, shifts, sheets } = clientOf(run(base(), openFor('ana')), 'ana', late)
+  const open = async (meanwhile: () => void) => {
+    const opening = shifts.actions['shift-detail']?.({ dataset: { id: 's-ana' } } as unknown as HTMLElement)
+    meanwhile()
+    answer()
+    await opening
+    return sheets.length
+  }
+  const payment = () => {
+    client.page.presses += 1
+  }
+  expect(await open(payment)).toBe(0)
+  expect(await open(() => {})).toBe(1)
+})
+
 describe('petty cash', () => {
   const state = run(base(), openFor('ana'))
   const store = { ...state.stores[0], id: 'main', name: 'Main', active: true, cashOutPhotoThreshold: 50_000 }

@@ -1,6 +1,7 @@
 import { holdsShift } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { ActionTable } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import type { Markup } from '../ui/html.ts'
 import { createShiftClose, type ShiftCloseClient, type ShiftCloseDeps } from './shift-close.ts'
@@ -55,8 +56,9 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     },
     'denomination-step': close.stepDenomination,
     'shift-detail': async ({ dataset }) => {
+      const goneOn = watchPresses(client.page)
       await deps.ensureShift(dataset.id ?? '')
-      await shiftDetail(dataset.id ?? '')
+      if (!goneOn()) await shiftDetail(dataset.id ?? '')
     },
     'shift-create-staff': () => deps.newMember(() => undefined),
   }

@@ -2,6 +2,7 @@ import { findSales, type ProofReader, type SaleQuery } from '../../shared/sale/f
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -89,8 +90,9 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
 
   const actions: ActionTable = {
     receipt: async ({ dataset }) => {
+      const goneOn = watchPresses(client.page)
       await deps.history.ensureSale(dataset.id ?? '')
-      await deps.showReceipt(dataset.id ?? '')
+      if (!goneOn()) await deps.showReceipt(dataset.id ?? '')
     },
     'load-older-sales': loadOlder,
     'start-place': startPlace,
