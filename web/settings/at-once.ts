@@ -15,8 +15,8 @@ export function putBack(field: HTMLInputElement): void {
 
 /** A limit that the field itself states is told by the name of the field. */
 function assertWithin(field: HTMLInputElement): void {
-  const fault = isNumberField(field) ? numberFault(field) : null
-  if (fault === 'min' || fault === 'max' || field.validity.valueMissing) throw new Error(validationText(field))
+  const isWrong = isNumberField(field) && numberFault(field) !== null
+  if (isWrong || field.validity.valueMissing) throw new Error(validationText(field))
 }
 
 export type AtOnceClient = Pick<Client, 'render' | 'toast'>

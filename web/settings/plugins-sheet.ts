@@ -32,11 +32,13 @@ const settingsOf = ({ manifest }: LoadedPlugin) => Object.entries(manifest.setti
 
 function settingField(id: string, key: string, spec: SettingSpec, name: string, value: unknown, more: FieldOptions) {
   const options = spec.kind === 'enum' ? { options: spec.values } : {}
+  const limits = spec.kind === 'int' ? { min: spec.min ?? 0, max: spec.max, step: 1, required: true } : {}
   const label = t(`plugin.${id}.setting.${key}` as TextKey)
   return field(name, label, value as FieldValue, FIELD_TYPES[spec.kind], {
     full: true,
     money: false,
     ...options,
+    ...limits,
     ...more,
   })
 }

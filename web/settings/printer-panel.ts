@@ -43,6 +43,7 @@ export function createPrinterPanel(
         min: 1,
         max: 65_535,
         step: 1,
+        required: true,
         money: false,
       }),
       settingSwitch(settings(), 'autoPrint', { label: t('settings.printer.auto') }),
