@@ -67,6 +67,7 @@ type ItemFormClient = Pick<
   | 'state'
   | 'page'
   | 'uid'
+  | 'can'
   | 'money'
   | 'command'
   | 'errorText'

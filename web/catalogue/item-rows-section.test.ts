@@ -2,9 +2,12 @@ import { expect, test } from 'vitest'
 import { item, shop } from '../../shared/testing/shop.ts'
 import { createItemRows } from './item-rows-section.ts'
 
+const stores = ['main', 'annex'].map((id) => ({ id, name: id }))
+const rowsFor = (can: () => boolean) =>
+  createItemRows({ state: shop({ stores }), uid: () => 'new', can }, { boundStore: () => null })
+
 test('stock that was counted before an item had variants is shown, not typed for each of them', () => {
-  const stores = ['main', 'annex'].map((id) => ({ id, name: id }))
-  const rows = createItemRows({ state: shop({ stores }), uid: () => 'new' }, { boundStore: () => null })
+  const rows = rowsFor(() => true)
   const shirt = item('shirt', 1, { trackStock: true, stockByStore: { main: 5 } })
   const sized = { ...shirt, variants: [{ id: 's', name: 'S', price: 1 }] }
   for (const opened of [shirt, sized]) {
@@ -13,4 +16,9 @@ test('stock that was counted before an item had variants is shown, not typed for
     expect(text.match(/data-store="[^"]*"/g)).toEqual(['data-store="annex"'])
     expect(text).not.toContain('data-held')
   }
+})
+
+test('whoever may not change stock reads it: the sizes would be saved, and the count refused', () => {
+  const sized = item('shirt', 1, { trackStock: true, variants: [{ id: 's', name: 'S', price: 1 }] })
+  expect(rowsFor(() => false).variantsFacet(sized).text).not.toContain('data-store')
 })

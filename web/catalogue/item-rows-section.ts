@@ -53,19 +53,21 @@ export interface RowsDeps {
   boundStore(): string | null
 }
 
-export function createItemRows(client: Pick<Client, 'state' | 'uid'>, { boundStore }: RowsDeps) {
+export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { boundStore }: RowsDeps) {
   /** The item that the form was opened with: a row added later gets the same cells. */
   let opened: Item | undefined
 
   function stockCells(variant: Variant | undefined): Content {
     const bound = boundStore()
     const stores = client.state.stores.filter((store) => !bound || store.id === bound)
+    const shownOnly = { readonly: true, tabindex: -1 }
+    const counts = !opened || client.can('stock.write')
     return stores.map(({ id, name }) => {
       // Counted before the item had variants: what somebody typed for one of them would count on top.
       const shared = opened && pooledAt(opened, id) ? stockOf(opened, id) : 0
       if (shared) {
-        const attrs = { readonly: true, tabindex: -1 }
-        return numberCell({ col: 'stock', label: t('item.col.sharedStock', { store: name }), value: shared, attrs })
+        const label = t('item.col.sharedStock', { store: name })
+        return numberCell({ col: 'stock', label, value: shared, attrs: shownOnly })
       }
       const value = opened ? (variant ? stockOf(opened, id, variant.id) : 0) : ''
       return numberCell({
@@ -73,7 +75,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid'>, { boundSto
         label: t(opened ? 'item.col.stock' : 'item.col.opening', { store: name }),
         value,
         step: countStep(opened?.soldByWeight || Number(value) % 1 !== 0),
-        attrs: { 'data-store': id, 'data-shown': value, 'data-count': true },
+        attrs: counts ? { 'data-store': id, 'data-shown': value, 'data-count': true } : shownOnly,
       })
     })
   }
