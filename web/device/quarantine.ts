@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 import { saleFacts } from './refused-money.ts'
-import { withOrder, withTable } from './send-again.ts'
+import { withOrder, withTable } from './refused-tables.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
