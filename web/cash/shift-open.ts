@@ -1,3 +1,4 @@
+import { roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
@@ -141,10 +142,18 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const gate = (title: string, hint: Content, inside: Content): Markup =>
     html`<section class="shift-gate panel">${uiIcon('shifts', 'gate-icon')}<h2>${title}</h2><p>${hint}</p>${inside}</section>`
 
+  /** What it takes until this till is free. Whoever was dismissed at work has left a shift that they can't close. */
+  function tillBusyText({ staffId, storeId }: Shift): string {
+    const { state } = client
+    const member = findById(state.staff, staffId)
+    const closes = member?.active !== false && roleCan(state, staffRole(state, member, storeId), 'shift.manage')
+    return t(closes ? 'shift.tillBusy' : 'shift.tillBusyManager', { name: staffName(state, staffId) })
+  }
+
   function tillBusyCard(shift: Shift): Markup {
     const name = staffName(client.state, shift.staffId)
     const change = primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
-    return gate(t('shift.tillBusyTitle', { name }), t('shift.tillBusy', { name }), change)
+    return gate(t('shift.tillBusyTitle', { name }), tillBusyText(shift), change)
   }
 
   function shiftGate(): Markup {
@@ -189,7 +198,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       return
     }
     const busy = tillBusyShift()
-    if (busy) throw new Error(t('shift.tillBusy', { name: staffName(client.state, busy.staffId) }))
+    if (busy) throw new Error(tillBusyText(busy))
     const warning = elsewhereWarning(client.actor())
     const body = html`${notice(t('shift.openNotice'))}
       <div data-shift-elsewhere role="status" ${warning === '' && html`hidden`}>${warning}</div>

@@ -82,6 +82,9 @@ describe('the gate', () => {
     expect(busy.shifts.needsShift()).toBe(true)
     expect(busy.shifts.shiftGate().text).toContain('Budi &lt;b&gt;’s session is open on this till')
     expect(() => busy.shifts.openShift()).toThrow('must close their session')
+    const dismissed = { id: 'budi', active: false }
+    const left = clientOf(run(base(), openFor('budi'), command('entity.upsert', dismissed, { entity: 'staff' })), 'ana')
+    expect(() => left.shifts.openShift()).toThrow('a manager counts the drawer')
 
     const personal = clientOf(run(base({ personalShifts: true }), openFor('budi')), 'ana')
     expect(personal.shifts.shiftGate().text).toContain('id="shift-open-form"')

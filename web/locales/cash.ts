@@ -29,6 +29,11 @@ export const cash = {
     id: '{name} harus menutup shiftnya (menghitung laci) sebelum Anda membuka shift Anda: setiap orang berjualan di shiftnya sendiri.',
     fr: '{name} doit clôturer sa session (compter le tiroir) avant que tu ouvres la tienne : chacun vend dans sa propre session.',
   },
+  'shift.tillBusyManager': {
+    en: '{name} can no longer close it: a manager counts the drawer and closes it, then you open your session.',
+    id: '{name} tidak bisa menutupnya lagi: manajer menghitung laci dan menutupnya, lalu Anda membuka shift Anda.',
+    fr: '{name} ne peut plus la clôturer : un responsable compte le tiroir et la clôture, puis tu ouvres la tienne.',
+  },
   'shift.tillBusySwitch': { en: 'Switch user', id: 'Ganti pengguna', fr: 'Changer d’utilisateur' },
   'shift.openTitle': { en: 'Open a shift', id: 'Buka shift', fr: 'Ouvrir une session' },
   'shift.openNotice': {
