@@ -12,7 +12,10 @@ const state = run(
   configure({ config: { claimMinutes: 10 } }),
   configure({ storeId: 'beach', config: { claimMinutes: 20 } }),
 )
-const asItIs = pluginChanges(state, {}).map(([, { id, storeId }]) => [`plugin:${id}:${storeId}`, true])
+const asItIs = pluginChanges({ opened: state, state }, {}).map(([, { id, storeId }]) => [
+  `plugin:${id}:${storeId}`,
+  true,
+])
 const own = 'plugin-store-config:restaurant:beach:claimMinutes'
 const reset = 'plugin-store-reset:restaurant:beach:claimMinutes'
 const common = 'plugin-config:restaurant:claimMinutes'
@@ -39,5 +42,17 @@ test.each<[string, FormValues, unknown[]]>([
   ],
   ['an emptied number', { [common]: '' }, [['plugins.configure', { id: 'restaurant', config: { claimMinutes: 0 } }]]],
 ])('%s', (_name, values, expected) => {
-  expect(pluginChanges(state, { ...Object.fromEntries(asItIs), ...values })).toEqual(expected)
+  expect(pluginChanges({ opened: state, state }, { ...Object.fromEntries(asItIs), ...values })).toEqual(expected)
+})
+
+test('what another owner changed while the form was open stays as they set it', () => {
+  const theirs = [
+    command('plugins.disable', { id: 'restaurant', storeId: 'beach' }),
+    configure({ config: { claimMinutes: 12 } }),
+  ]
+  const now = run(state, ...theirs)
+  const values = { ...Object.fromEntries(asItIs), [common]: '10', 'plugin:restaurant:main': false }
+  expect(pluginChanges({ opened: state, state: now }, values)).toEqual([
+    ['plugins.disable', { id: 'restaurant', storeId: 'main' }],
+  ])
 })

@@ -135,8 +135,9 @@ export function createPluginsUI(client: PluginsClient) {
   }
 
   /** Those sent before a refusal stay: saving again sends what is left. */
-  async function save(form: HTMLFormElement): Promise<void> {
-    for (const [type, data] of pluginChanges(client.state, readForm(form))) await client.command(type, data)
+  async function save(opened: State, form: HTMLFormElement): Promise<void> {
+    const { state } = client
+    for (const [type, data] of pluginChanges({ opened, state }, readForm(form))) await client.command(type, data)
     client.closeModal()
     client.render()
     client.toast(t('plugins.saved'))
@@ -145,7 +146,11 @@ export function createPluginsUI(client: PluginsClient) {
   function open(): void {
     if (client.role() !== 'owner') throw new Error(t('auth.ownerOnly'))
     const body = [notice(t('plugins.notice')), loadedPlugins().map(pluginGroup)]
-    client.showModal(t('plugins.title'), body, save, { name: SHEET, autofocus: '[role="switch"]' })
+    const { state } = client
+    client.showModal(t('plugins.title'), body, (form) => save(state, form), {
+      name: SHEET,
+      autofocus: '[role="switch"]',
+    })
   }
 
   /** A panel once built keeps what was typed in it. */
