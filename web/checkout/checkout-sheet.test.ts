@@ -126,9 +126,9 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     sent,
     page,
     tap: (action: string, dataset: Record<string, string> = {}) => ui.actions[action]?.(element(dataset)),
-    type(row: number, amount: string) {
-      const field = { value: amount, validity: { badInput: false }, closest: () => ({ dataset: { row: String(row) } }) }
-      typed[0]?.run(field as unknown as HTMLInputElement, {} as Event)
+    type(row: number, value: string, into = 'amount') {
+      const field = { value, validity: { badInput: false }, closest: () => ({ dataset: { row: String(row) } }) }
+      typed.find(({ on }) => on.includes(into))?.run(field as unknown as HTMLInputElement, {} as Event)
     },
     confirm: async () => submit({} as HTMLFormElement),
     /** On another till, heard of by a sync. */
@@ -141,6 +141,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     wait: (instant: string) => {
       clock = instant
     },
+    drawn: (place: string) => shown[place]?.text,
     see: (place: string) => plainText(shown[place] as Markup).replace(/\s+/g, ' '),
     sale: () => state.sales.at(-1) as SaleRow,
   }
@@ -275,6 +276,15 @@ describe('a sale', () => {
     expect(see('#pay-due')).toBe('Change due0')
     await confirm()
     expect(sale().payments).toEqual([expect.objectContaining({ methodId: 'edc', amount: 42_900 })])
+  })
+
+  test('still shows what the terminal printed when the bill is divided once more', () => {
+    const { tap, type, drawn } = till(state)
+    tap('checkout')
+    tap('pay-method', { id: 'edc' })
+    type(1, '4471', 'edc')
+    tap('add-payment')
+    expect(drawn('#pay-edc-1')).toContain('value="4471"')
   })
 
   test('collects a fee on the share that its method settles', async () => {

@@ -139,7 +139,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
     parts[`#pay-method-${row.id}`] = methodChip(row, method, texts)
     parts[`#pay-edc-${row.id}`] = html`${
       method?.type === 'card' &&
-      field(`edcReference${row.id}`, t('payment.edcReference'), '', 'text', {
+      field(`edcReference${row.id}`, t('payment.edcReference'), row.edcReference, 'text', {
         autocomplete: 'off',
         attrs: { maxlength: 120, 'data-edc': method.id },
       })
