@@ -41,7 +41,7 @@ export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id'
 interface SetupCode {
   storeId: string
   expiresAt: number
-  used: boolean
+  usedBy?: string
 }
 
 export function deviceRoutes(shop: Shop): Routes {
@@ -55,19 +55,20 @@ export function deviceRoutes(shop: Shop): Routes {
   function makeCode({ body }: Call) {
     const code = typedCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
-    codes.set(code, { storeId: storeId(body.storeId), expiresAt, used: false })
+    codes.set(code, { storeId: storeId(body.storeId), expiresAt })
     return { code, expiresAt: new Date(expiresAt).toISOString() }
   }
 
   function storeOfCode(typed: string, deviceId: string): string {
     const code = codes.get(enrollCode(typed))
     if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
-    if (code.used) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
+    const isActive = shop.devices.get(deviceId)?.active === true
+    // Its answer was lost, and the device asks again for what it was given.
+    const again = isActive && code.usedBy === deviceId
+    if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
-    if (shop.devices.get(deviceId)?.active) {
-      refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
-    }
-    code.used = true
+    if (isActive && !again) refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
+    code.usedBy = deviceId
     return code.storeId
   }
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
 import { fileJournal } from './journal.ts'
-import type { JournalRow } from './records.ts'
+import type { Device, JournalRow } from './records.ts'
 import { coffee, openTill } from './testing.ts'
 
 const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
@@ -78,6 +78,16 @@ test('a till’s word for a provider’s payment counts for nothing', async () =
   const { push, grant } = await openTill()
   const payments = [{ methodId: 'cash', amount: 25_000, attemptId: 'a1' }]
   expect(await push(coffee({ grant }, { payments }))).toEqual([409, 'NOT_AVAILABLE'])
+})
+
+test('a till whose answer was lost asks again with its code, until it is revoked', async () => {
+  const { browser, enrol, shop } = await openTill()
+  const again = browser()
+  const [, { token }] = await again('POST /api/devices/enroll', enrol)
+  expect(await again('POST /api/session', { token })).toMatchObject([200, {}])
+  const { devices } = shop()
+  devices.set('till-1', { ...(devices.get('till-1') as Device), active: false })
+  expect(await again('POST /api/devices/enroll', enrol)).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
 })
 
 test('whoever guesses keys and codes locks nobody out', async () => {

@@ -38,8 +38,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   const { page, bridge, access } = deps
   let scanArmed = false
   let linkSeen = false
-  /** The till that a code has made, until it has its shop. */
-  let made: { code: string; deviceId: string; answer: EnrollAnswer } | undefined
+  /** The till that a code makes, until it has its shop. */
+  let made: { code: string; deviceId: string; answer?: EnrollAnswer } | undefined
 
   /** Another server is another workspace: what still waits here would never arrive. */
   function refuseOtherServer(elsewhere: boolean): void {
@@ -64,13 +64,12 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (!ENROLL_CODE.test(code)) throw failure('error.ENROLL_CODE_INVALID')
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     refuseOtherServer(apiUrl === undefined || apiUrl !== access.current())
-    // A code works once: where the network failed before the shop had arrived, only that is asked for again.
-    if (made?.code !== code) {
-      const deviceId = (access.native() && bridge.config().deviceId) || client.uid()
-      const body = { code, deviceId, name: String(values.name ?? '').trim() }
-      made = { code, deviceId, answer: (await askAt(apiUrl, '/api/devices/enroll', body)) as EnrollAnswer }
-    }
-    const { answer, deviceId } = made
+    // A code works once, for one device: where the network failed, only what hasn't arrived is asked for again.
+    if (made?.code !== code) made = { code, deviceId: (access.native() && bridge.config().deviceId) || client.uid() }
+    const { deviceId } = made
+    const body = { code, deviceId, name: String(values.name ?? '').trim() }
+    made.answer ??= (await askAt(apiUrl, '/api/devices/enroll', body)) as EnrollAnswer
+    const { answer } = made
     if (!answer.token) throw failure('enroll.noToken')
     await deps.connect({ apiUrl, token: answer.token, deviceId: answer.deviceId || deviceId })
     made = undefined

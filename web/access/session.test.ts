@@ -107,19 +107,18 @@ test.each([{}, { items: [], settings: null }])('data that is no shop opens nothi
   expect(client.envelope).toBe(before)
 })
 
-test('a code that has made its till needs no second one when the shop arrives only at the next try', async () => {
-  const answers: Record<string, unknown> = {
-    '/api/devices/enroll': { token: 'key', deviceId: 'till-1' },
-    '/api/bootstrap': new Error('offline'),
-  }
+test('a code makes one till, whichever answer the network loses', async () => {
+  const answers: Record<string, unknown> = { '/api/devices/enroll': new Error('offline') }
   const { client, calls, enrolment, confirm } = browser(null, answers)
   enrolment.enrollWithCode()
   const form = fakeForm({ code: 'ABCDE-23456', name: 'Bar' })
   await expect(confirm(form)).rejects.toThrow('offline')
+  Object.assign(answers, { '/api/devices/enroll': { token: 'key' }, '/api/bootstrap': new Error('offline') })
+  await expect(confirm(form)).rejects.toThrow('offline')
   answers['/api/bootstrap'] = { state: shop() }
   await confirm(form)
-  expect(client.envelope).toMatchObject({ deviceId: 'till-1' })
-  expect(calls.filter((call) => call.endsWith('enroll'))).toHaveLength(1)
+  expect(client.envelope).toMatchObject({ deviceId: 'new-1' })
+  expect(calls.filter((call) => call.endsWith('enroll'))).toHaveLength(2)
 })
 
 test('the app goes back to the server of its workspace when another one gives none', async () => {
