@@ -140,12 +140,16 @@ test('a failed push moves nothing, and an offline till says so without losing a 
   expect(till.status()).toEqual({ running: false, lastError: 'Down' })
 })
 
-test('whoever needs the news while a sync is under way waits for them too', async () => {
-  const late = shop({ items: [item('cake', 30_000)] })
-  const till = await openWindow(createMemoryStorage(workspace()), { '/api/bootstrap': () => ({ state: late }) })
+test('whoever asks for a sync while one is under way waits for the news, and until their own is sent', async () => {
+  const late = shop({ items: [item('coffee', 25_000)] })
+  const till = await openWindow(createMemoryStorage(workspace()), {
+    '/api/commands': (body) => ({ accepted: (body as { commands: ClientCommand[] }).commands.map(({ id }) => id) }),
+    '/api/bootstrap': () => ({ state: late }),
+  })
   void till.sync(false)
+  await till.enqueue(coffee('s1'))
   await till.sync(false)
-  expect(till.screen.envelope?.state.items).toEqual(late.items)
+  expect(till.screen.envelope).toMatchObject({ outbox: [], state: { items: late.items } })
 })
 
 test('the pulled state wins: what no longer applies on it waits for the server to judge', async () => {

@@ -206,8 +206,12 @@ export function createSync(deps: SyncDeps) {
 
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
   function sync(manual = true): Promise<void> {
-    if (running) again = true
-    else underWay = exchange(manual)
+    if (running) {
+      again = true
+      // What comes too late for the one under way goes with the next.
+      return underWay.then(() => underWay)
+    }
+    underWay = exchange(manual)
     return underWay
   }
 
