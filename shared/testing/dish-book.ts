@@ -26,10 +26,8 @@ export function createDishBook() {
   const ordered: Dishes = new Map()
   /** The last change of each ticket that a station knows of: it holds the ticket as it stood then. */
   const told = new Map<string, string | undefined>()
-  /** The ticket that another one joined. */
-  const joined = new Map<string, string>()
-  /** The shop when a ticket was paid: its stations then hold only what is still to be cancelled. */
-  const paid = new Map<string, State | null>()
+  /** The shop when dishes of a ticket last went elsewhere, or came from there: its stations hold those that stayed. */
+  const since = new Map<string, State>()
 
   /**
    * Notes an accepted command of a till that knew the shop as `seen`. A dish that guests take off is theirs to cancel,
@@ -39,21 +37,18 @@ export function createDishBook() {
     const id = String(data.ticketId ?? data.id)
     const find = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
     if (type === 'kitchen.send') told.set(id, find(after)?.version)
-    if (type === 'ticket.merge') {
-      for (const one of data.ids as string[]) if (one !== data.targetId) joined.set(one, String(data.targetId))
-    }
+    if (type === 'ticket.split') since.set(String(data.newId), after)
+    if (['ticket.split', 'sale.complete'].includes(type)) since.set(id, after)
+    if (type === 'ticket.merge') for (const one of data.ids as string[]) since.set(one, after)
     if (type === 'ticket.lines.add') add(ordered, data.lines as BasketLine[])
     if (type !== 'ticket.save' && type !== 'sale.complete') return
 
     const stood = find(seen)
     const voided = dishesOf(after.voids.slice(before.voids.length))
-    if (type === 'sale.complete') {
-      paid.set(id, find(after) ? null : after)
-      if (stood?.version !== find(before)?.version) {
-        // What this till did not know of stays open, and so does all that it left out.
-        expect(counted(voided)).toEqual([])
-        return
-      }
+    if (type === 'sale.complete' && stood?.version !== find(before)?.version) {
+      // What this till did not know of stays open, and so does all that it left out.
+      expect(counted(voided)).toEqual([])
+      return
     }
     for (const [dish, change] of add(add(new Map(), data.lines as BasketLine[]), stood?.lines ?? [], -1)) {
       const lost = voided.get(dish) ?? 0
@@ -70,20 +65,16 @@ export function createDishBook() {
     expect(counted(dishesOf([...tickets, ...voids, ...sold]))).toEqual(counted(ordered))
   }
 
-  /** Where the dishes of a ticket are in the end. */
-  const lastOf = (id: string): string => (joined.has(id) ? lastOf(joined.get(id) ?? '') : id)
-
   /** What a station was told, slip after slip, adds up to what it holds: nothing that was eaten is cancelled. */
   function checkSlips(state: State): void {
     for (const { ticketId, stationId } of state.kitchenOrders) {
-      const last = lastOf(ticketId ?? '')
-      const then = paid.get(last)
-      if (!ticketId || then === null) continue
+      if (!ticketId) continue
+      const then = since.get(ticketId)
       const slips = state.kitchenOrders
         .slice(then?.kitchenOrders.length ?? 0)
-        .filter((slip) => lastOf(slip.ticketId ?? '') === last && slip.stationId === stationId)
-      const before = then ? stationPicture(then, last, stationId).lines : []
-      const held = stationPicture(state, last, stationId).lines
+        .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
+      const before = then ? stationPicture(then, ticketId, stationId).lines : []
+      const held = stationPicture(state, ticketId, stationId).lines
       expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), held)))
     }
   }
