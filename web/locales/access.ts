@@ -600,9 +600,9 @@ export const access = {
     fr: 'La démo ne peut pas être liée à une vraie caisse.',
   },
   'enroll.needStaff': {
-    en: 'First create a staff member with a PIN in Team & tasks.',
-    id: 'Buat dulu karyawan dengan PIN di Tim & tugas.',
-    fr: 'Créez d’abord un membre avec un code PIN dans Équipe et tâches.',
+    en: 'First create a staff member with a PIN in Settings → Employees.',
+    id: 'Buat dulu karyawan dengan PIN di Pengaturan → Karyawan.',
+    fr: 'Créez d’abord un membre avec un code PIN dans Réglages → Employés.',
   },
   'enroll.syncFirst': {
     en: 'Sync pending operations before setting up the till.',
