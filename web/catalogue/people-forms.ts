@@ -76,13 +76,22 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
     })
   }
 
+  /** Whoever is added in a hurry gets the least that lets them sell: a shop may have put a role of its own in its place. */
+  const firstRole = (): string =>
+    roleList(client.state).find(({ base, active }) => base === 'cashier' && active !== false)?.id ?? 'cashier'
+
   const staff = (): EntityForm => ({
     label: t('schema.staff'),
     plural: t('schema.team'),
     fields: [
       name(),
-      // Whoever is added in a hurry gets the least.
-      { name: 'role', label: t('schema.role'), type: 'select', start: 'cashier', options: { options: roleChoices() } },
+      {
+        name: 'role',
+        label: t('schema.role'),
+        type: 'select',
+        start: firstRole(),
+        options: { options: roleChoices() },
+      },
       {
         name: 'pin',
         label: t('schema.pin'),
