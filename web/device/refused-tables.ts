@@ -101,17 +101,22 @@ function asNextOrder({ state }: Envelope, command: ClientCommand, code: string):
     : command
 }
 
-/** The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. */
+/**
+ * The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. It also
+ * tells at last whose dishes these are, unless somebody has.
+ */
 function withLaterRounds({ state }: Envelope, command: ClientCommand): ClientCommand {
   const { type, data } = command
-  const open = type === 'ticket.save' && data.expectedRevision == null && findById(state.tickets, data.id)
+  const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
+  const open = opens && findById(state.tickets, data.id)
   if (!open) return command
   const lines = data.lines as BasketLine[]
   // Until the next pull the till still shows it as it was before the refusal.
   if (open.lines.some((line) => lines.some(({ id }) => id === line.id))) return command
+  if (type !== 'ticket.save' && open.name) return { ...command, data: { ...data, ...guestsOf(open) } }
   const { revision: expectedRevision = 0, version: expectedVersion } = open
   const joined = { ...data, lines: [...lines, ...open.lines], expectedRevision, expectedVersion }
-  return { ...command, data: joined as ClientCommand['data'] }
+  return { ...command, type: 'ticket.save', data: joined as ClientCommand['data'] }
 }
 
 /** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */

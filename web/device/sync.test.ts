@@ -312,15 +312,18 @@ test('a table is closed by the sale of all its dishes, also of those that the sh
   expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([40_000, []])
 })
 
-test('an order that was to open its table joins the rounds that came after it, also without its deleted customer', async () => {
-  const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
-  const order = command('ticket.save', { id: 't1', name: 'Table 4', customerId: 'budi', lines })
-  const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'tea', quantity: 1 }] })
-  const server = judging(shop())
-  const till = await refusedAt(server, shop({ customers: [{ id: 'budi', name: 'Budi' }] }), [order, round])
-  expect(await till.sendAgain(order)).toEqual([])
-  expect(server.shop.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ id: 'a' }, { id: 'b' }] }])
-})
+test.each(['ticket.save', 'ticket.lines.add'])(
+  'an order that was to open its table joins the rounds after it, also without its deleted customer (%s)',
+  async (type) => {
+    const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
+    const order = command(type, { id: 't1', name: 'Table 4', customerId: 'budi', lines })
+    const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'tea', quantity: 1 }] })
+    const server = judging(shop())
+    const till = await refusedAt(server, shop({ customers: [{ id: 'budi', name: 'Budi' }] }), [order, round])
+    expect(await till.sendAgain(order)).toEqual([])
+    expect(server.shop.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ id: 'a' }, { id: 'b' }] }])
+  },
+)
 
 test('a sale that counts with its order only still belongs to it after it was sent alone in vain', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
