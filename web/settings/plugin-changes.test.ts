@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Client, SheetOptions, SubmitHandler } from '../app/client.ts'
 import type { FormValues } from '../ui/forms.ts'
 import { pluginChanges } from './plugin-changes.ts'
+import { createPluginsUI } from './plugins-sheet.ts'
 
 const configure = (data: object) => command('plugins.configure', { id: 'restaurant', ...data })
 const beach = command('entity.upsert', { id: 'beach', name: 'Beach' }, { entity: 'stores' })
@@ -12,10 +14,6 @@ const state = run(
   configure({ config: { claimMinutes: 10 } }),
   configure({ storeId: 'beach', config: { claimMinutes: 20 } }),
 )
-const asItIs = pluginChanges({ opened: state, state }, {}).map(([, { id, storeId }]) => [
-  `plugin:${id}:${storeId}`,
-  true,
-])
 const own = 'plugin-store-config:restaurant:beach:claimMinutes'
 const reset = 'plugin-store-reset:restaurant:beach:claimMinutes'
 const common = 'plugin-config:restaurant:claimMinutes'
@@ -42,17 +40,29 @@ test.each<[string, FormValues, unknown[]]>([
   ],
   ['an emptied number', { [common]: '' }, [['plugins.configure', { id: 'restaurant', config: { claimMinutes: 0 } }]]],
 ])('%s', (_name, values, expected) => {
-  expect(pluginChanges({ opened: state, state }, { ...Object.fromEntries(asItIs), ...values })).toEqual(expected)
+  expect(pluginChanges(state, values)).toEqual(expected)
 })
 
-test('what another owner changed while the form was open stays as they set it', () => {
-  const theirs = [
-    command('plugins.disable', { id: 'restaurant', storeId: 'beach' }),
-    configure({ config: { claimMinutes: 12 } }),
-  ]
-  const now = run(state, ...theirs)
-  const values = { ...Object.fromEntries(asItIs), [common]: '10', 'plugin:restaurant:main': false }
-  expect(pluginChanges({ opened: state, state: now }, values)).toEqual([
-    ['plugins.disable', { id: 'restaurant', storeId: 'main' }],
-  ])
+test('only what was changed in the form is sent: another owner may have changed the rest meanwhile', async () => {
+  let save: SubmitHandler = () => {}
+  let options: SheetOptions = {}
+  const sent: string[] = []
+  const client = {
+    state: run(state, command('plugins.disable', { id: 'restaurant', storeId: 'beach' })),
+    role: () => 'owner',
+    showModal: (_title: string, _body: unknown, ...sheet: [SubmitHandler, SheetOptions]) => {
+      ;[save, options] = sheet
+    },
+    command: async (type: string, { storeId }: { storeId?: string }) => sent.push(`${type} ${storeId}`),
+    closeModal() {},
+    render() {},
+    toast() {},
+  }
+  createPluginsUI(client as unknown as Client).open()
+  const switchOf = (storeId: string, checked: boolean) =>
+    ({ name: `plugin:restaurant:${storeId}`, type: 'checkbox', checked, dataset: {} }) as unknown as HTMLInputElement
+  const [main, beachAsDrawn] = [switchOf('main', false), switchOf('beach', true)]
+  options.input?.[0]?.run(main, {} as Event)
+  await save({ elements: [main, beachAsDrawn] } as unknown as HTMLFormElement)
+  expect(sent).toEqual(['plugins.disable main'])
 })

@@ -28,38 +28,26 @@ function read({ kind }: SettingSpec, value: string | boolean): unknown {
   return kind === 'int' ? Number(value) : value
 }
 
-/** As the form was drawn, and as things stand now: what somebody else changed meanwhile is none of its changes. */
-export interface Before {
-  opened: State
-  state: State
-}
-
-function switches({ opened, state }: Before, { id }: LoadedPlugin, values: FormValues): PluginChange[] {
-  return activeStores(opened).flatMap(({ id: storeId }): PluginChange[] => {
-    const wanted = values[fieldOf.active(id, storeId)] === true
-    if ([opened, state].some((before) => wanted === pluginActive(before, id, storeId))) return []
+function switches(state: State, { id }: LoadedPlugin, values: FormValues): PluginChange[] {
+  return activeStores(state).flatMap(({ id: storeId }): PluginChange[] => {
+    const wanted = values[fieldOf.active(id, storeId)]
+    if (wanted === undefined || wanted === pluginActive(state, id, storeId)) return []
     return [[wanted ? 'plugins.enable' : 'plugins.disable', { id, storeId }]]
   })
 }
 
-function commonConfig({ opened, state }: Before, { id, manifest }: LoadedPlugin, values: FormValues): PlainObject {
-  const before: PlainObject[] = [pluginConfig(opened, manifest), pluginConfig(state, manifest)]
+function commonConfig(state: State, { id, manifest }: LoadedPlugin, values: FormValues): PlainObject {
+  const before = pluginConfig(state, manifest)
   const said = Object.entries(manifest.settings ?? {}).flatMap(([key, spec]) => {
     const value = values[fieldOf.common(id, key)]
     return value === undefined ? [] : [[key, read(spec, value)] as const]
   })
-  return Object.fromEntries(said.filter(([key, value]) => before.every((config) => value !== config[key])))
+  return Object.fromEntries(said.filter(([key, value]) => value !== before[key]))
 }
 
 /** A store's own values; null gives it the common one back. */
-function storeConfig(
-  { opened, state }: Before,
-  { id, manifest }: LoadedPlugin,
-  storeId: string,
-  values: FormValues,
-): PlainObject {
-  const common: PlainObject = pluginConfig(state, manifest)
-  const before: PlainObject[] = [pluginConfig(opened, manifest, storeId), pluginConfig(state, manifest, storeId)]
+function storeConfig(state: State, { id, manifest }: LoadedPlugin, storeId: string, values: FormValues): PlainObject {
+  const [common, before] = [pluginConfig(state, manifest), pluginConfig(state, manifest, storeId)]
   const overrides = pluginStoreOverrides(state, id, storeId)
   const config: PlainObject = {}
   for (const [key, spec] of Object.entries(manifest.settings ?? {})) {
@@ -67,25 +55,25 @@ function storeConfig(
     if (spec.scope === 'shop' || said === undefined) continue
     const value = read(spec, said)
     if (values[fieldOf.reset(id, storeId, key)] !== '1') {
-      if (before.every((own) => value !== own[key])) config[key] = value
+      if (value !== before[key]) config[key] = value
     } else if (value !== common[key]) config[key] = value
     else if (overrides.includes(key)) config[key] = null
   }
   return config
 }
 
-/** All against the states as they were before: the commands never read each other's effects. */
-export function pluginChanges(before: Before, values: FormValues): PluginChange[] {
+/** What nobody said stays. All against the state as it was before: the commands never read each other's effects. */
+export function pluginChanges(state: State, values: FormValues): PluginChange[] {
   return loadedPlugins().flatMap((plugin) => {
     const { id } = plugin
     const configs = [
-      { id, config: commonConfig(before, plugin, values) },
-      ...activeStores(before.opened).map((store) => ({
+      { id, config: commonConfig(state, plugin, values) },
+      ...activeStores(state).map((store) => ({
         id,
         storeId: store.id,
-        config: storeConfig(before, plugin, store.id, values),
+        config: storeConfig(state, plugin, store.id, values),
       })),
     ].filter(({ config }) => Object.keys(config).length)
-    return [...switches(before, plugin, values), ...configs.map((data): PluginChange => ['plugins.configure', data])]
+    return [...switches(state, plugin, values), ...configs.map((data): PluginChange => ['plugins.configure', data])]
   })
 }

@@ -32,13 +32,11 @@ const settingsOf = ({ manifest }: LoadedPlugin) => Object.entries(manifest.setti
 
 function settingField(id: string, key: string, spec: SettingSpec, name: string, value: unknown, more: FieldOptions) {
   const options = spec.kind === 'enum' ? { options: spec.values } : {}
-  const limits = spec.kind === 'int' ? { min: spec.min ?? 0, max: spec.max, step: 1, required: true } : {}
   const label = t(`plugin.${id}.setting.${key}` as TextKey)
   return field(name, label, value as FieldValue, FIELD_TYPES[spec.kind], {
     full: true,
     money: false,
     ...options,
-    ...limits,
     ...more,
   })
 }
@@ -68,9 +66,10 @@ export function storePanel(state: State, plugin: LoadedPlugin, store: Store): Ma
   return html`<div class="field-group-body" data-plugin-scope-panel="${store.id}">${rows}</div>`
 }
 
+/** What was changed in the form: another owner may have changed the rest since it was drawn. */
 function readForm(form: HTMLFormElement): FormValues {
   const fields = ([...form.elements] as HTMLInputElement[]).filter(
-    ({ name, disabled }) => name.startsWith('plugin') && !disabled,
+    ({ type, dataset }) => type === 'hidden' || dataset.changed !== undefined,
   )
   return Object.fromEntries(fields.map((one) => [one.name, one.type === 'checkbox' ? one.checked : one.value]))
 }
@@ -135,9 +134,8 @@ export function createPluginsUI(client: PluginsClient) {
   }
 
   /** Those sent before a refusal stay: saving again sends what is left. */
-  async function save(opened: State, form: HTMLFormElement): Promise<void> {
-    const { state } = client
-    for (const [type, data] of pluginChanges({ opened, state }, readForm(form))) await client.command(type, data)
+  async function save(form: HTMLFormElement): Promise<void> {
+    for (const [type, data] of pluginChanges(client.state, readForm(form))) await client.command(type, data)
     client.closeModal()
     client.render()
     client.toast(t('plugins.saved'))
@@ -146,10 +144,13 @@ export function createPluginsUI(client: PluginsClient) {
   function open(): void {
     if (client.role() !== 'owner') throw new Error(t('auth.ownerOnly'))
     const body = [notice(t('plugins.notice')), loadedPlugins().map(pluginGroup)]
-    const { state } = client
-    client.showModal(t('plugins.title'), body, (form) => save(state, form), {
+    const mark = (field: HTMLInputElement) => {
+      field.dataset.changed = ''
+    }
+    client.showModal(t('plugins.title'), body, save, {
       name: SHEET,
       autofocus: '[role="switch"]',
+      input: [{ on: '[name^="plugin"]', run: mark }],
     })
   }
 
@@ -184,6 +185,7 @@ export function createPluginsUI(client: PluginsClient) {
     const common: unknown = JSON.parse(chip.dataset.common ?? 'null')
     if (control.type === 'checkbox') control.checked = Boolean(common)
     else control.value = String(common ?? '')
+    control.dispatchEvent(new Event('input', { bubbles: true }))
     flag.value = '1'
     box.hidden = true
   }
