@@ -31,9 +31,13 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   /** The keyboard stays in the sheet, and goes back to its place afterwards. */
   function cover(on: boolean): void {
-    if (on) opener = page.activeElement?.matches(':focus-visible') ? (page.activeElement as HTMLElement) : null
     page.getElementById('app')?.toggleAttribute('inert', on)
-    if (on) return
+    if (on) {
+      opener = page.activeElement?.matches(':focus-visible') ? (page.activeElement as HTMLElement) : null
+      // An Undo from before would change the basket under its payment, or move the line that is being edited.
+      for (const offer of page.querySelectorAll('#toasts .has-action')) offer.remove()
+      return
+    }
     opener?.focus({ preventScroll: true })
     opener = null
   }

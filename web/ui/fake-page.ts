@@ -80,6 +80,7 @@ export class FakeElement extends EventTarget {
   prepend = (child: FakeElement) => this.insertBefore(child, this.children[0] ?? null)
   setAttribute = (name: string, value: string) => void this.attrs.set(name, value)
   removeAttribute = (name: string) => void this.attrs.delete(name)
+  toggleAttribute = (name: string, on: boolean) => (on ? this.setAttribute(name, '') : this.removeAttribute(name))
 
   private fits(simple: string): boolean {
     return [...simple.matchAll(PART)].every(([, kind, name = '', attribute, value]) => {

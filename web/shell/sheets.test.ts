@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { FakeElement } from '../ui/fake-page.ts'
+import { html } from '../ui/html.ts'
+import type { Motion } from './motion.ts'
+import { createSheets } from './sheets.ts'
+
+test('what could be undone on the page can no longer change it under a payment', () => {
+  const notices = html`<div id="toasts"><p class="toast has-action">Espresso removed</p><p class="toast">Saved</p></div>`
+  const page = new FakeElement('body', html`<div id="app"></div><div id="modal-root"></div>${notices}`)
+  const motion = { dropLeaving() {}, modalIn() {} } as unknown as Motion
+  createSheets(page as unknown as Document, motion).showModal('Charge', '', null)
+  expect(page.getElementById('toasts')?.children.map(({ text }) => text)).toEqual(['Saved'])
+})
