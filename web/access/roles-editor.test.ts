@@ -41,11 +41,20 @@ test('a right that is switched off asks nobody’s PIN', async () => {
   await save(switches('cashier', { 'permission-sale.refund': false, 'approval-sale.refund': true }))
   expect(role('cashier')?.permissions).not.toContain('sale.refund')
   expect(role('cashier')?.approvals).toEqual([])
+  roles.edit('cashier')
   await save(switches('cashier', { 'approval-sale.refund': true, limitRefundAmount: '50000' }))
   expect(role('cashier')).toMatchObject({ approvals: ['sale.refund'], limits: { refundAmount: 50_000 } })
   roles.edit('cashier')
   await save(switches('cashier', {}))
   expect(role('cashier')).not.toHaveProperty('limits')
+})
+
+test('a right that another owner took away while the role was open stays away', async () => {
+  const { client, roles, save, role } = office()
+  roles.edit('waiter')
+  await client.command('entity.upsert', { id: 'waiter', permissions: ['ticket.save'] }, { entity: 'roles' })
+  await save(switches('waiter', { 'permission-price.override': true }))
+  expect(role('waiter')?.permissions).toEqual(['ticket.save', 'price.override'])
 })
 
 test('a new role is a copy within the template of its source, and needs a name', async () => {

@@ -150,15 +150,21 @@ export function createRolesUI(client: RolesClient) {
   function readRole(role: Role, form: HTMLFormElement): PlainObject & { id: string } {
     const values = formValues(form)
     const owner = role.id === 'owner'
-    const on = (kind: string) => PERMISSION_IDS.filter((id) => values[`${kind}${id}`] === true)
+    // What another owner switched meanwhile stays as they set it.
+    const now = findById(roles(), role.id) ?? role
+    const on = (kind: string, held: (role: Role) => readonly PermissionId[]) =>
+      PERMISSION_IDS.filter((id) => {
+        const ticked = values[`${kind}${id}`] === true
+        return ticked === held(role).includes(id) ? held(now).includes(id) : ticked
+      })
     const name = String(values.name ?? '').trim()
     if (!name && !isSeededRole(role.id)) throw failure('roles.nameRequired')
-    const permissions = owner ? PERMISSION_IDS : on(PERMISSION)
+    const permissions = owner ? PERMISSION_IDS : on(PERMISSION, rolePermissions)
     return {
       ...role,
       name,
       permissions,
-      approvals: owner ? [] : on(APPROVAL).filter((id) => permissions.includes(id)),
+      approvals: owner ? [] : on(APPROVAL, roleApprovals).filter((id) => permissions.includes(id)),
       active: owner || values.active === true,
       ...(!owner && { limits: readLimits(values) }),
     }
