@@ -93,6 +93,23 @@ test.each<[string, BasketLine[], BasketLine[], BasketLine[], Array<[string, numb
   expect(voids.map((row) => [row.itemId, row.quantity, row.amount])).toEqual(lost)
 })
 
+test('of a set menu those dishes are cancelled that its guests chose', () => {
+  const choices = ['coffee', 'cake'].map((itemId) => ({ itemId, supplement: 0 }))
+  const menu = { allocation: 'list' as const, steps: [{ id: 'one', name: 'One', min: 1, max: 1, choices }] }
+  const [coffee, cake] = ['coffee', 'cake'].map((itemId) =>
+    line('lunch', 1, { id: itemId, choices: [{ stepId: 'one', itemId }] }),
+  ) as [BasketLine, BasketLine]
+  const start = cafe()
+  const state = run(
+    { ...start, items: [...start.items, item('lunch', 40_000, { menu })] },
+    save([coffee, cake]),
+    send(),
+  )
+  const cancelled = (next: BasketLine[]) =>
+    kitchenVoids(state, state.tickets[0]!, next).flatMap(({ components = [] }) => components.map((row) => row.itemId))
+  expect([cancelled([coffee]), cancelled([])]).toEqual([['cake'], ['coffee', 'cake']])
+})
+
 test('a deleted ticket names a reason and all its lines, sent or not', () => {
   const open = run(cafe(), save([line('coffee', 1), line('cake', 2), line('coffee', 1, { note: 'Hot' })]))
   expect(refusal(() => run(open, command('ticket.delete', { id: 't1' })))).toContain('REASON_REQUIRED')

@@ -73,14 +73,25 @@ function unitPrice(state: State, item: Item | undefined, line: BasketLine): numb
   return (own ?? 0) + sum(line.modifierIds ?? [], (id) => findItemOption(state, item, id)?.option.price)
 }
 
-const menuDishes = (state: State, line: BasketLine): VoidDish[] =>
-  expandMenuLines(state, [line]).map(({ itemId, variantId = null, quantity }) => ({ itemId, variantId, quantity }))
+/** So many set menus of a kind as the stations know them: each guest may have chosen other dishes. */
+function menuDishes(state: State, going: readonly BasketLine[], key: string, quantity: number): VoidDish[] {
+  let left = quantity
+  const menus = going.flatMap((line) => {
+    const taken = dishKey(line) === key ? Math.min(left, line.quantity) : 0
+    left -= taken
+    return taken > 0 ? { ...line, quantity: taken } : []
+  })
+  return expandMenuLines(state, menus).map((dish) => {
+    return { itemId: dish.itemId, variantId: dish.variantId ?? null, quantity: dish.quantity }
+  })
+}
 
-/** One void line for each dish that is counted, made from the first line that has it. */
+/** One void line for each dish that is counted, made from the first line that has it; `going` are those that leave. */
 export function voidLines(
   state: State,
   source: readonly BasketLine[],
   counts: ReadonlyMap<string, number>,
+  going = source,
 ): VoidLine[] {
   return [...counts].flatMap(([key, quantity]) => {
     const line = quantity > 0 && source.find((row) => dishKey(row) === key)
@@ -93,7 +104,7 @@ export function voidLines(
       variantName: findById(item?.variants, line.variantId)?.name ?? null,
       quantity,
       amount: mulMoney(unitPrice(state, item, line), quantity),
-      ...(isMenu(item) && { components: menuDishes(state, { ...line, quantity }) }),
+      ...(isMenu(item) && { components: menuDishes(state, going, key, quantity) }),
     }
   })
 }
@@ -119,7 +130,11 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
     const quantity = roundQuantity(Math.min(held, stored.get(key) ?? 0) - (kept.get(key) ?? 0))
     if (quantity > 0) lost.set(key, quantity)
   }
-  return voidLines(state, ticket.lines, lost)
+  const going = ticket.lines.flatMap((line) => {
+    const quantity = roundQuantity(line.quantity - (next.find(({ id }) => id && id === line.id)?.quantity ?? 0))
+    return quantity > 0 ? { ...line, quantity } : []
+  })
+  return voidLines(state, ticket.lines, lost, going)
 }
 
 /** The drawer period a void belongs to; a void is never refused for want of one. */

@@ -15,6 +15,7 @@ import { saleDishes } from './sale-dishes.ts'
 
 /** An evening of several waiters who share the tables: the stations must end with what was paid, and what the tables hold. */
 
+const MAINS = ['soup', 'grill']
 const TABLES = ['t1', 't2', 't3', 't4', 't5']
 const to = (...stationIds: string[]) => ({ production: { stationIds } })
 
@@ -33,7 +34,7 @@ const restaurant = (sentCounters: boolean): State =>
         menu: {
           allocation: 'equal',
           steps: [
-            { id: 'main', name: 'Main', min: 1, max: 1, choices: [{ itemId: 'soup', supplement: 0, isDefault: true }] },
+            { id: 'main', name: 'Main', min: 1, max: 1, choices: MAINS.map((itemId) => ({ itemId, supplement: 0 })) },
             {
               id: 'drink',
               name: 'Drink',
@@ -70,7 +71,19 @@ const order = (draw: Dice): BasketLine[] =>
     const itemId = draw.pick(WARES)
     const modifierIds = itemId === 'steak' && draw.chance(0.6) ? ['red'] : []
     const quantity = 1 + draw.below(3)
-    return { id: `l${++ids}`, itemId, quantity, modifierIds, ...(draw.chance(0.2) && { note: 'Hot' }) }
+    const choices = [
+      { stepId: 'main', itemId: draw.pick(MAINS) },
+      { stepId: 'drink', itemId: 'tea' },
+    ]
+    const id = `l${++ids}`
+    return {
+      id,
+      itemId,
+      quantity,
+      modifierIds,
+      ...(itemId === 'set' && { choices }),
+      ...(draw.chance(0.2) && { note: 'Hot' }),
+    }
   })
 const voidReason = { reason: 'Changed their mind' }
 
@@ -96,6 +109,7 @@ const STEPS: Record<string, Step> = {
     return ['production.send', { ticketId: id, hold: [lineIdOf(lines[at] as BasketLine, at)] }]
   },
   release: ({ id }) => ['production.release', { ticketId: id }],
+  leave: ({ id }) => ['ticket.delete', { id, voidReason }],
   tell: ({ id }) => ['production.send', { ticketId: id, mode: 'changes' }],
   move: ({ id }, draw) => ['restaurant.table.move', { id, toTableId: draw.pick(TABLES), keep: true }],
   merge: ({ id }, draw, { tickets }) => ['restaurant.table.merge', { id, targetId: draw.pick(tickets).id }],
@@ -187,7 +201,7 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
       if (type === 'sale.complete') serve(ticketId, minute)
       play(...step, minute)
       // As the till does by itself.
-      if (['ticket.save', 'sale.complete'].includes(type))
+      if (['ticket.save', 'ticket.delete', 'sale.complete'].includes(type))
         play('production.send', { ticketId, mode: 'changes' }, minute)
     }
   }
