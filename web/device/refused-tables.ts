@@ -3,6 +3,7 @@ import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
+import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
 import { mayCome, rowMade } from './sign-again.ts'
 
@@ -103,7 +104,7 @@ function asNextOrder({ state }: Envelope, command: ClientCommand, code: string):
 
 /**
  * The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. It also
- * tells at last whose dishes these are, unless somebody has.
+ * tells whose dishes these are, unless somebody has since.
  */
 function withLaterRounds({ state }: Envelope, command: ClientCommand): ClientCommand {
   const { type, data } = command
@@ -113,10 +114,9 @@ function withLaterRounds({ state }: Envelope, command: ClientCommand): ClientCom
   const lines = data.lines as BasketLine[]
   // Until the next pull the till still shows it as it was before the refusal.
   if (open.lines.some((line) => lines.some(({ id }) => id === line.id))) return command
-  if (type !== 'ticket.save' && open.name) return { ...command, data: { ...data, ...guestsOf(open) } }
-  const { revision: expectedRevision = 0, version: expectedVersion } = open
-  const joined = { ...data, lines: [...lines, ...open.lines], expectedRevision, expectedVersion }
-  return { ...command, type: 'ticket.save', data: joined as ClientCommand['data'] }
+  const { id, storeId } = open
+  const joined = open.name ? { id, storeId, lines } : { ...data, lines: [...lines, ...open.lines], ...builtOn(open) }
+  return { ...command, type: open.name ? 'ticket.lines.add' : 'ticket.save', data: joined as ClientCommand['data'] }
 }
 
 /** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */

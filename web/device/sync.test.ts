@@ -276,6 +276,7 @@ async function refusedAt(server: ReturnType<typeof judging>, state: State, sent:
   for (const made of sent) await till.enqueue(made)
   await till.sync(false)
   const sendAgain = async ({ id }: ClientCommand) => {
+    await till.sync(false)
     await till.requeue(id)
     await till.sync(false)
     return till.screen.envelope?.rejected?.map(({ command: { type } }) => type)
@@ -324,6 +325,19 @@ test.each(['ticket.save', 'ticket.lines.add'])(
     expect(server.shop.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ id: 'a' }, { id: 'b' }] }])
   },
 )
+
+test('an order that was to open its table changes nothing that was told of that table since', async () => {
+  const [dish, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const order = command('ticket.save', { id: 't1', name: 'Table 4', customerId: 'budi', lines: [dish] })
+  const round = command('ticket.lines.add', { id: 't1', lines: [tea] })
+  const server = judging(shop())
+  const till = await refusedAt(server, shop({ customers: [{ id: 'budi', name: 'Budi' }] }), [order, round])
+  const told = { name: 'Table 9', discount: { type: 'fixed', value: 1_000, name: 'Late' } }
+  const moved = command('ticket.save', { id: 't1', ...told, lines: [tea], expectedRevision: 1 })
+  server.shop.state = applyCommand(server.shop.state, moved)
+  expect(await till.sendAgain(order)).toEqual([])
+  expect(server.shop.state.tickets).toMatchObject([{ ...told, lines: [tea, dish] }])
+})
 
 test('a sale that counts with its order only still belongs to it after it was sent alone in vain', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })

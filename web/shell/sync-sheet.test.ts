@@ -39,6 +39,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     errorText: (error: Error) => error.message,
     now: () => NOW,
     actor: () => 'ana',
+    networkDown: () => false,
     sync: async () => undefined,
     async persist(change: (envelope: Envelope) => Envelope) {
       client.envelope = change(client.envelope)

@@ -5,6 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
+import { news } from '../app/news.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/sign-again.ts'
@@ -137,7 +138,9 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     if (phone && !client.envelope?.demo && !client.networkDown()) await syncAndShow()
   }
 
+  /** It follows what the shop went on with, so the till asks for that first. */
   async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
+    await news(client)
     for (const id of ids) await syncer.requeue(id, patch)
     syncStatus()
     await syncAndShow()
