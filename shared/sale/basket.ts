@@ -131,11 +131,6 @@ function heldDishes(ticket: Ticket | null): (line: BasketLine) => boolean {
   }
 }
 
-function termsAsOrdered(context: PricingContext): PricingContext {
-  const state = asOrdered(context.state)
-  return state === context.state ? context : { ...context, state, items: itemsById(state) }
-}
-
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
   const { state, storeId, customerId, valueAt } = context
   const { path, value, engagementId, ordered } = options
@@ -144,13 +139,14 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   const values: ValueLine[] = []
   const isHeld = heldDishes(context.ticket)
   let begun: PricingContext | undefined
-  const asBegun = () => (begun ??= termsAsOrdered(context))
+  const asBegun = () => (begun ??= { ...context, state: asOrdered(state) })
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
     const itemId = assertId(line.itemId, `${at}.itemId`)
     const terms = isHeld(line) ? asBegun() : context
-    const item = terms.items.get(itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
+    const item =
+      findById(terms.state.items, itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
     const frozen = ordered(index)
     if (line.engagementLineId != null && engagementId === null) {
       fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)
@@ -234,8 +230,6 @@ function lineTotals(lines: SaleLine[], discount: DiscountDetail | null) {
   }
 }
 
-const itemsById = ({ items }: State) => new Map(items.map((item) => [item.id, item]))
-
 /** What the lines of one basket are all priced by. */
 function pricingContext(
   state: State,
@@ -248,7 +242,6 @@ function pricingContext(
   const { store, customer, orderType, ownList, lists } = terms
   return {
     state,
-    items: itemsById(state),
     storeId: store.id,
     at,
     valueAt,

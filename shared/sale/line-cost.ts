@@ -8,6 +8,7 @@ import {
   mergeFrozenComponents,
 } from '../catalogue/recipes.ts'
 import { mulMoney, sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { assertMoney } from '../core/validate.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { Component } from '../schemas/recipes.ts'
@@ -17,7 +18,7 @@ import type { PricingContext } from './line-price.ts'
 import type { FrozenComponent, SaleLine } from './rows.ts'
 
 /** Where a line is costed; without a store, at the reference costs of the catalogue. */
-type CostContext = Pick<PricingContext, 'state' | 'items'> & { storeId: string | null }
+type CostContext = Pick<PricingContext, 'state'> & { storeId: string | null }
 
 interface CostedLine {
   item: Item
@@ -31,8 +32,8 @@ interface CostedLine {
 }
 
 /** The state with these ingredients as its only items, so that a long catalogue is not searched for each of them. */
-function withIngredients({ state, items }: CostContext, components: readonly Component[]): State {
-  return { ...state, items: components.flatMap(({ itemId }) => items.get(itemId) ?? []) }
+function withIngredients({ state }: CostContext, components: readonly Component[]): State {
+  return { ...state, items: components.flatMap(({ itemId }) => rowById(state.items, itemId) ?? []) }
 }
 
 function freezeRecipe(context: CostContext, item: Item, units: number): FrozenComponent[] {

@@ -15,8 +15,6 @@ import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
 /** What all lines of one basket share while they are priced. */
 export interface PricingContext {
   state: State
-  /** The catalogue by item id. */
-  items: Pick<ReadonlyMap<string, Item>, 'get'>
   storeId: string
   /** The clock of price lists and promotions. */
   at: string
