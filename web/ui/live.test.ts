@@ -66,3 +66,18 @@ test('a long page opens with what is in sight; its other rows follow, and are dr
   expect(draw).toHaveBeenCalledTimes(100)
   vi.unstubAllGlobals()
 })
+
+test('a field that reports what was typed as it leaves the page has the page drawn once more, not in between', () => {
+  const page = new FakeElement('body')
+  const drawPage = createPageDrawer(() => page as never)
+  const filtered = (words: string) => live('main', {}, html`<p>${words}</p>`)
+  drawPage('stock', filtered('all'))
+  const leaving = page.querySelector('p') as FakeElement
+  leaving.replaceWith = (next) => {
+    leaving.replaceWith = FakeElement.prototype.replaceWith
+    drawPage('stock', filtered('tea, sold'))
+    leaving.replaceWith(next)
+  }
+  drawPage('stock', filtered('tea'))
+  expect(String(page)).toBe(String(drawn(filtered('tea, sold'))))
+})

@@ -246,10 +246,23 @@ function whenIdle(work: () => void): void {
 /** Draws a page in its frame, and from then on touches only the pieces that changed. */
 export function createPageDrawer(root: () => Element) {
   let last: { key: string; markup: Markup; element: Element } | null = null
+  let changing = false
+  let asked: (() => void) | null = null
 
   function change(markup: Markup): void {
-    if (last?.element.isConnected) update(last.element, last.markup, markup)
-    else fill(root(), markup)
+    changing = true
+    try {
+      if (last?.element.isConnected) update(last.element, last.markup, markup)
+      else fill(root(), markup)
+    } finally {
+      changing = false
+    }
+  }
+
+  function catchUp(): void {
+    const next = asked
+    asked = null
+    next?.()
   }
 
   /**
@@ -257,6 +270,12 @@ export function createPageDrawer(root: () => Element) {
    * which come as far as one sees them first, as on a page that opens.
    */
   return function draw(key: string, markup: LiveMarkup, searched = false): void {
+    if (changing) {
+      // A field that leaves the page reports at once what was typed into it, and who hears that draws the page again.
+      asked = () => draw(key, markup, searched)
+      return
+    }
+    asked = null
     const refocus = keepFocus(root())
     const opens = last?.key !== key
     const retype = opens ? () => {} : keepTyped(root())
@@ -266,11 +285,14 @@ export function createPageDrawer(root: () => Element) {
     last = drawn
     retype()
     refocus()
-    if (first === markup) return
-    whenIdle(() => {
-      if (last !== drawn) return
-      change(markup)
-      drawn.markup = markup
-    })
+    if (first !== markup) {
+      whenIdle(() => {
+        if (last !== drawn) return
+        change(markup)
+        drawn.markup = markup
+        catchUp()
+      })
+    }
+    catchUp()
   }
 }
