@@ -53,18 +53,15 @@ function splitFrom(
  */
 function standingAlone(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { state } = envelope
-  const { ticketId, customerId, ...data } = command.data
+  const { ticketId, ...named } = command.data
+  const { customerId, customerGroupId: _, ...unnamed } = named
   const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
     typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
   const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
   const noCustomer = isGone(customerId, state.customers)
   if (!noTicket && !noCustomer) return command
   const paid = noTicket ? splitFrom(envelope, command.data, code) : ticketId
-  const kept = {
-    ...(paid != null && { ticketId: paid }),
-    ...(!noCustomer && customerId != null && { customerId }),
-  }
-  return { ...command, data: { ...data, ...kept } }
+  return { ...command, data: { ...(noCustomer ? unnamed : named), ...(paid != null && { ticketId: paid }) } }
 }
 
 const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>

@@ -254,12 +254,13 @@ function judging(state: State) {
 
 test('a table that was served and paid offline counts, though its dish was switched off and its customer deleted since', async () => {
   const off = command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' })
-  const budi = { customers: [{ id: 'budi', name: 'Budi' }] }
-  const { shop: server, routes } = judging(applyCommand(shop(), off))
-  const storage = createMemoryStorage(workspace({ state: shop(budi) }))
+  const customerGroups = [{ id: 'members', name: 'Members' }]
+  const customers = [{ id: 'budi', name: 'Budi', groupId: 'members' }]
+  const { shop: server, routes } = judging(applyCommand(shop({ customerGroups }), off))
+  const storage = createMemoryStorage(workspace({ state: shop({ customerGroups, customers }) }))
   const till = await openWindow(storage, routes(buildCatalogSnapshot(shop())))
   await till.enqueue(command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] }))
-  await till.enqueue(coffee('s1', { ticketId: 't1', customerId: 'budi' }))
+  await till.enqueue(coffee('s1', { ticketId: 't1', customerId: 'budi', customerGroupId: 'members' }))
   await till.sync(false)
   const [order, sale] = till.screen.envelope?.rejected ?? []
   expect([order?.code, sale?.code]).toEqual(['ITEM_INACTIVE', 'UNKNOWN_CUSTOMER'])
