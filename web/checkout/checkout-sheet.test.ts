@@ -5,7 +5,7 @@ import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
 import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
 import { LATER } from '../app/later.ts'
@@ -30,7 +30,10 @@ const PHOTO = `data:image/jpeg;base64,${'A'.repeat(200)}`
 const METHODS = [method('cash', 'cash'), method('qris', 'qris'), method('edc', 'card'), method('wallet', 'ewallet', 2)]
 
 /** A till with the real engine behind it, and what its screen would show. */
-function till(state: State, more: { basket?: { itemId: string; quantity: number }[]; fast?: boolean } = {}) {
+function till(
+  state: State,
+  more: { basket?: { itemId: string; quantity: number }[]; fast?: boolean; news?: State } = {},
+) {
   const page = createPageMemory('2026-03-02')
   page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
   const log: string[] = []
@@ -69,7 +72,9 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     page,
     t,
     money: (amount: number) => String(amount),
-    sync: async () => undefined,
+    sync: async () => {
+      state = more.news ?? state
+    },
     async command(type: string, data: object) {
       const record = command(type, data as ClientCommand['data'], { at: clock })
       state = applyCommand(state, record)
@@ -89,7 +94,7 @@ function till(state: State, more: { basket?: { itemId: string; quantity: number 
     networkDown: () => false,
     can: () => true,
     role: () => 'owner',
-    currentShift: () => undefined,
+    currentShift: () => state.shifts.find((shift) => shift.status === 'open'),
     mediaSrc: () => '',
     uid: () => `sale-${++ids}`,
     now: () => clock,
@@ -456,6 +461,15 @@ describe('a payment that is not there yet', () => {
     await expect(confirm()).rejects.toThrow('PRICED_AT_OUT_OF_RANGE')
     expect([log, sent, page.basket.length, see('#pay-due')]).toEqual([['open'], [], 1, 'Change due0'])
   })
+})
+
+test('no money is taken into a shift that was closed elsewhere', async () => {
+  const settings = { ...state.settings, requireShift: true }
+  const open = { ...state, settings, shifts: [openShift('s1')] }
+  const { tap, confirm, sent } = till(open, { news: run(open, command('shift.close', { id: 's1', actualCash: 0 })) })
+  tap('checkout')
+  await expect(confirm()).rejects.toThrow('SHIFT_REQUIRED')
+  expect(sent).toEqual([])
 })
 
 test('a till set to speed takes the money at the amount, but never from two payers', () => {

@@ -148,8 +148,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session = opened
     paymentClock = opened.pricedAt
     showSheet(opened)
-    // While the guests look for their money, the till hears whether a colleague divided their order.
-    if (page.currentTicket) void client.sync(false)
+    // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
+    void client.sync(false)
   }
 
   // ---------- the rows ----------
