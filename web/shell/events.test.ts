@@ -64,6 +64,15 @@ test('a failed action is told, and saves nothing', async () => {
   await vi.waitFor(() => expect(did).toEqual(['error']))
 })
 
+test('a second tap on a button whose command still runs is not refused as another one', async () => {
+  const { did, tap, memory } = pageOf(html`${button('receipt')}<a data-action="fails"></a>`)
+  tap('button')
+  memory.busy = true
+  tap('button')
+  tap('a')
+  await vi.waitFor(() => expect(did).toEqual(['receipt', 'changed', 'error']))
+})
+
 test('a tap beside a sheet closes it, but not a full page, nor while a command runs', () => {
   const { did, tap, memory } = pageOf(
     html`<div class="modal-backdrop is-sheet"></div><div class="modal-backdrop is-page"></div>`,

@@ -47,12 +47,19 @@ export function installEvents(deps: EventDeps): void {
   const stands = (field: Element, place: Place): boolean =>
     place === 'anywhere' || (place === `page:${memory.view}` && !inSheet(field))
 
+  const atWork = new Set<HTMLElement>()
+
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
+    // A nervous second tap, while what the first one changed is being written, is no other operation.
+    if (memory.busy && atWork.has(element)) return
+    atWork.add(element)
     try {
       await screens.act(name, element)
       deps.changed()
     } catch (error) {
       showError(error)
+    } finally {
+      atWork.delete(element)
     }
   }
 
