@@ -66,22 +66,22 @@ type Step = (ticket: Ticket, draw: Dice, state: State) => [type: string, data: o
 
 const WARES = ['soup', 'tea', 'grill', 'bread', 'set', 'steak']
 let ids = 0
+const choose = (draw: Dice) => [
+  { stepId: 'main', itemId: draw.pick(MAINS) },
+  { stepId: 'drink', itemId: 'tea' },
+]
 const order = (draw: Dice): BasketLine[] =>
   Array.from({ length: 1 + draw.below(2) }, () => {
     const itemId = draw.pick(WARES)
     const modifierIds = itemId === 'steak' && draw.chance(0.6) ? ['red'] : []
     const quantity = 1 + draw.below(3)
-    const choices = [
-      { stepId: 'main', itemId: draw.pick(MAINS) },
-      { stepId: 'drink', itemId: 'tea' },
-    ]
     const id = `l${++ids}`
     return {
       id,
       itemId,
       quantity,
       modifierIds,
-      ...(itemId === 'set' && { choices }),
+      ...(itemId === 'set' && { choices: choose(draw) }),
       ...(draw.chance(0.2) && { note: 'Hot' }),
     }
   })
@@ -91,7 +91,11 @@ const STEPS: Record<string, Step> = {
   add: ({ id }, draw) => ['ticket.lines.add', { id, lines: order(draw) }],
   change: ({ revision, version, ...ticket }, draw) => {
     const lines = ticket.lines
-      .map((line) => ({ ...line, quantity: Math.max(0, line.quantity + draw.below(3) - 1) }))
+      .map((line) => ({
+        ...line,
+        quantity: Math.max(0, line.quantity + draw.below(3) - 1),
+        ...(line.choices && { choices: choose(draw) }),
+      }))
       .filter((line) => line.quantity > 0)
     if (!lines.length) return null
     const { id, name, ext } = ticket

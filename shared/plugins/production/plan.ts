@@ -164,8 +164,12 @@ function fullSlip({ source, parts, held, had, from }: StationWork, counters: boo
   return { snapshot, lines: slipDelta(had, snapshot), ...(from && { movedFrom: from }) }
 }
 
-/** Only what left with a void is cancelled; what went to another ticket, or is new, changes nothing. */
-function changedSlip({ state, previous, parts, had }: StationWork, ticketId: string): Delta {
+/**
+ * Only what left with a void is cancelled; what went to another ticket, or is new, changes nothing. Of a deleted ticket
+ * nothing is wanted any more, also what its guests had changed since.
+ */
+function changedSlip({ state, source, previous, parts, had }: StationWork, ticketId: string): Delta {
+  const isDeleted = !source.open && lastVoid(state, ticketId)?.kind === 'ticket'
   const current = grouped(rows(parts))
   const budgets = new Map<string, Map<string, number>>()
   const lines: SlipLine[] = []
@@ -174,7 +178,7 @@ function changedSlip({ state, previous, parts, had }: StationWork, ticketId: str
     const group = optionsOfKey(line.key)
     const budget = budgets.get(group) ?? untold(state, ticketId, previous, group)
     budgets.set(group, budget)
-    const drop = gone > 0 ? spend(budget, line, gone) : 0
+    const drop = gone <= 0 ? 0 : isDeleted ? gone : spend(budget, line, gone)
     if (drop > 0) lines.push({ ...clone(line), quantity: -drop })
     const quantity = roundQuantity(line.quantity - drop)
     return quantity > 0 ? { ...clone(line), quantity } : []
