@@ -151,6 +151,14 @@ test.each(['kitchen.send', 'production.send'])(
     const more = run(state, add(line('cake'), { ...line('coffee'), note: 'Hot' }))
     expect(refusal(() => run(more, tell()))).toContain('MODIFIER_REQUIRED')
     expect(refusal(() => run(more, pay(more, 100_000)))).toContain('MODIFIER_REQUIRED')
+
+    // Another note asks for no new one, also where it is off the menu by now.
+    const noted = save(
+      state,
+      ticket(state).lines.map((row) => ({ ...row, note: 'Later' })),
+    )
+    const off = ['coffee', 'cake'].map((id) => command('entity.upsert', { id, active: false }, { entity: 'items' }))
+    expect(dishes(run(state, ...off, noted, tell()).kitchenOrders.at(-1)?.lines ?? [])).toHaveLength(4)
   },
 )
 

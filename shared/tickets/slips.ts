@@ -3,6 +3,7 @@ import { expandMenuLines, isMenuNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
+import { sum } from '../core/money.ts'
 import { assertArray, assertId, assertQuantity, assertString, findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
@@ -47,18 +48,26 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   if (item) resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { unknown })
 }
 
+/** The dishes that a station has yet to make: another note, on one that it made, asks for no new one. */
+function newDishes(changes: readonly SlipLine[]): SlipLine[] {
+  const isSame = (one: SlipLine, other: SlipLine) =>
+    dishKey(one) === dishKey(other) && String(one.modifierIds) === String(other.modifierIds)
+  const more = (line: SlipLine) => sum(changes, (other) => (isSame(line, other) ? other.quantity : 0))
+  return changes.filter((line) => line.quantity > 0 && roundQuantity(more(line)) > 0)
+}
+
 /**
  * What a station is asked to prepare has to be on sale; what it prepared before was. Of an order that comes late, the cook
  * says what has run out meanwhile, and makes the rest.
  */
-export function assertPrepared(state: State, asked: readonly SlipLine[]): void {
+export function assertPrepared(state: State, changes: readonly SlipLine[]): void {
   if (isAsOrdered(state)) return
-  for (const line of asked) if (line.quantity > 0) assertOnSale(state, line)
+  for (const line of newDishes(changes)) assertOnSale(state, line)
 }
 
-/** Nor does a dish that was sent before keep the next ones from the stations, once a choice has to be made for it. */
-export function assertChosen(state: State, lines: readonly BasketLine[], asked: readonly SlipLine[]): void {
-  const due = new Set(asked.flatMap(({ key, quantity }) => (quantity > 0 ? dishOfKey(key) : [])))
+/** The choices of each new dish have to be made; those made before were chosen by the menu of then. */
+export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
+  const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
   const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))
   assertModifierRules(state, lines, 'ticket.lines', isDue)
 }
@@ -119,12 +128,11 @@ export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'qua
   return sums
 }
 
+type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'quantity'>
+
 /** The dishes of these lines as the slips tell them apart. */
-export function slipDishes(
-  state: State,
-  lines: readonly BasketLine[],
-): Array<Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'quantity'>> {
-  const dishes = new Map<string, Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'quantity'>>()
+export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
+  const dishes = new Map<string, SlipDish>()
   for (const line of expandMenuLines(state, lines)) {
     const { itemId, quantity } = line
     const variantId = line.variantId ?? null
