@@ -8,6 +8,7 @@ import { t } from '../i18n.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import type { Envelope } from './envelope.ts'
 import { nextReceiptNumber } from './numbering.ts'
+import { withSale } from './refused-tables.ts'
 
 /** The collections that a basket is priced with, in catalogue order. */
 export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')
@@ -82,6 +83,7 @@ export function queued(
     catalogSnapshots = withSnapshot(catalogSnapshots, next.catalogVersion, buildSnapshot(state))
   }
   next.catalogSnapshots = catalogSnapshots
+  if (envelope.rejected) next.rejected = withSale(envelope.rejected, command)
   if (serverApplied) next.serverApplied = [...(envelope.serverApplied ?? []), command.id]
   if (clearCart && basket) next.cart = null
   if (basket) next.endedLines = withEnded(envelope, basket)

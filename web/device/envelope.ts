@@ -62,7 +62,7 @@ export interface RejectedRow extends MoneyFacts {
   /** A backup holds it. */
   exported?: true
   resolution?: MoneyResolution
-  /** The sale that counts for this order's guests without it: sent too, the order would open a table that has paid. */
+  /** The sale of this order's guests. Once that counts, the order would open a table that has paid. */
   paidBy?: string
 }
 

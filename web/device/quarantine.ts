@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 import { saleFacts } from './refused-money.ts'
-import { withOrder, withTable } from './refused-tables.ts'
+import { saleOf, withOrder, withTable } from './refused-tables.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
@@ -61,7 +61,9 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withOrder(envelope, withTable(envelope, command, code))
-    return [{ id, code, message: message ?? error ?? '', status: status ?? null, at, command: kept, ...facts }]
+    const paidBy = saleOf(envelope, command)
+    const why = { code, message: message ?? error ?? '', status: status ?? null, at }
+    return [{ id, ...why, command: kept, ...facts, ...(paidBy && { paidBy }) }]
   })
   const moved = new Set(rows.map((row) => row.id))
   const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
@@ -13,10 +13,28 @@ const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
 const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
 /** The ticket that a command orders for. */
-function orderedFor(command: ClientCommand): unknown {
-  if (KITCHEN.includes(command.type)) return command.data.ticketId
-  return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
-}
+const orderedFor = (command: ClientCommand): unknown =>
+  command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
+
+const linesOf = ({ data }: ClientCommand) => (data.lines ?? []) as BasketLine[]
+
+const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
+  lines.some((line) => line.id === id && line.quantity >= quantity)
+
+/** Whether guests paid all dishes of an order with a sale of their table. */
+const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
+  sale.type === 'sale.complete' &&
+  ORDERS.includes(order.type) &&
+  sale.data.ticketId === order.data.id &&
+  linesOf(order).every((line) => isAmong(linesOf(sale), line))
+
+/** The sale in the queue with which guests paid an order that is refused now. */
+export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | undefined =>
+  outbox.find((sale) => paysFor(sale, order))?.id
+
+/** The refusals with a new sale: it may hold dishes of an order that was refused while they stood at the till. */
+export const withSale = (rows: readonly RejectedRow[], sale: ClientCommand): RejectedRow[] =>
+  rows.map((row) => (paysFor(sale, row.command) ? { ...row, paidBy: sale.id } : row))
 
 const isLateRound = ({ type }: ClientCommand, code: string | undefined): boolean =>
   type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
@@ -64,19 +82,17 @@ function standingAlone(envelope: Envelope, command: ClientCommand, code: string)
   return { ...command, data: { ...(noCustomer ? unnamed : named), ...(paid != null && { ticketId: paid }) } }
 }
 
-const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
-  lines.some((line) => line.id === id && line.quantity >= quantity)
-
 /**
  * Guests paid all that stands on their table, and dishes that the shop had refused to note there: the sale closes it. What
  * somebody took off meanwhile is no such dish; it may stand on another bill.
  */
 function closingTable({ state, rejected = [] }: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const { ticketId, lines = [] } = command.data as Partial<SalePayload>
+  const { ticketId } = command.data
+  const lines = linesOf(command)
   const open = code === 'TICKET_REVISION_CONFLICT' ? findById(state.tickets, ticketId) : undefined
   if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return command
   const refused = rejected.filter((row) => orderedFor(row.command) === ticketId)
-  const known = [...open.lines, ...refused.flatMap((row) => (row.command.data.lines ?? []) as BasketLine[])]
+  const known = [...open.lines, ...refused.flatMap((row) => linesOf(row.command))]
   if (!lines.every((line) => isAmong(known, line))) return command
   return { ...command, data: { ...command.data, expectedVersion: open.version } }
 }
@@ -108,7 +124,7 @@ function withLaterRounds({ state }: Envelope, command: ClientCommand): ClientCom
   const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
   const open = opens && findById(state.tickets, data.id)
   if (!open) return command
-  const lines = data.lines as BasketLine[]
+  const lines = linesOf(command)
   // Until the next pull the till still shows it as it was before the refusal.
   if (open.lines.some((line) => lines.some(({ id }) => id === line.id))) return command
   const { id, storeId } = open

@@ -282,7 +282,7 @@ async function refusedAt(server: ReturnType<typeof judging>, state: State, sent:
     await till.sync(false)
     return till.screen.envelope?.rejected?.map(({ command: { type } }) => type)
   }
-  return { sendAgain }
+  return { ...till, sendAgain }
 }
 
 const offered = (active: boolean) => command('entity.upsert', { id: 'coffee', active }, { entity: 'items' })
@@ -339,6 +339,28 @@ test('an order that was to open its table changes nothing that was told of that 
   expect(await till.sendAgain(order)).toEqual([])
   expect(server.shop.state.tickets).toMatchObject([{ ...told, lines: [tea, dish] }])
 })
+
+test.each(['with the round', 'once it was refused'])(
+  'a refused round that guests paid with the others becomes no order of its own (sent %s)',
+  async (paid) => {
+    const lines = ['one', 'more'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
+    const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
+    const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
+    // At the shop, another till has noted the same dish.
+    const same = command('ticket.lines.add', { id: 't1', lines: [{ ...lines[0], id: 'same' }] }, { deviceId: 'till-2' })
+    const server = judging([same, offered(false)].reduce(applyCommand, table))
+    const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
+    const payments = [{ methodId: 'cash', amount: 50_000 }]
+    const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
+    const atOnce = paid === 'with the round'
+    const till = await refusedAt(server, table, atOnce ? [round, sale] : [round])
+    if (!atOnce) await till.enqueue(sale)
+    await till.sync(false)
+    expect(server.shop.state.tickets).toEqual([])
+    expect(await till.sendAgain(round)).toEqual([])
+    expect(server.shop.state.tickets).toEqual([])
+  },
+)
 
 test('a sale that counts with its order only still belongs to it after it was sent alone in vain', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })

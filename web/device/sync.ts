@@ -153,7 +153,7 @@ export function createSync(deps: SyncDeps) {
       const at = now()
       await persist((latest) => {
         const refused = holding(answer, batch, latest.outbox)
-        return quarantine({ ...settled(latest, accepted), lastSync: at }, refused, at)
+        return { ...settled(quarantine(latest, refused, at), accepted), lastSync: at }
       })
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
