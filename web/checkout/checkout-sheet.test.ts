@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -16,6 +17,7 @@ import type { Markup } from '../ui/html.ts'
 import { plainText } from '../ui/html.ts'
 import { createCheckoutUI } from './checkout-sheet.ts'
 import type { PayView } from './pay-view.ts'
+import { externalRefField } from './payment-markup.ts'
 import { splitEvenly } from './split-draft.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
@@ -290,6 +292,11 @@ describe('a sale', () => {
     type(1, '4471', 'edc')
     tap('add-payment')
     expect(drawn('#pay-edc-1')).toContain('value="4471"')
+  })
+
+  test('still shows the number of a delivery platform when its sheet is drawn anew', () => {
+    const orderType = { id: 'app', name: 'App', kind: 'platform' } as OrderType
+    expect(String(externalRefField({ orderType, externalRef: 'GF-12' }, { t }))).toContain('value="GF-12"')
   })
 
   test('collects a fee on the share that its method settles', async () => {

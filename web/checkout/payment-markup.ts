@@ -1,21 +1,24 @@
 import { typeNeedsRef } from '../../shared/sale/payment-rules.ts'
-import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import type { PaySession } from './pay-session.ts'
 
 type Texts = Pick<Client, 't'>
 type MoneyTexts = Pick<Client, 't' | 'money'>
 
 /** The number by which a delivery platform knows the order. */
-export function externalRefField(type: OrderType | null | undefined, { t }: Texts): Markup | false {
-  const name = type?.name || type?.key || ''
+export function externalRefField(
+  { orderType, externalRef }: Pick<PaySession, 'orderType' | 'externalRef'>,
+  { t }: Texts,
+): Markup | false {
+  const name = orderType?.name || orderType?.key || ''
   return (
-    typeNeedsRef(type) &&
-    field('externalRef', t('orderType.externalRef', { name }), '', 'text', {
+    typeNeedsRef(orderType) &&
+    field('externalRef', t('orderType.externalRef', { name }), externalRef, 'text', {
       required: true,
       full: true,
       autocomplete: 'off',

@@ -71,7 +71,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
       <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
       ${parts.more}<div class="quick-amounts"></div>
       <div id="payment-rows">${session.rows.map((row) => paymentRow(row, texts))}</div>
-      ${externalRefField(session.orderType, texts)}${parts.parts}
+      ${externalRefField(session, texts)}${parts.parts}
     </div>
     <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(t('ticketPay.payPart'), 'pay-part')}${parts.loyalty}
       ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
