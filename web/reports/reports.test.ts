@@ -36,7 +36,7 @@ test.each([
 function openPage(storeAllowed = (_id: string) => true) {
   const page = { ...createPageMemory(FIRST_DAY), view: 'reports' as const, activeStore: 'main' }
   const client = {
-    ...{ state, page, envelope: { demo: true }, money: String, errorText: String, render: () => {} },
+    ...{ state, page, envelope: { demo: true }, money: String, can: () => true, errorText: String, render: () => {} },
     now: () => '2026-03-04T04:00:00.000Z',
   } as unknown as Client
   const older = { partial: () => false, windowFrom: () => '' }

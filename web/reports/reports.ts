@@ -28,7 +28,7 @@ import type { Served, ServedReports } from './served-reports.ts'
 
 /** What sells, when and by whom: a kind of report at a time, over any days, each also as a file. */
 
-type ReportsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'toast' | 'errorText'>
+type ReportsClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | 'now' | 'render' | 'toast' | 'errorText'>
 
 export interface ReportsDeps {
   document: Document
@@ -195,7 +195,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       return table ? [html`${titled(name) && html`<h3>${label(name)}</h3>`}${table}`] : []
     })
     return html`${rows.length > 0 && figures(rows)}${tab.hint && html`<p class="muted">${t(tab.hint)}</p>`}${
-      tab.id === 'voids' && ghost(t('reasons.manage'), 'manage-reasons', { small: true })
+      tab.id === 'voids' && client.can('catalog.write') && ghost(t('reasons.manage'), 'manage-reasons', { small: true })
     }${tables.length ? tables : empty(t('reports.empty'), t('reports.emptyHint'), { icon: tab.icon })}`
   }
 
