@@ -475,7 +475,7 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
   const open = { ...state, settings, shifts: [openShift('s1')] }
   const { tap, confirm, sent } = till(open, { news: run(open, command('shift.close', { id: 's1', actualCash: 0 })) })
   tap('checkout')
-  await expect(confirm()).rejects.toThrow('SHIFT_REQUIRED')
+  await expect(confirm()).rejects.toThrow('No open shift at this store.')
   expect(sent).toEqual([])
 })
 

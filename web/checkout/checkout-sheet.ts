@@ -12,7 +12,7 @@ import type { BasketController } from '../till/basket-contract.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
-import { createDrawer, type DrawerDeps } from './drawer.ts'
+import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { openSession } from './open-session.ts'
 import {
   activeRow,
@@ -332,7 +332,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       t,
       networkDown: client.networkDown,
       state: basket.catalogState(),
-      payload: basket.salePayload(),
+      payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
       number: nextNumber(),
     })
     await client.command('sale.complete', data)
