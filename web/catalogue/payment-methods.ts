@@ -18,7 +18,7 @@ export interface PaymentMethodsDeps {
   pickPhoto(name: string): unknown
 }
 
-type MethodsClient = Pick<Client, 'state' | 'command' | 'render' | 'toast' | 'mediaSrc'>
+type MethodsClient = Pick<Client, 'state' | 'role' | 'command' | 'render' | 'toast' | 'mediaSrc'>
 
 export function createPaymentMethods(client: MethodsClient, { pickPhoto }: PaymentMethodsDeps) {
   function typeName(type: PaymentType): string {
@@ -29,9 +29,13 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
   /** The shop's printed code, which the till shows full screen. */
   function qrisImageField(image: string): Markup {
     const shown = attributes({ src: client.mediaSrc(image), hidden: !image, alt: t('qris.image') })
+    // Whoever changes it redirects the shop's money.
+    const changes =
+      client.role() === 'owner' &&
+      html`<div class="photo-actions">${ghost(t('qris.upload'), 'qris-photo', { icon: 'camera' })}${textButton(t('qris.remove'), 'qris-photo-clear')}</div>`
     return html`<div class="photo-field full"><p class="photo-label">${t('qris.image')}</p>
       <input type="hidden" name="${IMAGE}" value="${image}"><img data-photo-preview="${IMAGE}" ${shown}>
-      <div class="photo-actions">${ghost(t('qris.upload'), 'qris-photo', { icon: 'camera' })}${textButton(t('qris.remove'), 'qris-photo-clear')}</div>
+      ${changes}
       <small class="field-help">${t('qris.imageHelp')}</small></div>`
   }
 
