@@ -323,6 +323,16 @@ test('guests pay at a till that missed a new note: no station cancels what they 
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
 })
 
+test('guests pay their own dish at a till that missed its new option, and never that of others', () => {
+  const cheese = { id: 'cheese', name: 'Cheese', price: 3_000 }
+  const start = run(cafe(), command('entity.upsert', { id: 'cake', modifiers: [cheese] }, { entity: 'items' }))
+  const seen = run(start, open(line('cake')))
+  const [own] = ticket(seen).lines as [BasketLine]
+  const state = run(seen, save(seen, [{ ...own, modifierIds: ['cheese'] }, line('cake')]), pay(seen, 30_000))
+  expect(ticket(state).lines).toMatchObject([{ id: 't:line2', quantity: 1 }])
+  expect(run(state, pay(state, 30_000)).tickets).toEqual([])
+})
+
 test('a new note that was not sent yet has nothing cancelled that was eaten', () => {
   const seen = run(cafe(), open(line('coffee', 2)), send())
   const hot = { ...line('coffee', 2), note: 'Hot' }

@@ -29,12 +29,15 @@ const detailOf = ({ id: _id, quantity: _quantity, ...line }: BasketLine) => JSON
 /** What the guests had, whatever the till that takes the money agreed on its price. */
 const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
 
+/** The very line that the guests had at that till, though somebody changed its note or options since. */
+const lineOf = (line: BasketLine) => `${line.id} ${dishOf(line)}`
+
 /** The lines that a sale made from an older copy leaves. Its own dishes must all still be there. */
 function linesLeft(state: State, ticket: Ticket, paid: readonly BasketLine[]): BasketLine[] {
   // A line that never had an id is known by its place, which changes once others are paid.
   const left = ticket.lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) }))
   const due = paid.map((line) => ({ ...line }))
-  for (const kindOf of [detailOf, dishOf]) {
+  for (const kindOf of [lineOf, detailOf, dishOf]) {
     const kinds = left.map(kindOf)
     for (const sold of due) {
       const kind = kindOf(sold)
