@@ -13,8 +13,10 @@ const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
 const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
 /** The ticket that a command orders for. */
-const orderedFor = (command: ClientCommand): unknown =>
-  command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
+function orderedFor(command: ClientCommand): unknown {
+  if (KITCHEN.includes(command.type)) return command.data.ticketId
+  return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
+}
 
 const linesOf = ({ data }: ClientCommand) => (data.lines ?? []) as BasketLine[]
 

@@ -289,12 +289,14 @@ const offered = (active: boolean) => command('entity.upsert', { id: 'coffee', ac
 
 test('an order that is sent again opens no table whose guests have paid without it', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
+  const slip = command('kitchen.send', { ticketId: 't1', stationId: 'kitchen' })
   const sale = coffee('s1', { ticketId: 't1' })
   const server = judging(applyCommand(shop(), offered(false)))
-  const till = await refusedAt(server, shop(), [order, sale])
-  expect(await till.sendAgain(sale)).toEqual(['ticket.save'])
+  const till = await refusedAt(server, shop(), [order, slip, sale])
+  expect(await till.sendAgain(sale)).toEqual(['ticket.save', 'kitchen.send'])
   server.shop.state = applyCommand(server.shop.state, offered(true))
-  expect(await till.sendAgain(order)).toEqual([])
+  expect(await till.sendAgain(order)).toEqual(['kitchen.send'])
+  expect(await till.sendAgain(slip)).toEqual([])
   expect([server.shop.state.sales.length, server.shop.state.tickets]).toEqual([1, []])
 })
 
