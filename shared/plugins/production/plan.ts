@@ -174,11 +174,11 @@ function changedSlip({ state, source, previous, parts, had }: StationWork, ticke
   const budgets = new Map<string, Map<string, number>>()
   const lines: SlipLine[] = []
   const snapshot = had.flatMap((line) => {
-    const gone = roundQuantity(line.quantity - quantityOf(current, line.key))
+    const gone = Math.max(0, roundQuantity(line.quantity - quantityOf(current, line.key)))
     const group = optionsOfKey(line.key)
     const budget = budgets.get(group) ?? untold(state, ticketId, previous, group)
     budgets.set(group, budget)
-    const drop = gone <= 0 ? 0 : isDeleted ? gone : spend(budget, line, gone)
+    const drop = isDeleted ? gone : spend(budget, line, gone)
     if (drop > 0) lines.push({ ...clone(line), quantity: -drop })
     const quantity = roundQuantity(line.quantity - drop)
     return quantity > 0 ? { ...clone(line), quantity } : []
