@@ -25,7 +25,7 @@ function cell({ name, type = 'text', options }: FormField, row: EntityRow): Cont
   return (typeof choice === 'object' && choice.name) || String(value ?? '') || '—'
 }
 
-export function createEntityTable(client: Pick<Client, 'state' | 'page'>, forms: EntityForms) {
+export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>, forms: EntityForms) {
   function itemCounts(): Map<unknown, number> {
     const counts = new Map<unknown, number>()
     for (const { categoryId, deleted } of client.state.items) {
@@ -42,12 +42,13 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page'>, forms:
     const found = rowsOf<EntityRow>({ ...client.state }, entity).filter(
       (row) => !words || searchText(row).includes(words),
     )
+    const edits = client.can('catalog.write')
     const counts = entity === 'categories' ? itemCounts() : null
     const name = (row: EntityRow): Content =>
       counts ? html`${row.name}<small>${t('common.items', { count: counts.get(row.id) ?? 0 })}</small>` : row.name
     const rows = found.map(
       (row) => () =>
-        html`<tr><td>${name(row)}</td>${columns.map((column) => html`<td>${cell(column, row)}</td>`)}<td>${editButton(entity, row.id)}</td></tr>`,
+        html`<tr><td>${name(row)}</td>${columns.map((column) => html`<td>${cell(column, row)}</td>`)}<td>${edits && editButton(entity, row.id)}</td></tr>`,
     )
     return table([form.label, ...columns.map(({ label }) => label), ''], rows)
   }

@@ -22,7 +22,7 @@ export interface DocumentsDeps {
 
 const isWritten = ({ type }: StockDocument): boolean => (WRITTEN_TYPES as readonly string[]).includes(type)
 
-export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'canView'>, deps: DocumentsDeps) {
+export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'can' | 'canView'>, deps: DocumentsDeps) {
   /** Each opens where something can be done about it; what has no such place is only listed. */
   function opener(document: StockDocument): Markup | false {
     const { id, type, status } = document
@@ -62,7 +62,7 @@ export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'can
     const severalStores = client.state.stores.length > 1
     const transfer = ghost(t('nav.directTransfer'), 'stock-transfer', { icon: 'transfer' })
     const add = suppliers
-      ? primary(t('documents.newSupplier'), 'new-entity', 'suppliers', { icon: 'plus' })
+      ? client.can('catalog.write') && primary(t('documents.newSupplier'), 'new-entity', 'suppliers', { icon: 'plus' })
       : [primary(t('documents.document'), 'new-document', '', { icon: 'plus' }), severalStores && transfer]
     const labels = { documents: t('tab.documents'), suppliers: t('schema.suppliers') }
     return live(
