@@ -52,3 +52,9 @@ test('a third quick tap on "Charge" confirms no payment on a tablet that counts 
   tap(2000)
   expect(taps).toEqual(['checkout', 'confirm'])
 })
+
+test('a nervous finger gets one receipt, and another one when it asks again', () => {
+  const { tap, taps } = screenOf('print-sale')
+  for (const at of [1000, 1150, 2000]) tap(at)
+  expect(taps).toHaveLength(2)
+})

@@ -1,6 +1,8 @@
 /** Tablets count the taps of a finger to two at most, some to one only: then the clock tells. */
 const AGAIN_MS = 300
 const FINGER = 30
+/** A second paper is a copy, which the shop's control counts, and each opening of the drawer is noted. */
+const ONCE = /^(\w+-)?(re)?print(-|$)|^open-drawer$/
 
 const actorOf = (target: Element | null) => target?.closest<HTMLElement>('[data-action], button')
 
@@ -43,7 +45,8 @@ export function ignoreStrayTaps(page: Document): void {
       }
       if (!first.control) return
       const under = page.elementFromPoint(first.x, first.y)
-      if (controlOf(under) === first.control && rowsLike(under) >= first.rows) return
+      const mayRepeat = !ONCE.test(first.control)
+      if (mayRepeat && controlOf(under) === first.control && rowsLike(under) >= first.rows) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },
