@@ -107,6 +107,7 @@ export class FakeElement extends EventTarget {
       ...child.querySelectorAll(selector),
     ])
   }
+  contains = (other?: FakeElement): boolean => other === this || this.children.some((child) => child.contains(other))
   querySelector = (selector: string) => this.querySelectorAll(selector)[0] ?? null
   getElementById = (id: string) => this.querySelector(`#${id}`)
   createElement = (tag: string) => new FakeElement(tag)
