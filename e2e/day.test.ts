@@ -59,7 +59,7 @@ test.each(SCREENS)('a day on $name, from the opening cash to a drawer that agree
   await sheet.getByText('Item returned').click()
   await sheet.getByRole('status').getByText('Rp 76.500').waitFor()
   await confirm(page, 'Refund')
-  await sheet.getByText('Refunded').waitFor()
+  await sheet.getByText('Refunded', { exact: true }).waitFor()
   await confirm(page, 'Close')
 
   await goTo(page, 'Shifts')
