@@ -406,6 +406,7 @@ describe('a sale', () => {
 test.each([
   ['alone', []],
   ['beside an empty payment', ['add-payment']],
+  ['of three guests', ['split-open']],
 ])('the last share in cash, %s, clears its ticket, though coins are rounded down', async (_, taps) => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 1 }] }
   const open = run(rounding(state, 1000), command('ticket.save', ticket))
@@ -414,7 +415,8 @@ test.each([
   tap('checkout')
   for (const action of taps) tap(action)
   await tap('pay-part')
-  expect(ticketDue(run(open, ...sent), 't1')?.due).toBe(0)
+  const { due, parts } = ticketDue(run(open, ...sent), 't1') ?? { parts: [] }
+  expect([due, sum(parts, (part) => part.amount + (part.rounding ?? 0))]).toEqual([0, 21_000])
 })
 
 describe('a payment that is not there yet', () => {

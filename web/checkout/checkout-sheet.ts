@@ -378,6 +378,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       client.toast(t('ticketPay.done', { amount }))
     } catch (error) {
       if (open.held !== held) showSheet(open)
+      else drawRows()
       throw error
     } finally {
       completing = false

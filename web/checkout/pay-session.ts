@@ -123,6 +123,14 @@ export function roundPayments(session: PaySession): void {
   if (last) last.amount = rowDue(session, last)
 }
 
+/** Shares that clear a ticket are rounded in the last one alone: those before it are paid in coins that there are. */
+export function roundShares(session: PaySession): void {
+  const last = lastInCash(session)
+  const step = session.rounding?.step ?? 1
+  for (const row of session.rows) if (row !== last && isCash(session, row)) row.amount -= row.amount % step
+  roundPayments(session)
+}
+
 /** Only cash may be more than what the others leave. */
 export const cashLast = (session: PaySession, rows: readonly PayRow[]): PayRow[] =>
   rows.toSorted((one, other) => Number(isCash(session, one)) - Number(isCash(session, other)))

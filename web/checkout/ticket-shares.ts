@@ -14,6 +14,7 @@ import {
   type PaySession,
   payDue,
   payFigures,
+  roundShares,
   rowMethod,
 } from './pay-session.ts'
 import { rowReference } from './sale-data.ts'
@@ -61,6 +62,8 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       storeId: ticket.storeId || client.page.activeStore,
       shiftId: moneyShift(client),
     }
+    const { remaining, change } = payFigures(session)
+    if (!remaining && !change) roundShares(session)
     let taken = 0
     for (const row of cashLast(session, session.rows)) {
       const [share] = partCommands([shareOf(session, row)], payDue(session), place)
