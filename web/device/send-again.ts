@@ -59,7 +59,10 @@ export function requeued(
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
-  if (row.paidBy && !others.some((entry) => entry.id === row.paidBy)) return { ...envelope, rejected: others }
+  const isPayment = (entry: { id: string }) => entry.id === row.paidBy
+  // Nobody knows yet whether the sale of its guests counts.
+  if (envelope.outbox.some(isPayment)) return envelope
+  if (row.paidBy && !others.some(isPayment)) return { ...envelope, rejected: others }
   const command = inOpenShift(envelope, {
     ...asItFits(envelope, withKnownCatalogue(envelope, row), row.code),
     ...patch,

@@ -329,6 +329,16 @@ test.each(['ticket.save', 'ticket.lines.add'])(
   },
 )
 
+test('a refused round stays as long as nobody knows whether the sale of its guests counts', async () => {
+  const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
+  const sale = coffee('s1', { ticketId: 't1' })
+  const refused = { id: round.id, code: 'ITEM_INACTIVE', message: '', status: 409, at: round.at, command: round }
+  const rejected = [{ ...refused, paidBy: sale.id }] as RejectedRow[]
+  const till = await openWindow(createMemoryStorage(workspace({ outbox: [sale], rejected })))
+  await till.requeue(round.id)
+  expect(till.screen.envelope).toMatchObject({ outbox: [sale], rejected })
+})
+
 test('an order that was to open its table changes nothing that was told of that table since', async () => {
   const [dish, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const order = command('ticket.save', { id: 't1', name: 'Table 4', customerId: 'budi', lines: [dish] })
