@@ -45,6 +45,7 @@ function refundNeeds(state: State, request: NeedsRequest, base: RoleBase): Appro
 }
 
 function permissionNeeds(state: State, { role, type, entity }: NeedsRequest, data: PlainObject): ApprovedNeed[] {
+  if (accessSpec(type)?.unasked) return []
   const underPin = roleProfile(state, role)?.approvals
   const permissions = commandPermissions(type, entity, data, state).filter((id) => underPin?.has(id))
   return permissions.length ? [{ action: 'permission', permissions }] : []

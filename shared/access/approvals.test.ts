@@ -157,6 +157,11 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     needs('waiter', 'kitchen.send', {}, { roles: withRole('waiter', { approvals: ['kitchen.send'] }) }),
     [{ action: 'permission', permissions: ['kitchen.send'] }],
   ],
+  [
+    'that its slip came out of the printer',
+    needs('waiter', 'production.printed', {}, { roles: withRole('waiter', { approvals: ['kitchen.send'] }) }),
+    [],
+  ],
 ])('measures %s', (_name, measured, expected) => {
   expect(measured).toEqual(expected)
 })

@@ -70,6 +70,8 @@ export interface AccessSpec {
   alsoNeeds?: (data: PlainObject, state: Rows) => CommandPermissionId | null
   /** What a manager approves before it passes. */
   approval?: ApprovalRule
+  /** It goes by itself along with another command, whose PIN covers it. */
+  unasked?: true
   /** The money that it returns to a customer, null for none. A manager approves it as the role's ceiling says. */
   givesBack?: (state: State, data: PlainObject) => number | null
 }

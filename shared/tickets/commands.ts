@@ -63,6 +63,7 @@ export const TICKET_COMMANDS = {
     cashier: 'self',
     waiter: 'self',
     shops: ofDataAnd('tickets'),
+    unasked: true,
   },
   'ticket.pay': { run: payTicket, needs: 'sale.complete', cashier: 'money', shops: ofDataAnd('tickets', 'ticketId') },
   // Whatever shop it names, the money comes out of the one that took the part.

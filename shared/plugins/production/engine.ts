@@ -26,7 +26,7 @@ export const commands = {
     shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state),
   },
   'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'self', shops: ofSlip },
-  'production.printed': { run: printedCommand, ...sent, shops: ofSlip },
+  'production.printed': { run: printedCommand, ...sent, shops: ofSlip, unasked: true },
 } satisfies CommandTable
 
 const route = { stationIds: optional(validateStationIds) }
