@@ -1,13 +1,10 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { FakeElement } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import type { Motion } from './motion.ts'
 import { createSheets } from './sheets.ts'
 
 test('what could be undone on the page can no longer change it under a payment', () => {
-  // This page has no focus to move to the sheet a moment later.
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
   const notices = html`<div id="toasts"><p class="toast has-action">Espresso removed</p><p class="toast">Saved</p></div>`
   const page = new FakeElement('body', html`<div id="app"></div><div id="modal-root"></div>${notices}`)
   const motion = { dropLeaving() {}, modalIn() {} } as unknown as Motion
