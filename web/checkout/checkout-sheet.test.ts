@@ -475,10 +475,13 @@ describe('a payment that is not there yet', () => {
 test('no money is taken into a shift that was closed elsewhere', async () => {
   const settings = { ...state.settings, requireShift: true }
   const open = { ...state, settings, shifts: [openShift('s1')] }
-  const { tap, confirm, sent } = till(open, { news: run(open, command('shift.close', { id: 's1', actualCash: 0 })) })
+  const { tap, confirm, sent, log } = till(open, {
+    news: run(open, command('shift.close', { id: 's1', actualCash: 0 })),
+  })
   tap('checkout')
   await expect(confirm()).rejects.toThrow('No open shift at this store.')
-  expect(sent).toEqual([])
+  expect(() => tap('pay-method', { id: 'qris' })).toThrow('No open shift at this store.')
+  expect([sent, log]).toEqual([[], ['open']])
 })
 
 test('a till set to speed takes the money at the amount, but never from two payers', () => {

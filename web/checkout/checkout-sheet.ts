@@ -225,6 +225,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function showQris(): void {
     sharing = false
     if (!session) return
+    // Closed elsewhere by now, it would have the sale refused after the customer paid.
+    moneyShift(client)
     const row = activeRow(session)
     const method = row && rowMethod(session, row)
     if (!method) return
