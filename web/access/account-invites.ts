@@ -91,8 +91,9 @@ export function createAccountInvites(client: InviteClient) {
     if (!EMAIL.test(email)) throw failure('invite.emailInvalid')
     const storeIds = activeStores().flatMap(({ id }) => (values[`${STORE_SWITCH}${id}`] === true ? id : []))
     const { inviteRole: role, inviteLanguage: language } = values
+    const goneOn = watchPresses(client.page)
     await post('invites', { name, email, role, language, storeIds })
-    client.closeModal()
+    if (!goneOn()) client.closeModal()
     client.toast(t('invite.sent', { email }))
     client.render()
   }

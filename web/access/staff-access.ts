@@ -140,8 +140,9 @@ export function createStaffAccess(client: AccessClient) {
       newPasswordFields(),
     ]
     const submit = async (form: HTMLFormElement) => {
+      const leftSheet = watchPresses(client.page)
       await ask('POST', '', { staffId: id, ...readNewPassword(form) })
-      client.closeModal()
+      if (!leftSheet()) client.closeModal()
       client.render()
       client.toast(t('staff.password.saved', { name }))
     }
