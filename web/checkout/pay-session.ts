@@ -126,9 +126,10 @@ export function roundPayments(session: PaySession): void {
 /** Shares that clear a ticket are rounded in the last one alone: those before it are paid in coins that there are. */
 export function roundShares(session: PaySession): void {
   const last = lastInCash(session)
+  if (!last) return
   const step = session.rounding?.step ?? 1
   for (const row of session.rows) if (row !== last && isCash(session, row)) row.amount -= row.amount % step
-  roundPayments(session)
+  last.amount = Math.max(last.amount, rowDue(session, last))
 }
 
 /** Only cash may be more than what the others leave. */

@@ -62,8 +62,7 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       storeId: ticket.storeId || client.page.activeStore,
       shiftId: moneyShift(client),
     }
-    const { remaining, change } = payFigures(session)
-    if (!remaining && !change) roundShares(session)
+    if (!payFigures(session).remaining) roundShares(session)
     let taken = 0
     for (const row of cashLast(session, session.rows)) {
       const [share] = partCommands([shareOf(session, row)], payDue(session), place)
