@@ -403,19 +403,20 @@ describe('a sale', () => {
   })
 })
 
-test.each<[string, string[], string?]>([
+test.each<[string, string[], [row: number, amount: string]?]>([
   ['alone', []],
   ['beside an empty payment', ['add-payment']],
   ['of three guests', ['split-open']],
-  ['of three guests, one with a larger note', ['split-open'], '10000'],
-])('the last share in cash, %s, clears its ticket, though coins are rounded down', async (_, taps, note) => {
+  ['of three guests, one with a larger note', ['split-open'], [2, '10000']],
+  ['of the first of three, who pays for all', ['split-open'], [1, '21000']],
+])('the last share in cash, %s, clears its ticket, though coins are rounded down', async (_, taps, typed) => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 1 }] }
   const open = run(rounding(state, 1000), command('ticket.save', ticket))
   const { tap, type, page, sent } = till(open, { basket: ticket.lines })
   page.currentTicket = 't1'
   tap('checkout')
   for (const action of taps) tap(action)
-  if (note) type(2, note)
+  if (typed) type(...typed)
   await tap('pay-part')
   const { due, parts } = ticketDue(run(open, ...sent), 't1') ?? { parts: [] }
   expect([due, sum(parts, (part) => part.amount + (part.rounding ?? 0))]).toEqual([0, 21_000])

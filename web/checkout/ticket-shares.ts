@@ -39,8 +39,7 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
   function shareOf(session: PaySession, row: PayRow): ShareRow {
     const method = rowMethod(session, row)
     // What is missing to the last coin is no debt: the ticket is cleared, and its rounding noted.
-    const alone = session.rows.every((each) => each === row || !each.amount)
-    const clears = alone && !payFigures(session).remaining
+    const clears = !payFigures({ ...session, rows: [row] }).remaining
     return {
       methodId: row.methodId,
       type: method?.type ?? '',
