@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, tapItem } from './till.ts'
+import { confirm, connect, goTo, says, tapItem } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -30,7 +30,6 @@ const paper = (page: Page) =>
     while (texts.nextNode()) words.push(texts.currentNode.textContent ?? '')
     return words.join(' ').replace(/\s+/g, ' ').trim()
   })
-const says = (page: Page, text: string | RegExp) => page.locator('#toasts').getByText(text).first().waitFor()
 const table = (page: Page) => page.getByRole('article').filter({ hasText: 'Table 7' })
 
 test('table 7 gets its bill, orders another round, pays what it had, and takes the receipt home on WhatsApp', async () => {

@@ -4,7 +4,7 @@ import type { AndroidPage } from '../dev/android/page.ts'
 import { androidApp } from './android.ts'
 import { type Device, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, goTo, tapItem } from './till.ts'
+import { confirm, goTo, says, tapItem } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -43,7 +43,6 @@ const switchOff = (page: Page, off: boolean) =>
   page.evaluate((off) => {
     ;(globalThis as unknown as { android: AndroidPage }).android.stations.off = off
   }, off)
-const says = (page: Page, text: string | RegExp) => page.locator('#toasts').getByText(text).first().waitFor()
 const tickets = (page: Page) => page.getByRole('article').filter({ hasText: 'Meja 4' })
 
 test('a round is sent with its save, a course waits, and a slip that a printer refused comes out later, once', async () => {
@@ -79,7 +78,7 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
   await openSheet()
   await sheet.getByText('Kitchen: No route to host').waitFor()
   await sheet.getByRole('button', { name: 'Retry' }).dblclick()
-  await says(page, 'Printed: Kitchen')
+  await says(page, /^Printed: Kitchen/)
   await openSheet()
   await sheet.getByText('Nothing new to send.').waitFor()
   expect(await sheet.getByText('Slips not printed').count()).toBe(0)

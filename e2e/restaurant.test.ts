@@ -4,7 +4,7 @@ import { stationPicture } from '../shared/tickets/station-picture.ts'
 import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { PIN, useShop } from './shop.ts'
-import { confirm, enrol, goTo, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -105,7 +105,7 @@ test('a waiter and the kitchen work through an evening together', async () => {
   await sheet.getByText('Slips not printed').waitFor()
   await confirm(phone, 'Retry')
   await expect.poll(() => atPrinter(phone, ({ stations }) => stations.papers.length)).toBe(1)
-  await phone.getByText('Printed: Kitchen', { exact: true }).waitFor()
+  await says(phone, /^Printed: Kitchen/)
   await atTable('Table 2', /^Open the ticket/)
   await tapItem(phone, 'Nasi goreng')
   await tapItem(phone, 'Iced tea')

@@ -10,6 +10,10 @@ const sheet = (page: Page) => page.getByRole('dialog')
 /** The large button that a sheet is there for. */
 export const confirm = (page: Page, name: string | RegExp) => sheet(page).getByRole('button', { name }).click()
 
+/** In a notice, which the next one may hide at once where there is little room. */
+export const says = (page: Page, text: string | RegExp) =>
+  page.locator('#toasts').getByText(text).first().waitFor({ state: 'attached' })
+
 /** With the shop's key, as its owner has it; `console` is the office. */
 export async function connect(page: Page, { url, ownerKey }: ServedShop, path: '' | 'console' = ''): Promise<void> {
   await page.goto(`${url}${path}`)
