@@ -8,11 +8,11 @@ const open = useBrowser(useShop())
 const MOVES = { reducedMotion: 'no-preference' } as const
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 
-/** Movements take twenty times as long, so that a finger is always faster. */
+/** Movements take a hundred times as long, so that a finger is always faster. */
 async function slowly(page: Page): Promise<void> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Animation.enable')
-  await devtools.send('Animation.setPlaybackRate', { playbackRate: 0.05 })
+  await devtools.send('Animation.setPlaybackRate', { playbackRate: 0.01 })
 }
 
 const moving = (page: Page) =>
