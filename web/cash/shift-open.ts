@@ -142,6 +142,8 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const gate = (title: string, hint: Content, inside: Content): Markup =>
     html`<section class="shift-gate panel">${uiIcon('shifts', 'gate-icon')}<h2>${title}</h2><p>${hint}</p>${inside}</section>`
 
+  const switchUser = () => primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
+
   /** What it takes until this till is free. Whoever was dismissed at work has left a shift that they can't close. */
   function tillBusyText({ staffId, storeId }: Shift): string {
     const { state } = client
@@ -152,8 +154,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   function tillBusyCard(shift: Shift): Markup {
     const name = staffName(client.state, shift.staffId)
-    const change = primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
-    return gate(t('shift.tillBusyTitle', { name }), tillBusyText(shift), change)
+    return gate(t('shift.tillBusyTitle', { name }), tillBusyText(shift), switchUser())
   }
 
   function shiftGate(): Markup {
@@ -168,8 +169,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       )
     }
     if (!client.can('shift.manage')) {
-      const change = primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
-      return gate(t('shift.gateTitle'), t('auth.roleDenied'), change)
+      return gate(t('shift.gateTitle'), t('auth.roleDenied'), switchUser())
     }
     const staff = activeStaff()
     if (!staff.length) {
