@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { chargeNotes } from '../documents/charge-notes.ts'
+import type { SaleCustomerRow } from '../payments/rows.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
@@ -34,7 +35,8 @@ describe('charging the account of a customer', () => {
     const [note] = chargeNotes(plain, plain.sales[0] as SaleRow)
     expect(note).toEqual({ accountId: 'cust:budi', label: 'Budi', kind: 'customer', amount: 25_000, balance: 50_000 })
     const [first] = plain.sales
-    const elsewhere = { ...plain, saleCustomers: [{ id: 'change', saleId: first?.id, to: 'citra' }] }
+    const given = { id: 'change', saleId: first?.id, to: 'citra', points: { earned: 0 } } as SaleCustomerRow
+    const elsewhere = { ...plain, saleCustomers: [given] }
     expect([accountBalance(elsewhere, 'budi'), accountBalance(elsewhere, 'citra')]).toEqual([25_000, 25_000])
 
     const terms = run(withCustomer({ termsDays: 30 }), charge({ accountId: 'cust:budi' }))

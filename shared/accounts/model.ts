@@ -1,6 +1,7 @@
 import { findById } from '../core/validate.ts'
 import type { LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import type { AccountKind, OpenedAccount } from './rows.ts'
 
 /** Who owes the shop money: every customer has an account without opening one; the others are stored. */
 
@@ -8,19 +9,11 @@ const CUSTOMER_PREFIX = 'cust:'
 const BUSINESS_KINDS: readonly string[] = ['agent', 'company']
 const BUSINESS_TERMS_DAYS = 30
 
-export interface Account {
-  id: string
-  kind: string
-  customerId: string | null
-  label: string
-  status: 'open' | 'closed'
-  /** The shops it serves; none means every shop. */
-  storeIds: string[]
-  creditLimit: number | null
-  limitPolicy: LimitPolicy | null
-  termsDays: number | null
-  parentId: string | null
-  overdraftToReceivable: boolean
+type AccountTerms = 'creditLimit' | 'limitPolicy' | 'termsDays' | 'overdraftToReceivable'
+
+export interface Account
+  extends Pick<OpenedAccount, 'id' | 'customerId' | 'label' | 'status' | 'storeIds' | 'parentId' | AccountTerms> {
+  kind: AccountKind
 }
 
 /** The id of the account that every customer has without opening one. */

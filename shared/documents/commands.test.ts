@@ -1,4 +1,5 @@
 import { describe, expect, it, test } from 'vitest'
+import type { CustomerSettlement } from '../accounts/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { billHeld, billStatus, nextBill } from './bills.ts'
@@ -95,7 +96,7 @@ describe('a receipt', () => {
   })
 
   it('of a settled account has copies, and no original', () => {
-    const settled = { ...shop(), accountPayments: [{ id: 'sale' }] }
+    const settled = { ...shop(), accountPayments: [{ id: 'sale' } as CustomerSettlement] }
     expect(run(settled, copy()).receiptDocuments).toHaveLength(1)
     expect(refusal(() => run(settled, issue()))).toBe('UNKNOWN_SALE: Receipt not found')
   })

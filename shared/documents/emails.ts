@@ -5,8 +5,9 @@ import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import type { OpaqueRow, State } from '../state/model.ts'
+import type { State } from '../state/model.ts'
 import { anyShop, ofSale } from '../state/shops.ts'
+import type { EmailRequest } from './rows.ts'
 
 /** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
 
@@ -23,7 +24,9 @@ function oneAddress(value: unknown, path: string): string {
   return address
 }
 
-function queue(state: State, command: Command, subject: Omit<OpaqueRow, 'id'>, to: string): void {
+type Subject = Pick<EmailRequest, 'kind' | 'saleId' | 'accountId' | 'period'>
+
+function queue(state: State, command: Command, subject: Subject, to: string): void {
   const { id, actor, deviceId, at } = command
   state.receiptRequests ??= []
   state.receiptRequests.push({ id, ...subject, to, status: 'queued', actor, deviceId, at })

@@ -59,6 +59,20 @@ export interface BillRelease extends Trace {
   reason?: string
 }
 
+/** A receipt or a statement to be sent by e-mail. The shop server sends it, and keeps its status up to date. */
+export interface EmailRequest extends Trace {
+  id: string
+  /** Absent on a receipt. */
+  kind?: 'statement'
+  saleId?: string
+  accountId?: string
+  /** A day or an instant at each end; null leaves it open. */
+  period?: { from: string | null; to: string | null }
+  to: string
+  status: 'queued' | 'sending' | 'sent' | 'handed_off' | 'failed' | 'bounced'
+  error?: string
+}
+
 /** A receipt handed to WhatsApp. Nobody learns whether it was sent. */
 export interface ReceiptShare extends Trace {
   id: string

@@ -1,7 +1,8 @@
 import { sum } from '../core/money.ts'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { type PrepaidLotState, prepaidLots } from '../value/balances.ts'
+import { prepaidLots } from '../value/balances.ts'
+import type { PrepaidLot } from '../value/rows.ts'
 import type { ReceiptSource } from './source.ts'
 
 /** What prepaid value a receipt sold, and what it was paid with. A card is known by its end, never by its code. */
@@ -28,10 +29,12 @@ export interface ValueBlock {
   used: ValueUsed[]
 }
 
+type HeldLot = Pick<PrepaidLot, 'lotId' | 'account' | 'remaining' | 'units' | 'remainingUnits'>
+
 export interface ValueBlockOptions {
   /** Codes of the cards this till has just drawn, by their reference. */
   codes?: ReadonlyMap<string, string>
-  lots?: readonly PrepaidLotState[]
+  lots?: readonly HeldLot[]
 }
 
 const CARD = 'card:'
@@ -61,7 +64,7 @@ function soldValue(line: ValueLine, codes?: ReadonlyMap<string, string>): ValueI
   }
 }
 
-function usedValue(row: PaymentRow, sale: ReceiptSource, lots: readonly PrepaidLotState[]): ValueUsed {
+function usedValue(row: PaymentRow, sale: ReceiptSource, lots: readonly HeldLot[]): ValueUsed {
   const { account, amount, redeem, lots: taken = [] } = row
   if (redeem !== undefined) {
     const own = lots.filter(({ lotId }) => taken.some((share) => share.lotId === lotId))

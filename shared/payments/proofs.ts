@@ -115,21 +115,11 @@ export function parseOfflineAt(value: unknown, at: string): string | null {
   return offlineAt
 }
 
-/** A customer given to a sale afterwards, as the change was stored. */
-interface SaleCustomerChange {
-  saleId: string
-  to: string | null
-  toName?: string | null
-  points?: { earned?: number }
-}
-
 /** The customer given to a sale afterwards, with the points they received. */
 export function customerOverride(
   state: State,
   sale: Pick<SaleRow, 'id'>,
 ): { customerId: string | null; customerName: string | null; loyaltyEarned: number } | null {
-  const changes = state.saleCustomers as SaleCustomerChange[] | undefined
-  const last = rowsWith(changes, 'saleId', sale.id).at(-1)
-  if (!last) return null
-  return { customerId: last.to ?? null, customerName: last.toName ?? null, loyaltyEarned: last.points?.earned ?? 0 }
+  const last = rowsWith(state.saleCustomers, 'saleId', sale.id).at(-1)
+  return last ? { customerId: last.to, customerName: last.toName ?? null, loyaltyEarned: last.points.earned } : null
 }

@@ -18,13 +18,14 @@ import {
   MAX_MONEY,
   roundQuantity,
 } from '../core/validate.ts'
+import type { EngagementLine } from '../orders/rows.ts'
 import { validateExt } from '../schemas/ext.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { type EngagementLine, pickupLines } from '../value/engagements.ts'
+import { pickupLines } from '../value/engagements.ts'
 import { redeemRows, valueLine } from '../value/value-lines.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { parseDiscount } from './discounts.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { EngagementLine } from '../orders/rows.ts'
 import { deepFreeze, item, NOON, refusal, shop } from '../testing/shop.ts'
-import type { EngagementLine } from '../value/engagements.ts'
 import { computeBasket } from './basket.ts'
 import type { BasketLine } from './rows.ts'
 
@@ -16,6 +16,7 @@ const cake: EngagementLine = {
   unitPrice: 90_000,
   discountDetail: { type: 'fixed', value: 10_000, amount: 10_000, name: 'Regular' },
   note: 'Happy birthday Ayu',
+  total: 170_000,
 }
 
 const state = deepFreeze(

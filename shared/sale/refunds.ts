@@ -210,7 +210,7 @@ function refundFigures(sale: EffectiveSale, lines: readonly RefundLine[]) {
 /** Store credit put on new bearer cards, which keeps a piece of its own as every card does. */
 function issueCards(state: State, refund: RefundRow): void {
   for (const { issue, newLot, account } of refund.payments) {
-    if (!issue || !newLot) continue
+    if (!issue || !newLot || !account) continue
     state.valueReceipts ??= []
     state.valueReceipts.push({
       id: newLot.lotId,

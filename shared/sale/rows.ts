@@ -1,6 +1,6 @@
 import type { DiscountType } from '../schemas/catalogue.ts'
 import type { Ext } from '../schemas/ext.ts'
-import type { ValueItemType } from '../schemas/items.ts'
+import type { ValueItemType, ValueTargets } from '../schemas/items.ts'
 import type { MenuAllocation } from '../schemas/menus.ts'
 import type { Commission, OrderFee, OrderTypeKind } from '../schemas/order-types.ts'
 import type { PromotionType } from '../schemas/promotions.ts'
@@ -315,7 +315,7 @@ export interface ValueLine {
   units?: number
   unitValue?: number
   expiresAt: string | null
-  eligible?: unknown
+  eligible?: ValueTargets
   note: string
   id: number
   lotId?: string

@@ -12,8 +12,7 @@ type ListName = {
   [Name in keyof State]-?: NonNullable<State[Name]> extends readonly unknown[] ? Name : never
 }[keyof State]
 
-/** Every list of the state, and those that only plugins or the shop server know. */
-const LISTS: Readonly<Record<ListName, ListRow> & Record<string, ListRow>> = {
+const LISTS: Readonly<Record<ListName, ListRow>> = {
   sales: { phones: 'emptied', training: 'emptied' },
   customers: { phones: 'emptied', training: 'kept' },
   documents: { phones: 'emptied', training: 'emptied' },
@@ -68,8 +67,10 @@ const LISTS: Readonly<Record<ListName, ListRow> & Record<string, ListRow>> = {
   receiptShares: { phones: 'kept', training: 'kept' },
   trainingSessions: { phones: 'kept', training: 'leftOut' },
   timeEntries: { phones: 'kept', training: 'emptied' },
+  // These tell what colleagues earn: the team plugin takes them out of what devices receive.
   commissionStatements: { phones: 'kept', training: 'emptied' },
   commissionRules: { phones: 'kept', training: 'leftOut' },
+  servicePools: { phones: 'kept', training: 'kept' },
 }
 
 export function listsWhere(place: keyof ListRow, fate: ListRow['training']): readonly string[] {

@@ -1,6 +1,23 @@
+import type { AccountEntry, AccountRow, CustomerSettlement, Pocket } from '../accounts/rows.ts'
 import type { CashMovement, DrawerOpening, Shift } from '../cash/rows.ts'
 import type { PlainObject } from '../core/validate.ts'
-import type { BillRelease, BillRow, ReceiptDocument, ReceiptPresentations, ReceiptShare } from '../documents/rows.ts'
+import type {
+  BillRelease,
+  BillRow,
+  EmailRequest,
+  ReceiptDocument,
+  ReceiptPresentations,
+  ReceiptShare,
+} from '../documents/rows.ts'
+import type { Engagement } from '../orders/rows.ts'
+import type { PaymentProofRow, SaleCustomerRow } from '../payments/rows.ts'
+import type {
+  CommissionRule,
+  CommissionStatement,
+  ServicePool,
+  TimeclockConfig,
+  TimeEntry,
+} from '../plugins/team/rows.ts'
 import type { PaymentCorrection, ReceiptRow, TipRow } from '../sale/receipt-rows.ts'
 import type { Category, CustomerGroup, Discount, Tax } from '../schemas/catalogue.ts'
 import type { Table, Zone } from '../schemas/floor.ts'
@@ -17,14 +34,15 @@ import type { Settings } from '../schemas/settings.ts'
 import type { Station } from '../schemas/stations.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { StaffConfig } from '../staff/config.ts'
-import type { Task } from '../staff/rows.ts'
+import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../staff/rows.ts'
 import type { SerialUnit, StockDocument } from '../stock/document-rows.ts'
 import type { StockMovement } from '../stock/rows.ts'
 import type { KitchenOrder, Ticket, TicketPayment, VoidRow } from '../tickets/rows.ts'
 import type { TrainingMarker, TrainingSession, TrainingStore } from '../training/rows.ts'
+import type { CompactLot, LotCarry, ValueReceipt } from '../value/rows.ts'
 import type { ApprovalRecord } from './command.ts'
 
-/** A row whose own rules are not part of this version yet; it is carried along as stored. */
+/** A row of any list, for rules that read the same members of several. */
 export interface OpaqueRow {
   id: string
   [member: string]: unknown
@@ -73,6 +91,14 @@ export interface HistoryWindow extends PlainObject {
   units?: Record<string, string[]>
   /** Shifts from before the window of which this device holds every receipt all the same. */
   wholeShifts?: string[]
+  /** What customers owe, by their ids, for receipts older than the window. */
+  accountCarry?: Record<string, number>
+  /** What accounts hold from entries older than the window. */
+  valueCarry?: Record<string, Partial<Record<Pocket, number>>>
+  /** Prepaid lots whose own rows are older than the window. */
+  cards?: CompactLot[]
+  /** What older rows changed on the lots that the window holds, by lot. */
+  prepaidCarry?: Record<string, LotCarry>
 }
 
 /** Rows are shared between the states before and after a command: `editRow` gives the one to write to. */
@@ -107,11 +133,11 @@ export type State = {
   tasks: Rows<Task>
   audit: Rows<AuditRow>
   kitchenOrders: Rows<KitchenOrder>
-  receiptRequests: Rows<OpaqueRow>
-  staffDocuments: Rows<OpaqueRow>
-  staffTransfers: Rows<OpaqueRow>
-  staffSessions: Rows<OpaqueRow>
-  staffExpectedDeliveries: Rows<OpaqueRow>
+  receiptRequests: Rows<EmailRequest>
+  staffDocuments: Rows<StaffDocument>
+  staffTransfers: Rows<StaffTransfer>
+  staffSessions: Rows<CountSession>
+  staffExpectedDeliveries: Rows<ExpectedDelivery>
   staffConfig: StaffConfig
 
   stations?: Rows<Station>
@@ -125,21 +151,30 @@ export type State = {
   paymentCorrections?: Rows<PaymentCorrection>
   availability?: Rows<AvailabilityRow>
   tips?: Rows<TipRow>
-  paymentProofs?: Rows<OpaqueRow>
-  saleCustomers?: Rows<OpaqueRow>
+  paymentProofs?: Rows<PaymentProofRow>
+  saleCustomers?: Rows<SaleCustomerRow>
   drawerOpenings?: Rows<DrawerOpening>
   /** Average unit costs by item, store and slot. */
   stockCosts?: Record<string, Record<string, Record<string, number>>>
   /** Units that have a number of their own. */
   serials?: Rows<SerialUnit>
-  valueReceipts?: Rows<OpaqueRow>
-  accounts?: Rows<OpaqueRow>
-  engagements?: Rows<OpaqueRow>
+  accounts?: Rows<AccountRow>
+  accountPayments?: Rows<CustomerSettlement>
+  valueEntries?: Rows<AccountEntry>
+  valueReceipts?: Rows<ValueReceipt>
+  engagements?: Rows<Engagement>
+  /** Orders that were picked up or cancelled. */
+  engagementArchive?: Rows<Engagement>
   bills?: Rows<BillRow>
   billReleases?: Rows<BillRelease>
   receiptDocuments?: Rows<ReceiptDocument>
   receiptPresentations?: ReceiptPresentations
   receiptShares?: Rows<ReceiptShare>
+  timeEntries?: Rows<TimeEntry>
+  timeclockConfig?: TimeclockConfig
+  commissionRules?: Rows<CommissionRule>
+  commissionStatements?: Rows<CommissionStatement>
+  servicePools?: Rows<ServicePool>
   history?: HistoryWindow
   trainingStores?: Record<string, TrainingStore>
   trainingSessions?: Rows<TrainingSession>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Engagement } from '../orders/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, shop } from '../testing/shop.ts'
@@ -121,10 +122,10 @@ test('counts what open orders reserve', () => {
   const state = stocked(tracked({ variants, stockByStore: { main: { red: 5, blue: 5 } } }))
   const row = (variantId: string | null, quantity: number) => ({ itemId: 'A', storeId: 'main', variantId, quantity })
   state.engagements = [
-    { id: 'e1', status: 'open', reservations: [row('red', 2), row(null, 1)] },
+    { id: 'e1', status: 'to_make', reservations: [row('red', 2), row(null, 1)] },
     { id: 'e2', status: 'cancelled', reservations: [row('red', 1)] },
-    { id: 'e3', status: 'open' },
-  ]
+    { id: 'e3', status: 'ready' },
+  ] as Engagement[]
   expect([reservedQuantity(state, 'A'), reservedQuantity(state, 'A', 'main', 'red')]).toEqual([3, 2])
   expect([availableStock(state, 'A'), availableStock(state, 'A', 'main', 'red')]).toEqual([7, 3])
   expect(refusal(() => getStock(state, 'no id'))).toContain('INVALID_ID')

@@ -16,14 +16,6 @@ import type { State } from '../state/model.ts'
 import { type PlannedChange, valuation } from './average-cost.ts'
 import type { StockChange, StockMovement } from './rows.ts'
 
-/** What an open order sets aside; the goods leave stock only when they are picked up. */
-interface Reservation {
-  itemId: string
-  variantId?: string | null
-  storeId: string
-  quantity: number
-}
-
 const CLOSED_ENGAGEMENT: readonly unknown[] = ['picked_up', 'cancelled']
 
 export function itemHasVariants(item: Pick<Item, 'variants'> | null | undefined): boolean {
@@ -77,9 +69,9 @@ export function reservedQuantity(
   let reserved = 0
   for (const engagement of state.engagements ?? []) {
     if (CLOSED_ENGAGEMENT.includes(engagement.status)) continue
-    for (const row of (engagement.reservations ?? []) as Reservation[]) {
+    for (const row of engagement.reservations ?? []) {
       if (row.itemId !== itemId || row.storeId !== storeId) continue
-      if (variantId === null || (row.variantId ?? null) === variantId) reserved += row.quantity
+      if (variantId === null || row.variantId === variantId) reserved += row.quantity
     }
   }
   return roundQuantity(reserved)

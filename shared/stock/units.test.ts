@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { findUnit, type ItemUnit } from '../schemas/units.ts'
+import type { StaffDocument } from '../staff/rows.ts'
 import type { State } from '../state/model.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'
@@ -69,7 +70,10 @@ test.each<[string, Partial<State>]>([
     'a document',
     { documents: [{ id: 'd', lines: [{ itemId: 'Cola', unitName: 'carton', unitFactor: 12 }] } as PurchaseOrder] },
   ],
-  ['a staff count', { staffDocuments: [{ id: 'd', lines: [{ itemId: 'Cola', entries: [{ unitId: 'carton' }] }] }] }],
+  [
+    'a staff count',
+    { staffDocuments: [{ id: 'd', lines: [{ itemId: 'Cola', entries: [{ unitId: 'carton' }] }] } as StaffDocument] },
+  ],
   ['a recipe', { items: [item('Mix', 1, { components: [line] })] }],
   [
     'an option',

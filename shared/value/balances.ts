@@ -1,11 +1,5 @@
 import type { State } from '../state/model.ts'
-
-/** A prepaid lot with what it still holds. */
-export interface PrepaidLot {
-  id: string
-  remaining: number
-  expired: boolean
-}
+import type { PrepaidLot } from './rows.ts'
 
 /** Prepaid value cannot be sold yet, so no customer holds any. */
 export function customerPrepaid(
@@ -21,16 +15,7 @@ export function heldDeposits(_state: State, _customerId: string): number {
   return 0
 }
 
-/** What one sale of prepaid value still holds: money, or uses of a punch card. */
-export interface PrepaidLotState {
-  lotId: string
-  account: string
-  remaining: number
-  units?: number
-  remainingUnits?: number
-}
-
 /** Prepaid value cannot be sold yet, so there are no lots. */
-export function prepaidLots(_state: State): PrepaidLotState[] {
+export function prepaidLots(_state: State): PrepaidLot[] {
   return []
 }

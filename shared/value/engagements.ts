@@ -1,6 +1,7 @@
 import { fail, unavailable } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { findById } from '../core/validate.ts'
+import type { EngagementLine } from '../orders/rows.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, SaleLine } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
@@ -8,20 +9,6 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
-
-/** One line of an order, layaway or special order, priced as it was ordered; what is empty is absent. */
-export interface EngagementLine extends FrozenPrice {
-  id: number
-  itemId: string
-  variantId?: string
-  name?: string
-  variantName?: string
-  modifierIds?: string[]
-  modifiers?: SaleLine['modifiers']
-  quantity: number
-  discountDetail?: NonNullable<SaleLine['discountDetail']>
-  note?: string
-}
 
 /** What a picked-up line keeps of its order. */
 export interface FrozenDraft extends FrozenPrice, Pick<SaleLine, 'modifierIds' | 'modifiers' | 'discountDetail'> {

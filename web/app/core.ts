@@ -17,6 +17,7 @@ import { createMotion } from '../shell/motion.ts'
 import { createNotices } from '../shell/notices.ts'
 import type { Host } from '../shell/pages.ts'
 import { createSheets } from '../shell/sheets.ts'
+import { createAdds } from './adds.ts'
 import type { Client } from './client.ts'
 import { createDispatcher } from './dispatch.ts'
 import { createErrorText } from './error-text.ts'
@@ -229,6 +230,7 @@ export function createCore(platform: Platform, late: LateParts) {
     platform,
     identity,
     motion,
+    adds: createAdds(),
     slots: createSlotRegistry(() => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,

@@ -1,5 +1,3 @@
-import type { PageKey } from '../shell/page-list.ts'
-
 /**
  * What screens ask for and nobody builds yet. A screen then shows no button for it, or leaves the rule to the engine,
  * which refuses with a code. Each row goes when its unit is wired; the file ends empty.
@@ -8,26 +6,6 @@ import type { PageKey } from '../shell/page-list.ts'
 const drafts = { saveDrafts: null }
 
 export const LATER = {
-  /** They stand in the list of pages, and in no menu until they have a screen. */
-  pages: [
-    'staff-stockops',
-    'staff-counts',
-    'staff-deliveries',
-    'staff-transfers',
-    'staff-activity',
-    'timeclock',
-    'customers',
-    'tasks',
-    'accounts',
-    'receivables',
-    'payment-review',
-    'prepaid',
-    'service-pool',
-    'folios',
-    'orders',
-    'integrations',
-    'fiscal',
-  ] satisfies PageKey[],
   /** Places for plugins that no screen draws. */
   slots: ['customer.panel'] as const,
   checkout: {

@@ -3,7 +3,8 @@ import { pluginActive } from '../../shared/state/hooks.ts'
 import { t, tIf } from '../i18n.ts'
 import { createActionRegistry } from '../shell/actions.ts'
 import { reportMistake } from '../shell/mistake.ts'
-import { navigationKeys, pageEntry } from '../shell/pages.ts'
+import { PAGE_ROWS } from '../shell/page-list.ts'
+import { pageEntry } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
@@ -142,11 +143,9 @@ export function createScreens(
   }
 
   /** Every page of the list has a screen, but for those that nobody has built yet. */
-  function assertComplete(unbuilt: readonly string[]): void {
-    const missing = navigationKeys().filter((key) => !pages.has(key) && !unbuilt.includes(key))
-    if (missing.length) throw new Error(`Pages without a screen in till.ts or office.ts: ${missing}`)
-    const built = unbuilt.filter((key) => pages.has(key))
-    if (built.length) throw new Error(`Pages that have a screen, and go from later.ts: ${built}`)
+  function assertComplete(): void {
+    const wrong = PAGE_ROWS.filter(({ key, later }) => pages.has(key) === (later === true)).map(({ key }) => key)
+    if (wrong.length) throw new Error(`Pages that have no screen, or say in page-list.ts that they have none: ${wrong}`)
   }
 
   /** Its buttons would do nothing here. */

@@ -13,9 +13,10 @@ import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
-import { LATER } from './later.ts'
 import { itemPanel, officeScreens } from './office.ts'
 import { createRender } from './render.ts'
+import type { Room } from './room.ts'
+import * as rooms from './rooms/index.ts'
 import { createScreens } from './screens.ts'
 import { createStart, type StartDeps } from './start.ts'
 import { createTill } from './till.ts'
@@ -58,7 +59,11 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const screens = createScreens(client, core.slots)
   screens.add({ parts: [language, shell, access, syncSheet, backup, ...till.screens] })
   for (const screen of officeScreens(core, till)) screens.addLate(screen)
-  screens.assertComplete(LATER.pages)
+  for (const room of Object.values<Room>(rooms)) {
+    for (const screen of room.atOnce?.(core, till) ?? []) screens.add(screen)
+    for (const screen of room.whenAsked?.(core, till) ?? []) screens.addLate(screen)
+  }
+  screens.assertComplete()
   const firstRun = createFirstRunGate(client, {
     modalOpen: sheets.modalOpen,
     async load() {

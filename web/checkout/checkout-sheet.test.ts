@@ -18,6 +18,7 @@ import { plainText } from '../ui/html.ts'
 import { createCheckoutUI } from './checkout-sheet.ts'
 import type { PayView } from './pay-view.ts'
 import { externalRefField } from './payment-markup.ts'
+import { createRowProof } from './row-proof.ts'
 import { splitEvenly } from './split-draft.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
@@ -118,7 +119,7 @@ function till(
     resetBasket: () => resetBasket(page),
     more: () => '',
     openSplit: (session) => splitEvenly(session, 3),
-    takePhoto: async () => PHOTO,
+    extras: () => [proof],
     ...createTicketShares(client as unknown as Client, () => {}),
     needVoidReason: () => false,
     settleConflict: () => false,
@@ -127,12 +128,14 @@ function till(
     printSale: () => {},
     view,
   })
+  const proof = createRowProof(client, ui.sheet, async () => PHOTO)
   const element = (dataset: Record<string, string>) => ({ dataset }) as unknown as HTMLElement
   return {
     log,
     sent,
     page,
-    tap: (action: string, dataset: Record<string, string> = {}) => ui.actions[action]?.(element(dataset)),
+    tap: (action: string, dataset: Record<string, string> = {}) =>
+      ({ ...ui.actions, ...proof.actions })[action]?.(element(dataset)),
     type(row: number, value: string, into = 'amount') {
       const field = { value, validity: { badInput: false }, closest: () => ({ dataset: { row: String(row) } }) }
       typed.find(({ on }) => on.includes(into))?.run(field as unknown as HTMLInputElement, {} as Event)

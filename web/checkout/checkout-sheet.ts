@@ -18,8 +18,11 @@ import {
   activeRow,
   addRow,
   changeMethod,
+  firstGap,
   isManualQris,
   isVerified,
+  type OpenSheet,
+  type PayExtra,
   type PayMethod,
   type PayRow,
   type PaySession,
@@ -31,7 +34,6 @@ import {
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { qrisScreen } from './qris-screen.ts'
-import { proofGap, toggleTag } from './row-proof.ts'
 import { saleData } from './sale-data.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
@@ -78,8 +80,8 @@ export interface CheckoutDeps extends DrawerDeps {
   printSale(id: string): unknown
   /** The customer display. */
   display: { paid(sale: { paid: number; change: number }): void; update(): void } | null
-  /** With the camera, or from a file; nothing when somebody changes their mind. */
-  takePhoto(): Promise<string | null>
+  /** What payments may ask beside their amounts. */
+  extras(): readonly PayExtra[]
   /** Takes a row's money through its provider and confirms the sheet again once it has come. */
   payAttempt: ((row: PayRow, session: PaySession) => unknown) | null
   /** Divides the bill into payments; `changed` draws them. */
@@ -144,6 +146,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       payload: basket.salePayload(),
       catalog: basket.catalogState(),
       providers: Boolean(deps.payAttempt),
+      extras: deps.extras(),
     })
     session = opened
     paymentClock = opened.pricedAt
@@ -163,7 +166,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   /** Takes the money at once where the device is set to and nothing is left to choose. */
   function completeOnTap(trigger: PayTrigger, row: PayRow): void {
-    if (!session || proofGap(session)) return
+    if (!session || firstGap(session)) return
     const type = rowMethod(session, row)?.type
     const enabled = preferences.fastCheckout()
     const hasCustomer = Boolean(page.customerId)
@@ -202,7 +205,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (!session || !method) return
     const row = addRow(session, method.id)
     row.amount = rowDue(session, row)
-    view.addRow(paymentRow(row, client))
+    view.addRow(paymentRow(row, session, client))
     updatePaymentTotals()
   }
 
@@ -216,7 +219,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function drawRows(): void {
     if (!session) return
-    view.setRows(html`${session.rows.map((row) => paymentRow(row, client))}`)
+    const open = session
+    view.setRows(html`${open.rows.map((row) => paymentRow(row, open, client))}`)
     updatePaymentTotals()
   }
 
@@ -263,28 +267,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return undefined
   }
 
-  // ---------- what proves a payment ----------
-
-  async function addPhoto(row: PayRow | undefined): Promise<void> {
-    const photo = row && (await deps.takePhoto())
-    // The sheet may have closed while the camera was open.
-    if (!photo || !session?.rows.includes(row)) return
-    if (!row.photos.includes(photo)) row.photos = [...row.photos, photo]
-    updatePaymentTotals()
-  }
-
-  function removePhoto(row: PayRow | undefined, at: number): void {
-    if (!row) return
-    row.photos = row.photos.filter((_, index) => index !== at)
-    updatePaymentTotals()
-  }
-
-  function tagProof(row: PayRow | undefined, name = ''): void {
-    if (!row) return
-    row.tags = toggleTag(row, name)
-    updatePaymentTotals()
-  }
-
   // ---------- completing ----------
 
   /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
@@ -325,10 +307,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       throw new Error(t('checkout.positive'))
     }
     if (awaitsMoney(open)) return
-    const unproven = proofGap(open)
-    if (unproven) {
-      setPayRow(unproven.id)
-      throw new Error(t('proof.requiredBlock', { method: rowMethod(open, unproven)?.name ?? unproven.methodId }))
+    const gap = firstGap(open)
+    if (gap) {
+      setPayRow(gap.row.id)
+      throw new Error(gap.why)
     }
     const data = saleData(open, {
       t,
@@ -411,6 +393,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const rowNamed = (id: string | undefined) => session?.rows.find((row) => String(row.id) === id)
   const rowOf = (element: HTMLElement) => rowNamed(element.closest<HTMLElement>('[data-row]')?.dataset.row)
 
+  const sheet: OpenSheet = { session: () => session, row: rowNamed, paint: updatePaymentTotals }
   const actions: ActionTable = {
     checkout,
     'pay-method': ({ dataset }) => {
@@ -439,9 +422,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.refundPart(dataset.id ?? '')
     },
     'qris-confirm': confirmQris,
-    'pay-proof-photo': ({ dataset }) => addPhoto(rowNamed(dataset.id)),
-    'pay-proof-remove': ({ dataset }) => removePhoto(rowNamed(dataset.id), Number(dataset.at)),
-    'pay-proof-tag': ({ dataset }) => tagProof(rowNamed(dataset.id), dataset.proofTag),
   }
 
   const input: readonly SheetListener[] = [
@@ -497,6 +477,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     setPayMethod,
     /** The instant that the sheet, its parts and the customer display price the basket at. */
     getPaymentClock: () => paymentClock,
+    sheet,
     actions,
   }
 }

@@ -17,6 +17,11 @@ test('a fee changed while the basket is open holds for the next one, and a new m
   })
   const client = { state, page: createPageMemory('2026-03-02'), uid: () => 's1', now: () => NOON } as Client
   const payload = { lines: [{ itemId: 'coffee', quantity: 1 }] }
-  const { methods } = openSession(client, { payload, catalog: pricingState(state, snapshot), providers: false })
+  const { methods } = openSession(client, {
+    payload,
+    catalog: pricingState(state, snapshot),
+    providers: false,
+    extras: [],
+  })
   expect(methods).toEqual([card])
 })

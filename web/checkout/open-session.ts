@@ -1,5 +1,4 @@
 import { findById } from '../../shared/core/validate.ts'
-import { storeProofTags } from '../../shared/payments/proofs.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
@@ -10,7 +9,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { addRow, type PaySession, rowDue } from './pay-session.ts'
+import { addRow, type PayExtra, type PaySession, rowDue } from './pay-session.ts'
 import { basketDue } from './sale-data.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
@@ -34,6 +33,7 @@ export interface Opening {
   payload: SalePayload
   /** The live state with the catalogue that the basket is priced on. */
   catalog: State
+  extras: readonly PayExtra[]
   /** This till can take money through a payment provider. */
   providers: boolean
 }
@@ -68,7 +68,7 @@ export function openSession(
     activeId: 0,
     externalRef: '',
     printReceipt: state.settings.autoPrint === true,
-    proofTags: storeProofTags(state, page.activeStore),
+    extras: opening.extras,
   }
   const row = addRow(session, first.id)
   row.amount = rowDue(session, row)

@@ -7,11 +7,12 @@ import {
   rowDueAmount,
   surchargeFor,
 } from '../../shared/sale/payment-rules.ts'
-import type { BasketLine, SplitPart } from '../../shared/sale/rows.ts'
+import type { BasketLine, PaymentInput, SplitPart } from '../../shared/sale/rows.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
+import type { Markup } from '../ui/html.ts'
 
 /** What one open payment sheet knows. The page only shows it, so that a redraw never loses what was typed. */
 
@@ -36,9 +37,8 @@ export interface PayRow {
   verifiedAmount: number | null
   /** The payment that a provider confirmed. */
   attempt: { id: string; amount: number } | null
-  /** What proves it, where its method asks for a photo. */
-  photos: string[]
-  tags: string[]
+  /** What each extra remembers of it. */
+  notes: Record<string, object>
   /** Whose share of the bill it is. */
   part: SplitPart | null
   /** The same in words. */
@@ -64,11 +64,49 @@ export interface PaySession {
   activeId: number
   externalRef: string
   printReceipt: boolean
-  /** The shop's own tags for a proof. */
-  readonly proofTags: readonly string[]
+  /** What its payments may ask beside their amounts. */
+  readonly extras: readonly PayExtra[]
 }
 
+/** The open payment sheet, as far as an extra may touch it. */
+export interface OpenSheet {
+  session(): PaySession | null
+  row(id: string | undefined): PayRow | undefined
+  /** Draws again what follows from the rows. */
+  paint(): void
+}
+
+/** What some payments ask beside their amount: a file each, and the sheet knows none of them by name. */
+export interface PayExtra {
+  /** Its place in a row is `#pay-<name>-<row>`. */
+  readonly name: string
+  part(row: PayRow, session: PaySession): Markup
+  /** Why the sale can't be made yet. */
+  missing?(row: PayRow, session: PaySession): string | null
+  /** What it adds to the payment that is sent. */
+  sends?(row: PayRow, session: PaySession): Partial<PaymentInput>
+}
+
+/** What an extra remembers of a row. It goes with the row, also where two rows are sent as one. */
+export const noteOf =
+  <Note extends object>(name: string, blank: () => Note) =>
+  ({ notes }: PayRow): Note => {
+    notes[name] ??= blank()
+    return notes[name] as Note
+  }
+
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held)
+
+/** The first payment that still lacks something, and what. */
+export function firstGap(session: PaySession): { row: PayRow; why: string } | null {
+  for (const row of session.rows) {
+    for (const extra of session.extras) {
+      const why = extra.missing?.(row, session)
+      if (why) return { row, why }
+    }
+  }
+  return null
+}
 
 export function addRow(session: PaySession, methodId: string, amount = 0): PayRow {
   const id = Math.max(0, ...session.rows.map((row) => row.id)) + 1
@@ -80,8 +118,7 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
     edcReference: '',
     verifiedAmount: null,
     attempt: null,
-    photos: [],
-    tags: [],
+    notes: {},
     part: null,
     partText: '',
   }

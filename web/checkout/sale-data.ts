@@ -16,7 +16,6 @@ import {
   rowShares,
   settlingRows,
 } from './pay-session.ts'
-import { rowProof } from './row-proof.ts'
 
 const MAX_REFERENCE = 120
 /** Amounts typed with decimals must not miss their total by a rounding error. */
@@ -37,7 +36,6 @@ export const rowReference = ({ edcReference, reference }: PayRow): string =>
 function paymentInput(session: PaySession, row: PayRow): PaymentInput {
   const attemptId = rowAttempt(row)
   const reference = rowReference(row)
-  const proof = rowProof(session, row)
   return {
     methodId: row.methodId,
     amount: row.amount,
@@ -45,7 +43,7 @@ function paymentInput(session: PaySession, row: PayRow): PaymentInput {
     ...(reference && { reference }),
     ...(isManualQris(rowMethod(session, row)) && isVerified(row) && { verified: true }),
     ...(row.part && { part: row.part }),
-    ...(proof && { proof }),
+    ...Object.assign({}, ...session.extras.map((extra) => extra.sends?.(row, session))),
   }
 }
 

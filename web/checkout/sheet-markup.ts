@@ -23,12 +23,11 @@ import {
   rowMethod,
 } from './pay-session.ts'
 import { externalRefField } from './payment-markup.ts'
-import { rowProofPart } from './row-proof.ts'
 
 type Texts = Pick<Client, 't' | 'money'>
 
 /** Filled by `paintedParts`, which is drawn again at every change; the amount field itself never is. */
-export function paymentRow({ id, amount }: PayRow, { t }: Texts): Markup {
+export function paymentRow({ id, amount }: PayRow, { extras }: PaySession, { t }: Texts): Markup {
   const fieldId = `pay-amount-${id}`
   const own = { name: 'amount', id: fieldId, required: true, min: 0, step: 0.01, inputmode: moneyKeyboard() }
   return html`<div class="payment-row" data-row="${id}">
@@ -37,7 +36,7 @@ export function paymentRow({ id, amount }: PayRow, { t }: Texts): Markup {
     ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
     <div class="full" id="pay-edc-${id}"></div>
     <div class="payment-note" id="pay-note-${id}"></div>
-    <div class="full" id="pay-proof-${id}"></div></div>`
+    ${extras.map(({ name }) => html`<div class="full" id="pay-${name}-${id}"></div>`)}</div>`
 }
 
 const methodButton = (method: PayMethod): Markup => {
@@ -70,7 +69,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
     <div class="pay-main">
       <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
       ${parts.more}<div class="quick-amounts"></div>
-      <div id="payment-rows">${session.rows.map((row) => paymentRow(row, texts))}</div>
+      <div id="payment-rows">${session.rows.map((row) => paymentRow(row, session, texts))}</div>
       ${externalRefField(session, texts)}${parts.parts}
     </div>
     <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(t('ticketPay.payPart'), 'pay-part')}${parts.loyalty}
@@ -145,7 +144,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
       })
     }`
     parts[`#pay-note-${row.id}`] = html`${fee && note(row, method, fee, texts)}`
-    parts[`#pay-proof-${row.id}`] = rowProofPart(session, row, texts)
+    for (const extra of session.extras) parts[`#pay-${extra.name}-${row.id}`] = extra.part(row, session)
   }
   return parts
 }

@@ -44,7 +44,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
     const queued = (client.envelope?.outbox ?? []).filter(
       ({ type, data }) => type === 'receipt.email' && (data as { saleId?: unknown }).saleId === sale.id,
     )
-    const stored = client.state.receiptRequests.filter((row) => row.saleId === sale.id) as unknown as EmailRequest[]
+    const stored = client.state.receiptRequests.filter((row) => row.saleId === sale.id)
     const known = new Set(stored.map((row) => row.id))
     const fresh = queued
       .filter(({ id }) => !known.has(id))

@@ -45,6 +45,8 @@ export interface PageRow extends NavEntry {
   /** The page is there only while the shop works this way. */
   readonly when?: (state: State) => boolean
   readonly opens?: never
+  /** Nobody has built its screen yet. */
+  readonly later?: true
 }
 
 type Pictured = { readonly key: IconName } | { readonly icon: IconName }
@@ -123,6 +125,7 @@ const ROWS = [
   },
   {
     key: 'staff-stockops',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 10,
@@ -132,6 +135,7 @@ const ROWS = [
   },
   {
     key: 'staff-counts',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 7,
@@ -142,6 +146,7 @@ const ROWS = [
   },
   {
     key: 'staff-deliveries',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 8,
@@ -152,6 +157,7 @@ const ROWS = [
   },
   {
     key: 'staff-transfers',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 9,
@@ -161,6 +167,7 @@ const ROWS = [
   },
   {
     key: 'staff-activity',
+    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 12,
@@ -172,6 +179,7 @@ const ROWS = [
   },
   {
     key: 'timeclock',
+    later: true,
     group: 'mine',
     sidebar: 14,
     roles: ALL,
@@ -252,6 +260,7 @@ const ROWS = [
   },
   {
     key: 'customers',
+    later: true,
     group: 'management',
     sidebar: 18,
     roles: FLOOR,
@@ -261,6 +270,7 @@ const ROWS = [
   },
   {
     key: 'tasks',
+    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 13,
@@ -270,6 +280,7 @@ const ROWS = [
   },
   {
     key: 'accounts',
+    later: true,
     group: 'management',
     sidebar: 18.5,
     roles: OFFICE,
@@ -278,6 +289,7 @@ const ROWS = [
   },
   {
     key: 'receivables',
+    later: true,
     group: 'management',
     sidebar: 18.6,
     roles: OFFICE,
@@ -286,6 +298,7 @@ const ROWS = [
   },
   {
     key: 'payment-review',
+    later: true,
     group: 'management',
     sidebar: 18.65,
     roles: OFFICE,
@@ -294,6 +307,7 @@ const ROWS = [
   },
   {
     key: 'prepaid',
+    later: true,
     group: 'management',
     sidebar: 18.7,
     roles: OFFICE,
@@ -303,6 +317,7 @@ const ROWS = [
   },
   {
     key: 'service-pool',
+    later: true,
     group: 'management',
     sidebar: 18.8,
     roles: OFFICE,
@@ -312,6 +327,7 @@ const ROWS = [
   },
   {
     key: 'folios',
+    later: true,
     group: 'operations',
     sidebar: 4.7,
     roles: DESK,
@@ -321,6 +337,7 @@ const ROWS = [
   },
   {
     key: 'orders',
+    later: true,
     group: 'operations',
     sidebar: 4.8,
     roles: DESK,
@@ -332,6 +349,7 @@ const ROWS = [
   { key: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, needs: null, surface: 'app' },
   {
     key: 'integrations',
+    later: true,
     group: 'management',
     sidebar: 19.2,
     roles: OWNER,
@@ -340,6 +358,7 @@ const ROWS = [
   },
   {
     key: 'fiscal',
+    later: true,
     group: 'management',
     sidebar: 19.3,
     roles: OWNER,

@@ -1,0 +1,207 @@
+import type { AccountRoute, PaymentRow } from '../sale/rows.ts'
+import type { LimitPolicy } from '../schemas/stores.ts'
+
+/**
+ * Who owes the shop money, and whatever changed that beside the receipts. No balance is stored: each follows from these
+ * rows and from what receipts charged. Key order is part of the format.
+ */
+
+export type OpenedKind = 'folio' | 'agent' | 'company' | 'provider' | 'authority' | 'bearer'
+export type AccountKind = 'customer' | OpenedKind
+
+/** What an account holds, each apart from the others. All are money but `units`, which counts uses. */
+export type Pocket = 'receivable' | 'deposit' | 'guarantee' | 'stored' | 'units' | 'payable'
+
+/** What closing an account and opening it again leave at the end of its row. */
+interface Closing {
+  /** Null once it was opened again. */
+  closedAt?: string | null
+  closedBy?: string | null
+  /** The account that took over what was still owed. */
+  carriedTo?: string
+  reopenedAt?: string
+  reopenedBy?: string
+  reopenReason?: string
+}
+
+export interface OpenedAccount extends Closing {
+  id: string
+  kind: OpenedKind
+  customerId: string | null
+  label: string
+  status: 'open' | 'closed'
+  /** The time it serves, such as a stay. */
+  from: string | null
+  to: string | null
+  /** The shops it serves; none means every shop. */
+  storeIds: string[]
+  creditLimit: number | null
+  /** Null leaves it to the shop, as it does for the terms. */
+  limitPolicy: LimitPolicy | null
+  termsDays: number | null
+  /** The master of its group. */
+  parentId: string | null
+  overdraftToReceivable: boolean
+  note: string
+  /** Customers who may pay with its prepaid value. */
+  members?: string[]
+  openedBy: string
+  createdAt: string
+  updatedAt: string
+  routes?: AccountRoute[]
+}
+
+/** Every customer has an account without opening one; a row keeps what was changed of it. Its terms are the customer's. */
+export interface CustomerAccount extends Closing {
+  id: string
+  kind: 'customer'
+  customerId: string
+  status: 'open' | 'closed'
+  createdAt: string
+  note?: string
+  members?: string[]
+  updatedAt: string
+}
+
+export type AccountRow = OpenedAccount | CustomerAccount
+
+/** One side of an amount that moves to another account: it leaves the first and enters the second. */
+export interface AccountMove {
+  id: string
+  accountId: string
+  bucket: Pocket
+  /** Below 0 where it leaves. */
+  amount: number
+  /** The receipt that it is taken off. */
+  saleId?: string
+  /** When it falls due where it enters. */
+  dueAt?: string
+  /** The other side. */
+  linkedId: string
+  /** The receipt that it came from. */
+  fromSaleId?: string
+  storeId: string
+  actor: string
+  deviceId: string
+  at: string
+  reason: string
+  reasonId?: string
+  /** `carry` takes along what was left on an account that closed. */
+  kind: 'transfer' | 'carry'
+  /** Both sides have it in common. */
+  commandId: string
+}
+
+/** What nobody will pay any more. */
+export interface WriteOff {
+  id: string
+  accountId: string
+  bucket: Pocket
+  amount: number
+  kind: 'writeoff'
+  reason: string
+  reasonId?: string
+  storeId: string
+  actor: string
+  deviceId: string
+  at: string
+}
+
+export type AccountEntry = AccountMove | WriteOff
+
+/** A receipt, or another charge by its own id, that a settlement pays. */
+export interface Allocation {
+  saleId: string
+  amount: number
+}
+
+/** Money received against what a customer owes. */
+export interface CustomerSettlement {
+  id: string
+  type: 'SETTLEMENT'
+  customerId: string
+  customerName: string
+  storeId: string
+  storeName: string
+  amount: number
+  payments: PaymentRow[]
+  tendered: number
+  change: number
+  surcharge?: number
+  balanceBefore: number
+  balanceAfter: number
+  note: string
+  shiftId: string | null
+  staffId: string
+  actor: string
+  deviceId: string
+  at: string
+  allocations?: Allocation[]
+}
+
+/** Money received against what an account owes. */
+export interface AccountSettlement {
+  id: string
+  type: 'SETTLEMENT'
+  accountId: string
+  accountName: string
+  /** The master that paid for its group, and the first of the rows which that gave. */
+  groupAccountId?: string
+  groupId?: string
+  customerId: string | null
+  /** Empty without a customer. */
+  customerName: string
+  storeId: string
+  storeName: string
+  amount: number
+  payments: PaymentRow[]
+  tendered: number
+  change: number
+  surcharge?: number
+  balanceBefore: number
+  balanceAfter: number
+  note: string
+  /** The provider's own: a notice that comes twice is recorded once. */
+  reference?: string
+  shiftId: string | null
+  staffId: string
+  actor: string
+  deviceId: string
+  at: string
+  allocations?: Allocation[]
+}
+
+/** A customer's settlement, copied by the shop server. As long as both exist, they count once. */
+export interface MigratedSettlement extends CustomerSettlement {
+  accountId: string
+  migrated: true
+}
+
+/** A charge from outside the till: no revenue of the shop, and no money in a drawer. */
+export interface AccountPost {
+  id: string
+  type: 'ACCOUNT_POST'
+  accountId: string
+  accountName: string
+  /** The account that was named; a rule of its own may have sent the charge on. */
+  postedTo: string
+  routedFrom?: string
+  categoryId?: string
+  customerId: string | null
+  storeId: string
+  storeName: string
+  amount: number
+  payments: []
+  reference: string
+  label: string
+  source: string
+  note: string
+  dueAt: string | null
+  balanceBefore: number
+  balanceAfter: number
+  overLimit?: { limit: number; balance: number; policy: LimitPolicy; external: true }
+  shiftId: string | null
+  actor: string
+  deviceId: string
+  at: string
+}

@@ -1,0 +1,89 @@
+/** What is written down about payments beside the receipts. Receipts are never edited; key order is part of the format. */
+
+/** A later change to the proof of one payment. */
+export interface PaymentProofRow {
+  id: string
+  /** A sale, or a customer's settlement. */
+  saleId: string
+  storeId?: string
+  /** Its place among the receipt's own payments, whatever was corrected since. */
+  payment: number
+  action: 'add' | 'remove' | 'label'
+  photos: string[]
+  /** Null leaves it as it is, and what is empty clears it; so do the tags. */
+  label: string | null
+  tags: string[] | null
+  /** The photo that a removal takes away. */
+  photoRef?: string
+  at: string
+  by: string
+}
+
+/** A customer given to a sale afterwards, or taken from it; the last row counts. */
+export interface SaleCustomerRow {
+  id: string
+  saleId: string
+  storeId?: string
+  from: string | null
+  to: string | null
+  /** Their name at the time, where there is a customer. */
+  toName?: string | null
+  /** Points that came to one, left the other, and were spent already. */
+  points: { earned: number; removed: number; short: number }
+  at: string
+  by: string
+}
+
+export type AttemptState =
+  | 'created'
+  | 'awaiting_customer'
+  | 'processing'
+  | 'succeeded'
+  | 'failed'
+  | 'cancel_requested'
+  | 'cancelled'
+  | 'expired'
+  | 'outcome_unknown'
+
+/** One request to a provider to take or return money, as the shop server tells of it. */
+export interface PaymentAttempt {
+  id: string
+  kind: 'payment' | 'refund'
+  state: AttemptState
+  amount: number
+  currency: string
+  methodId: string
+  provider: string
+  merchantId?: string
+  providerRef?: string
+  /** Why it must be reconciled. */
+  exception?: string
+  code?: string
+  /** The sale that used it. */
+  allocatedTo?: string
+}
+
+/** What a till knows of an attempt before the server's first answer. */
+export interface LocalAttempt extends Pick<PaymentAttempt, 'id' | 'state' | 'amount' | 'methodId' | 'code'> {
+  local: true
+}
+
+/** What starts an attempt. It names the sale that it will complete, or the ticket as it stood. */
+export interface AttemptStart {
+  id: string
+  kind?: 'payment' | 'refund'
+  methodId: string
+  amount: number
+  storeId?: string
+  shiftId?: string
+  ticketId?: string
+  ticketRevision?: number
+  saleId?: string
+  /** The payment that a refund returns. */
+  refundOf?: string
+  terminalId?: string
+  deviceId?: string
+}
+
+/** What a till keeps of its attempts, by their ids, from before the request leaves. */
+export type StoredAttempts = Record<string, { body: AttemptStart; attempt: PaymentAttempt | LocalAttempt }>

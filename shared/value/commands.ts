@@ -1,0 +1,16 @@
+import type { CommandTable } from '../state/command-table.ts'
+import { later } from '../state/later.ts'
+import { anyShop, ofData } from '../state/shops.ts'
+
+const soldAsValue = { run: later, needs: 'account.settle', cashier: 'money', shops: ofData } as const
+
+export const VALUE_COMMANDS = {
+  'deposit.take': soldAsValue,
+  'deposit.refund': { run: later, needs: 'sale.refund', shops: ofData },
+  'prepaid.issue': soldAsValue,
+  'prepaid.batch': { ...soldAsValue, needs: 'sale.complete' },
+  'prepaid.adjust': { run: later, needs: 'sale.refund', shops: anyShop },
+  'prepaid.expire': { run: later, needs: null, only: 'owner', shops: anyShop },
+  'value.adjust': { run: later, needs: 'sale.refund', shops: anyShop },
+  'value.expire': { run: later, needs: null, only: 'server', shops: anyShop },
+} satisfies CommandTable

@@ -1,0 +1,11 @@
+/** The subjects that wire themselves, a file each. */
+export { accounts } from './accounts.ts'
+export { customers } from './customers.ts'
+export { display } from './display.ts'
+export { fiscal } from './fiscal.ts'
+export { orders } from './orders.ts'
+export { payments } from './payments.ts'
+export { prepaid } from './prepaid.ts'
+export { staff } from './staff.ts'
+export { team } from './team.ts'
+export { trade } from './trade.ts'
