@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
 import { brand, languagePicker } from './launch.ts'
 import { syncPinPad } from './pin-pad.ts'
@@ -15,8 +15,8 @@ const FORM = 'staff-login-form'
 export interface LockDeps {
   page: Document
   staffLogin: Pick<StaffLogin, 'staffLoginFields'>
-  /** The time clock listens for its own button. */
-  timeClock: boolean | null
+  /** What other subjects offer to whoever stands before a locked till. */
+  lockLinks(): Content
 }
 
 export function createDeviceLock(client: Pick<Client, 'state' | 'page' | 'networkDown'>, deps: LockDeps) {
@@ -28,16 +28,13 @@ export function createDeviceLock(client: Pick<Client, 'state' | 'page' | 'networ
     const staff = activeStaff(client)
     const refused = html`<p id="staff-login-error" class="modal-error" role="alert" hidden></p>`
     const network = client.networkDown() ? statusLine(t('lock.offline'), 'off') : statusLine(t('lock.online'))
-    const punch =
-      deps.timeClock &&
-      html`<button type="button" class="ghost" data-tc-action="punch">${t('timeclock.lockButton')}</button>`
     return html`<main class="lock" data-screen="lock">
       <section class="lock-side">${brand(store)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p>${network}</section>
       <section class="lock-card">
         <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
         <p class="muted">${t('lock.attributed')}</p>
         <form id="${FORM}" novalidate>${deps.staffLogin.staffLoginFields(staff.length === 1 ? staff[0]?.id : '', refused)}</form>
-        <div class="lock-links">${punch}${ghost(t('lock.connection'), 'reconnect')}</div>
+        <div class="lock-links">${deps.lockLinks()}${ghost(t('lock.connection'), 'reconnect')}</div>
       </section>
     </main>`
   }

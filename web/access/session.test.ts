@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
-import { LATER } from '../app/later.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { openWindow } from '../device/fake-window.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
@@ -64,8 +63,8 @@ function browser(
     },
   }
   const account = { blocked: () => false, reset() {} }
-  const session = createSession(asClient, { ...LATER.session, access, identity, account, resetBasket() {} })
-  const setup = createTillSetup(asClient, { ...LATER.setup, access, identity })
+  const session = createSession(asClient, { watchers: () => [], access, identity, account, resetBasket() {} })
+  const setup = createTillSetup(asClient, { watchers: () => [], access, identity })
   const page = {} as Document
   const enrolment = createEnrolment(asClient, { page, bridge, access, identity, connect: session.connect })
   return { client, calls, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }

@@ -16,6 +16,7 @@ import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import type { ServerAccess } from './server-access.ts'
+import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 /** A device holds one workspace at a time: how it opens, and how it ends. */
 
@@ -42,10 +43,7 @@ export interface SessionDeps {
   resetBasket(): void
   /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
   account: { blocked(): boolean; reset(): void }
-  /** Keeps what is being typed in the staff app. */
-  saveDrafts: (() => Promise<void>) | null
-  /** Other tills must not reach a workspace that is about to go. */
-  stopRelay: (() => void) | null
+  watchers(): readonly SessionWatcher[]
 }
 
 export interface Connection {
@@ -58,6 +56,10 @@ export interface Connection {
 
 export function createSession(client: SessionClient, deps: SessionDeps) {
   const { access, identity } = deps
+
+  function stop(): void {
+    for (const watcher of deps.watchers()) watcher.stop?.()
+  }
   const { page } = client
 
   /** Nothing of the last workspace stays on the page. */
@@ -84,7 +86,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   async function replaceWorkspace(connection: Connection, home: string): Promise<Envelope> {
     const answer = await fetchWorkspace(connection)
     const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix, etag } = answer
-    deps.stopRelay?.()
+    stop()
     const next: Envelope = {
       version: 1,
       state,
@@ -148,7 +150,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   async function startDemo(): Promise<void> {
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
     const state = demoState()
-    deps.stopRelay?.()
+    stop()
     await client.persist({ version: 1, state, outbox: [], demo: true, deviceId: client.uid() })
     enter(state)
     client.render()
@@ -157,7 +159,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** Takes the workspace off this device, unless `refuse` objects to the latest copy; the sign-in screen follows. */
   async function forget(refuse: (latest: Envelope) => void): Promise<void> {
-    deps.stopRelay?.()
+    stop()
     await clearMediaCache()
     await client.persist((latest) => {
       refuse(latest)
@@ -175,7 +177,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   }
 
   async function logout(): Promise<void> {
-    await deps.saveDrafts?.().catch(() => undefined)
+    await saveDrafts(deps.watchers())
     const { envelope } = client
     if (!envelope) return
     const demo = envelope.demo === true

@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rightsVersion } from '../../shared/access/roles.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { PageMemory, StaffGrant } from '../app/client.ts'
-import { LATER } from '../app/later.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf } from '../device/failure.ts'
 import { hashPin, openGrant, type PinHash, sealGrant, verifyPin } from '../device/pin-crypto.ts'
@@ -50,7 +49,7 @@ function till(more: Partial<Envelope> = {}) {
   }
   const bridge = { native: () => false, offers: () => false, bridgeCall: () => null }
   const grants = createStaffGrants(client, {
-    ...LATER.grants,
+    watchers: () => [],
     lockout: createPinLockout({ now: () => world.now, storage, bridge, locks: undefined }),
     identity: { boundStore: () => 'main' },
     online: () => world.online,

@@ -1,5 +1,6 @@
 import { grantStale } from '../../shared/access/decision.ts'
 import { staffInStore } from '../../shared/access/write-stores.ts'
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
@@ -12,6 +13,7 @@ import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import { PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
+import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 /** A member proves who they are with a PIN: to the shop server, or offline to what it left sealed on this device. */
 
@@ -27,10 +29,7 @@ export interface StaffGrantDeps {
   now(): number
   /** Ends the wait for a manager's PIN. */
   cancelApproval(): void
-  /** Keeps what is being typed in the staff app. */
-  saveDrafts: (() => Promise<void>) | null
-  /** Open tasks of a member in the shop at work. */
-  pendingTasks: ((staffId: string) => number) | null
+  watchers(): readonly SessionWatcher[]
 }
 
 interface GrantAnswer {
@@ -135,14 +134,17 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   }
 
   function tellTasks(staffId: string): void {
-    const count = client.state.staffConfig?.activityLoginAlert === false ? 0 : (deps.pendingTasks?.(staffId) ?? 0)
+    const count =
+      client.state.staffConfig?.activityLoginAlert === false
+        ? 0
+        : sum(deps.watchers(), (watcher) => watcher.pendingTasks?.(staffId) ?? 0)
     if (count) setTimeout(() => client.toast(t('pin.tasksWaiting', { count })), TASKS_NOTICE_MS)
   }
 
   /** Makes the member the operator of this device, in their own language. */
   async function authenticateStaff(staffId: string, pin: string): Promise<void> {
     memberOf(staffId)
-    await deps.saveDrafts?.().catch(() => undefined)
+    await saveDrafts(deps.watchers())
     const grant = await verifyStaffPin(staffId, pin)
     await client.persist((envelope) => ({ ...envelope, currentStaff: staffId, sessionLanguageStaff: staffId }))
     if (grant) client.page.currentGrant = grant

@@ -10,6 +10,7 @@ import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import type { ServerAccess } from './server-access.ts'
+import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 /** What the owner makes of a device that is signed in: a till of one shop, or a view on another shop. */
 
@@ -21,8 +22,7 @@ type SetupClient = Pick<
 export interface TillSetupDeps {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'storeAllowed' | 'chooseStore'>
-  /** Keeps what is being typed in the staff app. */
-  saveDrafts: (() => Promise<void>) | null
+  watchers(): readonly SessionWatcher[]
 }
 
 interface EnrollAnswer {
@@ -30,7 +30,7 @@ interface EnrollAnswer {
   storeId?: string
 }
 
-export function createTillSetup(client: SetupClient, { access, identity, saveDrafts }: TillSetupDeps) {
+export function createTillSetup(client: SetupClient, { access, identity, watchers }: TillSetupDeps) {
   const { page } = client
   const storeName = (id: string) => findById(client.state.stores, id)?.name ?? id
 
@@ -93,7 +93,7 @@ export function createTillSetup(client: SetupClient, { access, identity, saveDra
 
   /** Only a PIN opens an enrolled till again. */
   async function lockDevice(): Promise<void> {
-    await saveDrafts?.().catch(() => undefined)
+    await saveDrafts(watchers())
     client.closeModal()
     page.currentGrant = null
     client.render()

@@ -9,12 +9,12 @@ import { createStaffGrants } from '../access/staff-grants.ts'
 import { createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
 import type { Core } from './core.ts'
-import { LATER } from './later.ts'
 import type { Screen } from './screen.ts'
 
 /** How a device and its people get in, put together. */
 export function createAccess(core: Core) {
-  const { client, identity, platform, resetBasket } = core
+  const { client, identity, platform, resetBasket, adds } = core
+  const watchers = () => adds.to('session')
   const { page, bridge, online, preferences } = platform
   const access = createServerAccess(client, bridge)
   const connect: Session['connect'] = (connection) => session.connect(connection)
@@ -22,13 +22,13 @@ export function createAccess(core: Core) {
     connect,
     forgotPage: `${platform.apiUrl()}/console/forgot`,
   })
-  const session = createSession(client, { ...LATER.session, access, identity, resetBasket, account })
+  const session = createSession(client, { watchers, access, identity, resetBasket, account })
 
   const locks = globalThis.navigator?.locks
   const now = () => Date.parse(client.now())
   const lockout = createPinLockout({ now, storage: preferences, bridge, locks })
   const grants = createStaffGrants(client, {
-    ...LATER.grants,
+    watchers,
     lockout,
     identity,
     online,
@@ -38,7 +38,7 @@ export function createAccess(core: Core) {
   const staffLogin = createStaffLogin(client, grants)
   const appSignin = createAppSignin(client, { page, bridge, access, connect, preferences })
   const login = createLoginUI(client, {
-    ...LATER.login,
+    lockLinks: () => adds.to('lock').map((draw) => draw()),
     page,
     bridge,
     access,
@@ -49,7 +49,7 @@ export function createAccess(core: Core) {
     staffLogin,
   })
   const approval = createApproval(client, { ...grants, page, online })
-  const setup = createTillSetup(client, { ...LATER.setup, access, identity })
+  const setup = createTillSetup(client, { watchers, access, identity })
 
   return {
     verifyStaffPin: grants.verifyStaffPin,

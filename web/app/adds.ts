@@ -1,24 +1,55 @@
+import type { Shift } from '../../shared/cash/rows.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import type { PluginId } from '../../shared/plugins/index.ts'
+import type { SessionWatcher } from '../access/watchers.ts'
+import type { PaymentWatcher } from '../checkout/checkout-sheet.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
+import type { PrintedBill } from '../documents/bills.ts'
+import type { SettingsPages } from '../settings/settings-page.ts'
 import type { Content } from '../ui/html.ts'
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
 export interface Adds {
   /** What some payments ask beside their amount. */
   payment: PayExtra
+  /** Follows a payment from outside the till's own screen. */
+  paymentWatcher: PaymentWatcher
   /** Below an open receipt. */
-  receipt: (saleId: string) => Content
+  receipt: (sale: ReceiptRecord) => Content
+  /** Among what can be done with an open receipt. */
+  receiptAction: (sale: ReceiptRecord) => Content
+  /** Learns of each bill that was printed for an open ticket. */
+  bill: (bill: PrintedBill) => void
   /** In the sheet of a customer. */
   customer: (customerId: string) => Content
-  /** In the owner's list of settings. */
-  settings: () => Content
+  /** Beside the figures of a shift, open or closed. */
+  shift: (shift: Shift) => Content
+  /** Pages of the settings that have their place in the list. */
+  settingsPages: Partial<SettingsPages>
+  /** Rows of the settings, with those of the accounts and the shop's features. */
+  settingsRow: () => Content
+  /** Below the faces of a locked till. */
+  lock: () => Content
+  /** Between the state of the printers and the shop's name. */
+  topBar: () => Content
+  /** Follows who works here, and with which workspace. */
+  session: SessionWatcher
 }
 
-export function createAdds() {
-  const places: { [Place in keyof Adds]: Adds[Place][] } = { payment: [], receipt: [], customer: [], settings: [] }
+type Places = { [Place in keyof Adds]?: Array<{ one: Adds[Place]; plugin: PluginId | undefined }> }
+
+export function createAdds(isOn: (plugin: PluginId) => boolean) {
+  const places: Places = {}
   return {
-    add<Place extends keyof Adds>(place: Place, one: Adds[Place]): void {
-      places[place].push(one)
+    /** What a plugin adds is there only while it is on in the shop at work. */
+    add<Place extends keyof Adds>(place: Place, one: Adds[Place], plugin?: PluginId): void {
+      const added: NonNullable<Places[Place]> = places[place] ?? []
+      added.push({ one, plugin })
+      places[place] = added
     },
-    to: <Place extends keyof Adds>(place: Place): readonly Adds[Place][] => places[place],
+    to: <Place extends keyof Adds>(place: Place): Array<Adds[Place]> =>
+      (places[place] ?? []).filter(({ plugin }) => !plugin || isOn(plugin)).map(({ one }) => one),
   }
 }
+
+export type AllAdds = ReturnType<typeof createAdds>

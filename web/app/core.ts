@@ -1,6 +1,7 @@
 import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Bridge } from '../device/bridge.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -230,7 +231,7 @@ export function createCore(platform: Platform, late: LateParts) {
     platform,
     identity,
     motion,
-    adds: createAdds(),
+    adds: createAdds((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore)),
     slots: createSlotRegistry(() => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,

@@ -3,27 +3,13 @@
  * which refuses with a code. Each row goes when its unit is wired; the file ends empty.
  */
 
-const drafts = { saveDrafts: null }
-
 export const LATER = {
   /** Places for plugins that no screen draws. */
   slots: ['customer.panel'] as const,
-  checkout: {
-    display: null,
-    payAttempt: null,
-  },
   /** Orders for another day, taken at the till. */
   pos: { ordersAhead: false },
   /** A menu read from its photo. */
   catalogue: { menuImport: false },
   sales: { paymentProofsOf: null },
-  bills: { onBill: null },
-  shifts: { shiftAttendanceHtml: null },
-  session: { ...drafts, stopRelay: null },
-  grants: { ...drafts, pendingTasks: null },
-  setup: drafts,
-  login: { timeClock: null },
   fleet: { latestVersion: null },
-  /** Of the screen that faces the customer. */
-  settings: { display: null },
 }

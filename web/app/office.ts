@@ -1,4 +1,3 @@
-import type { Item } from '../../shared/schemas/items.ts'
 import type { Core } from './core.ts'
 import { LATER } from './later.ts'
 import { type LateScreen, type Screen, whenOpened } from './screen.ts'
@@ -26,11 +25,12 @@ async function reports({ client, identity, platform, slots }: Core, till: Till) 
 }
 
 async function catalogue({ client, identity, platform, slots }: Core, till: Till) {
-  const [{ createCatalogue }, { createItemStations }, { createLabelsUI }, staff] = await Promise.all([
+  const [{ createCatalogue }, { createItemStations }, { createLabelsUI }, staff, { pluginFields }] = await Promise.all([
     import('../catalogue/catalogue.ts'),
     import('../plugins/production/item-stations.ts'),
     import('../stock/labels.ts'),
     import('../access/staff-access.ts'),
+    import('../catalogue/plugin-fields.ts'),
   ])
   const { accessRows } = staff.createStaffAccess(client)
   const { boundStore } = identity
@@ -39,10 +39,7 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
   const deps = {
     ...till.pos,
     ...till.photos,
-    itemParts: [
-      createItemStations(client),
-      { itemSection: (item?: Item) => slots.render('item.editorSection', { item }), applyItem: () => undefined },
-    ],
+    itemParts: [createItemStations(client), pluginFields((item) => slots.render('item.editorSection', { item }))],
     accessRows,
     boundStore,
     cameraScan,

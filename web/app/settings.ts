@@ -36,7 +36,7 @@ import type { Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
 /** The owner's settings, put together: their pages, and what other screens bring to the list of them. */
-export function createSettingsScreen({ client, platform, slots }: Core, till: Till) {
+export function createSettingsScreen({ client, platform, slots, adds }: Core, till: Till) {
   const { inviteRow, ...invitations } = createAccountInvites(client)
   const { securityRow, ...account } = createAccountSecurity(client)
   const access = createStaffAccess(client)
@@ -62,7 +62,7 @@ export function createSettingsScreen({ client, platform, slots }: Core, till: Ti
   const enrolling = createEnrollScreen(client, () => new URL(platform.apiUrl() || '/', platform.page.baseURI).href)
 
   const pages: SettingsPages = {
-    ...LATER.settings,
+    display: null,
     ...shopPages,
     ...createListPages(client, {
       entityTable: createEntityTable(client, { paymentMethods, stores }),
@@ -79,6 +79,7 @@ export function createSettingsScreen({ client, platform, slots }: Core, till: Ti
     customization: custom.page,
     printers: createPrinterPanel(client, platform.bridge),
     team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
+    ...Object.assign({}, ...adds.to('settingsPages')),
   }
   const settings = createSettings(client, {
     ...createSettingsForm(client),
@@ -92,6 +93,7 @@ export function createSettingsScreen({ client, platform, slots }: Core, till: Ti
       plugins.navRow,
       () => tablesRow(client),
       () => stationsRow(client),
+      () => adds.to('settingsRow').map((row) => row()),
     ],
   })
   return {

@@ -1,3 +1,4 @@
+import type { Shift } from '../../shared/cash/rows.ts'
 import { createCashMoves } from '../cash/cash-moves.ts'
 import { createCashOutList } from '../cash/cash-out-list.ts'
 import { createRefusedNotice } from '../cash/refused-notice.ts'
@@ -137,8 +138,9 @@ export function createTill(core: Core, hands: TillHands) {
   })
   const kitchen = createKitchen(client, { productionSheet: production.send, dispatch })
   const cashOuts = createCashOutList(client, reasons)
+  const aboutShift = (shift: Shift) => core.adds.to('shift').map((draw) => draw(shift))
   const zSheet = createZSheet(client, {
-    ...LATER.shifts,
+    more: aboutShift,
     ...reasons,
     ...cashOuts,
     ...older,
@@ -146,7 +148,7 @@ export function createTill(core: Core, hands: TillHands) {
     shareText,
   })
   const shifts = createShiftUI(client, {
-    ...LATER.shifts,
+    more: aboutShift,
     ...cashOuts,
     ...older,
     showZReport: zSheet.showZReport,
@@ -188,7 +190,14 @@ export function createTill(core: Core, hands: TillHands) {
 
   const chatSheet = createChatSheet(client, createOpenExternal(page, bridge))
   const ticketTotal = createOpenTotals(client)
-  const bills = createBills(client, { ...LATER.bills, dispatch, chatSheet, ticketTotal })
+  const bills = createBills(client, {
+    onBill(bill) {
+      for (const told of core.adds.to('bill')) told(bill)
+    },
+    dispatch,
+    chatSheet,
+    ticketTotal,
+  })
   const tickets = createTickets(client, {
     ...bills,
     ...basket,
@@ -203,13 +212,15 @@ export function createTill(core: Core, hands: TillHands) {
     document: page,
     ...voidRules,
     ...paper,
+    more: (sale) => core.adds.to('receipt').map((draw) => draw(sale)),
+    moreActions: (sale) => core.adds.to('receiptAction').map((draw) => draw(sale)),
     reasonLabel: reasons.reasonLabel,
     shareText,
   })
   const whatsapp = createWhatsApp(client, { chatSheet, showReceipt: (id) => receipts.showReceipt(id) })
   const split = createSplitBill(client, { document: page, basket })
   const checkout = createCheckoutUI(client, {
-    ...LATER.checkout,
+    watchers: () => core.adds.to('paymentWatcher'),
     more: () => core.slots.render('checkout.method'),
     requireBill: bills.requireBill,
     ...createTicketShares(client, reasons.askReason),

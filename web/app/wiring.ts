@@ -75,7 +75,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   })
   const render = createRender(core, {
     screens,
-    chrome: createChrome(client, identity, till),
+    chrome: createChrome(client, identity, { ...till, topBar: () => core.adds.to('topBar').map((draw) => draw()) }),
     applyLanguage: language.applyLanguage,
     markTraining: till.training.apply,
     signIn: access.renderLogin,

@@ -1,7 +1,6 @@
 import { holdsShift, shiftExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -17,7 +16,8 @@ export interface ShiftDetailDeps {
   /** The paper of a closed shift. */
   showZReport(shiftId: string): unknown
   cashOutList(shift: Shift): Content
-  shiftAttendanceHtml: ((state: State, shift: Shift) => Content) | null
+  /** What other subjects tell of a shift. */
+  more(shift: Shift): Content
 }
 
 export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDeps) {
@@ -50,7 +50,7 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
     if (!shift) throw new Error(t('error.UNKNOWN_SHIFT'))
     if (isClosed(shift)) return deps.showZReport(shift.id)
     const body = html`<div class="shift-detail">${openDetail(shift)}
-      ${deps.cashOutList(shift)}${deps.shiftAttendanceHtml?.(client.state, shift)}</div>`
+      ${deps.cashOutList(shift)}${deps.more(shift)}</div>`
     return client.showModal(t('shift.detailTitle'), body, null, { footer: false, name: 'shift-detail' })
   }
 

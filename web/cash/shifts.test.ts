@@ -4,7 +4,6 @@ import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, deepFreeze, item, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../app/client.ts'
-import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { formatMoney, setLanguage } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -44,7 +43,7 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
   }
   const reports: string[] = []
   const shifts = createShiftUI(client, {
-    ...LATER.shifts,
+    more: () => '',
     checkout() {},
     newMember() {},
     refusedNotice: () => '',

@@ -1,6 +1,5 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { pendingRefusals } from '../device/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
@@ -23,7 +22,8 @@ export interface ZSheetDeps {
   dispatch(job: PrintJob): Promise<Route>
   shareText: ShareText
   cashOutList(shift: Shift): Content
-  shiftAttendanceHtml: ((state: State, shift: Shift) => Content) | null
+  /** What other subjects tell of a shift. */
+  more(shift: Shift): Content
 }
 
 const NARROW_COLUMNS = 32
@@ -60,7 +60,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const paper = await zReport(shiftId)
     const { state } = client
     const shift = findById(state.shifts, shiftId) as Shift
-    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${shift.difference !== undefined && verdict(shift.difference, client.money)}${deps.cashOutList(shift)}${deps.shiftAttendanceHtml?.(state, shift)}</div></div>
+    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${shift.difference !== undefined && verdict(shift.difference, client.money)}${deps.cashOutList(shift)}${deps.more(shift)}</div></div>
       <div class="sheet-foot">${ghost(t('receipt.share'), 'share-zreport', { id: shiftId, icon: 'share' })}${primary(t('common.print'), 'print-zreport', shiftId, { icon: 'print' })}</div>`
     client.showModal(t('zreport.modalTitle'), body, null, {
       footer: false,

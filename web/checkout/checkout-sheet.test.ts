@@ -9,7 +9,6 @@ import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
 import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
-import { LATER } from '../app/later.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { setLanguage, t } from '../i18n.ts'
@@ -103,7 +102,7 @@ function till(
     now: () => clock,
   }
   const ui = createCheckoutUI(client, {
-    ...LATER.checkout,
+    watchers: () => [],
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {

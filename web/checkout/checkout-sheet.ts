@@ -4,7 +4,6 @@ import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale/payment-rules.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
-import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { ActionTable, Client, SheetListener } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
@@ -27,6 +26,7 @@ import {
   type PayRow,
   type PaySession,
   payDue,
+  providerOf,
   rowAttempt,
   rowDue,
   rowMethod,
@@ -62,6 +62,12 @@ export type CheckoutClient = Pick<
   | 'now'
 >
 
+/** Learns what the customer is asked for, and how the sale ended. */
+export interface PaymentWatcher {
+  update(): void
+  paid(sale: { paid: number; change: number }): void
+}
+
 export interface CheckoutDeps extends DrawerDeps {
   basket: Pick<BasketController, 'salePayload' | 'catalogState'>
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
@@ -78,12 +84,10 @@ export interface CheckoutDeps extends DrawerDeps {
   requireBill(ticketId: string): boolean
   showReceipt(id: string, done: { change: number }): unknown
   printSale(id: string): unknown
-  /** The customer display. */
-  display: { paid(sale: { paid: number; change: number }): void; update(): void } | null
+  /** Whoever shows the customer what they pay. */
+  watchers(): readonly PaymentWatcher[]
   /** What payments may ask beside their amounts. */
   extras(): readonly PayExtra[]
-  /** Takes a row's money through its provider and confirms the sheet again once it has come. */
-  payAttempt: ((row: PayRow, session: PaySession) => unknown) | null
   /** Divides the bill into payments; `changed` draws them. */
   openSplit(session: PaySession, changed: () => void): void
   /** Shares of an open ticket: taken one payment after the other, and given back. */
@@ -94,7 +98,7 @@ export interface CheckoutDeps extends DrawerDeps {
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const { t, page } = client
-  const { basket, preferences, display, view } = deps
+  const { basket, preferences, view } = deps
   const autoDrawer = createDrawer(client, deps)
   let session: PaySession | null = null
   let paymentClock: string | null = null
@@ -145,7 +149,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const opened = openSession(client, {
       payload: basket.salePayload(),
       catalog: basket.catalogState(),
-      providers: Boolean(deps.payAttempt),
       extras: deps.extras(),
     })
     session = opened
@@ -161,7 +164,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (!session) return
     const row = activeRow(session)
     view.paint(paintedParts(session, client), { row: row?.id ?? 0, method: row?.methodId ?? '' })
-    display?.update()
+    for (const watcher of deps.watchers()) watcher.update()
   }
 
   /** Takes the money at once where the device is set to and nothing is left to choose. */
@@ -190,6 +193,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): void {
     if (!session) return
+    const open = session
     const before = session.rows.map(({ amount }) => amount)
     changeMethod(session, row, method)
     for (const [index, { id, amount }] of session.rows.entries()) {
@@ -197,7 +201,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     }
     updatePaymentTotals()
     if (isManualQris(method)) showQris()
-    else completeOnTap(trigger, row)
+    else if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
   }
 
   function addPayment(): void {
@@ -282,9 +286,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** Turns to the first payment that has not come in yet; true when there is one. */
   function awaitsMoney(open: PaySession): boolean {
     const charged = open.rows.filter((row) => row.amount > 0 && !rowAttempt(row))
-    const integrated = charged.find((row) => paymentProvider(rowMethod(open, row) ?? {}) !== 'manual')
-    if (integrated && deps.payAttempt) {
-      deps.payAttempt(integrated, open)
+    for (const row of charged) {
+      const method = rowMethod(open, row)
+      const provider = method && providerOf(open.extras, method)
+      if (!provider) continue
+      provider.collect(row, open)
       return true
     }
     return awaitsQris(open)
@@ -376,7 +382,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const change = sale?.change ?? 0
     if (sale) {
       const paid = sale.total + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
-      display?.paid({ paid, change })
+      for (const watcher of deps.watchers()) watcher.paid({ paid, change })
     }
     leaveSheet()
     try {

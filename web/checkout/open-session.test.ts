@@ -20,7 +20,6 @@ test('a fee changed while the basket is open holds for the next one, and a new m
   const { methods } = openSession(client, {
     payload,
     catalog: pricingState(state, snapshot),
-    providers: false,
     extras: [],
   })
   expect(methods).toEqual([card])

@@ -9,7 +9,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { addRow, type PayExtra, type PaySession, rowDue } from './pay-session.ts'
+import { addRow, type PayExtra, type PayMethod, type PaySession, providerOf, rowDue } from './pay-session.ts'
 import { basketDue } from './sale-data.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
@@ -34,8 +34,6 @@ export interface Opening {
   /** The live state with the catalogue that the basket is priced on. */
   catalog: State
   extras: readonly PayExtra[]
-  /** This till can take money through a payment provider. */
-  providers: boolean
 }
 
 /** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
@@ -44,12 +42,14 @@ export function openSession(
   opening: Opening,
 ): PaySession {
   const { state, page } = client
-  const { payload, catalog, providers } = opening
+  const { payload, catalog, extras } = opening
   const pricedAt = client.now()
   const total = basketDue(calculateSale(catalog, { ...payload, pricedAt }))
   const orderType = checkoutType(state, catalog, payload)
-  const methods = methodsOf(state, catalog).filter(
-    (method) => typeAllowsMethod(orderType, method) && (providers || paymentProvider(method) === 'manual'),
+  const taken = (method: PayMethod) => paymentProvider(method) === 'manual' || providerOf(extras, method) !== undefined
+  const brought = extras.flatMap((extra) => extra.methods?.(payload) ?? [])
+  const methods = [...methodsOf(state, catalog).filter(taken), ...brought].filter((method) =>
+    typeAllowsMethod(orderType, method),
   )
   const [first] = methods
   if (!first) throw new Error(client.t('checkout.noMethod'))
@@ -68,7 +68,7 @@ export function openSession(
     activeId: 0,
     externalRef: '',
     printReceipt: state.settings.autoPrint === true,
-    extras: opening.extras,
+    extras,
   }
   const row = addRow(session, first.id)
   row.amount = rowDue(session, row)

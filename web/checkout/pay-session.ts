@@ -7,7 +7,7 @@ import {
   rowDueAmount,
   surchargeFor,
 } from '../../shared/sale/payment-rules.ts'
-import type { BasketLine, PaymentInput, SplitPart } from '../../shared/sale/rows.ts'
+import type { BasketLine, PaymentInput, SalePayload, SplitPart } from '../../shared/sale/rows.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -78,14 +78,33 @@ export interface OpenSheet {
 
 /** What some payments ask beside their amount: a file each, and the sheet knows none of them by name. */
 export interface PayExtra {
-  /** Its place in a row is `#pay-<name>-<row>`. */
+  /** Its place in a row is `#pay-<name>-<row>`, and below all rows `#pay-<name>`. */
   readonly name: string
-  part(row: PayRow, session: PaySession): Markup
+  part?(row: PayRow, session: PaySession): Markup
+  /** What it asks once for the whole bill. */
+  whole?(session: PaySession): Markup
+  /** Ways to pay beside the shop's own, such as what a customer has left with it. */
+  methods?(payload: SalePayload): readonly PayMethod[]
+  /** A payment has just taken this method: what has to be chosen first is asked now. True when it asked. */
+  chosen?(row: PayRow, session: PaySession): boolean
   /** Why the sale can't be made yet. */
   missing?(row: PayRow, session: PaySession): string | null
+  /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */
+  provider?: {
+    takes(method: PayMethod): boolean
+    collect(row: PayRow, session: PaySession): unknown
+  }
   /** What it adds to the payment that is sent. */
   sends?(row: PayRow, session: PaySession): Partial<PaymentInput>
+  /** One payment as the several that the sale takes, such as one for each deposit. */
+  splits?(payment: PaymentInput, session: PaySession): readonly PaymentInput[]
+  /** What the sale says beside its payments. */
+  sale?(session: PaySession): Partial<SalePayload>
 }
+
+/** Who takes the money of a method that the till can't confirm by itself. */
+export const providerOf = (extras: readonly PayExtra[], method: PayMethod) =>
+  extras.find(({ provider }) => provider?.takes(method))?.provider
 
 /** What an extra remembers of a row. It goes with the row, also where two rows are sent as one. */
 export const noteOf =

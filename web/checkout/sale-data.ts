@@ -8,6 +8,7 @@ import type { Client } from '../app/client.ts'
 import {
   isManualQris,
   isVerified,
+  type PayExtra,
   type PayRow,
   type PaySession,
   payDue,
@@ -47,6 +48,13 @@ function paymentInput(session: PaySession, row: PayRow): PaymentInput {
   }
 }
 
+/** A payment as its extras want it stored, which may be in several pieces. */
+function paymentInputs(session: PaySession, row: PayRow): PaymentInput[] {
+  const pieces = (payments: readonly PaymentInput[], { splits }: PayExtra) =>
+    splits ? payments.flatMap((payment) => splits(payment, session)) : payments
+  return [...session.extras.reduce(pieces, [paymentInput(session, row)])]
+}
+
 export interface SaleContext extends Pick<Client, 't' | 'networkDown'> {
   /** The live state with the catalogue that the basket is priced on. */
   state: State
@@ -58,12 +66,9 @@ export interface SaleContext extends Pick<Client, 't' | 'networkDown'> {
 export function saleData(session: PaySession, context: SaleContext): SalePayload {
   const { t, state, number } = context
   const { pricedAt, saleId, customerGroupId } = session
-  const payload = { ...context.payload, customerGroupId }
-  const charged = settlingRows(session)
-  const onAccount = charged.some((row) => rowMethod(session, row)?.type === 'account')
-  if (onAccount && !payload.customerId) throw new Error(t('account.needsCustomer'))
-
-  const payments = charged.map((row) => paymentInput(session, row))
+  const more = session.extras.map((extra) => extra.sale?.(session))
+  const payload: SalePayload = Object.assign({ ...context.payload, customerGroupId }, ...more)
+  const payments = settlingRows(session).flatMap((row) => paymentInputs(session, row))
   const priced = basketDue(calculateSale(state, { ...payload, pricedAt, payments }))
   const total = payDue({ ...session, total: priced })
   const { target } = paymentTotals({ total, rows: rowShares(session), rounding: session.rounding })

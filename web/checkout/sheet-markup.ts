@@ -36,7 +36,7 @@ export function paymentRow({ id, amount }: PayRow, { extras }: PaySession, { t }
     ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
     <div class="full" id="pay-edc-${id}"></div>
     <div class="payment-note" id="pay-note-${id}"></div>
-    ${extras.map(({ name }) => html`<div class="full" id="pay-${name}-${id}"></div>`)}</div>`
+    ${extras.map(({ name, part }) => part && html`<div class="full" id="pay-${name}-${id}"></div>`)}</div>`
 }
 
 const methodButton = (method: PayMethod): Markup => {
@@ -70,7 +70,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
       <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
       ${parts.more}<div class="quick-amounts"></div>
       <div id="payment-rows">${session.rows.map((row) => paymentRow(row, session, texts))}</div>
-      ${externalRefField(session, texts)}${parts.parts}
+      ${session.extras.map(({ name, whole }) => whole && html`<div class="full" id="pay-${name}"></div>`)}${externalRefField(session, texts)}${parts.parts}
     </div>
     <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(t('ticketPay.payPart'), 'pay-part')}${parts.loyalty}
       ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
@@ -144,7 +144,8 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
       })
     }`
     parts[`#pay-note-${row.id}`] = html`${fee && note(row, method, fee, texts)}`
-    for (const extra of session.extras) parts[`#pay-${extra.name}-${row.id}`] = extra.part(row, session)
+    for (const { name, part } of session.extras) if (part) parts[`#pay-${name}-${row.id}`] = part(row, session)
   }
+  for (const { name, whole } of session.extras) if (whole) parts[`#pay-${name}`] = whole(session)
   return parts
 }

@@ -36,7 +36,7 @@ export interface BillsDeps {
   chatSheet(message: ChatMessage): void
   /** What an open ticket costs now, worked out once for all that show it. */
   ticketTotal(ticket: Ticket): number
-  onBill: ((bill: PrintedBill) => void) | null
+  onBill(bill: PrintedBill): void
 }
 
 export interface BillPreview {
@@ -96,7 +96,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     client.toast(
       copyIndex ? t('documents.billCopyDone', { n: copyIndex, version }) : t('documents.billDone', { version }),
     )
-    deps.onBill?.({ ticketId, version, copyIndex, split: model.split ?? [] })
+    deps.onBill({ ticketId, version, copyIndex, split: model.split ?? [] })
     return preview
   }
 

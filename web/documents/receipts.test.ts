@@ -63,6 +63,8 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
   const deps: ReceiptsDeps = {
     issued: createIssued(client, { preferences: memory(), isBusy: () => false }),
     document: { querySelector: () => null } as unknown as Document,
+    more: () => '',
+    moreActions: () => '',
     queue: { available: () => false, submit: async () => undefined },
     reasonLabel: (_id, text) => text ?? '',
     bridge: {

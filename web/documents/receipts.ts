@@ -9,7 +9,7 @@ import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { TextKey } from '../i18n.ts'
-import { fill, html, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
@@ -44,6 +44,9 @@ export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
   canRepay(sale: ReceiptRow): boolean
   shareText: ShareText
   issued: Issued
+  /** What other subjects add below an open receipt, and to what can be done with it. */
+  more(sale: ReceiptRecord): Content
+  moreActions(sale: ReceiptRecord): Content
   /** Where a receipt that is open shows that it was printed. */
   document: Document
 }
@@ -116,10 +119,12 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     )}</div>`
   }
 
+  const actionRow = (buttons: Markup) => buttons.text !== '' && html`<div class="money-actions">${buttons}</div>`
+
   /** What undoes or mends the sale; never offered in the rush after one. */
-  function corrections(id: string): Markup | false {
-    const row = findById(client.state.sales, id)
-    if (!row) return false
+  function corrections(record: ReceiptRecord): Markup | false {
+    const row = findById(client.state.sales, record.id)
+    if (!row) return actionRow(html`${deps.moreActions(record)}`)
     const sale = effectiveSale(client.state, row)
     const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
     const refundable = sale.type === 'SALE' && !voided && client.can('sale.refund')
@@ -129,12 +134,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       { label: 'receipt.refund', action: 'refund-sale', allowed: refundable, danger: true },
     ]
     const offered = choices.filter(({ allowed }) => allowed)
-    return (
-      offered.length > 0 &&
-      html`<div class="money-actions">${offered.map(({ label, action, danger }) =>
-        textButton(t(label), action, { id: sale.id, danger }),
-      )}</div>`
-    )
+    const own = offered.map(({ label, action, danger }) => textButton(t(label), action, { id: sale.id, danger }))
+    return actionRow(html`${deps.moreActions(record)}${own}`)
   }
 
   /** What the accounts owe that this receipt was charged to. */
@@ -155,9 +156,9 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const body = html`<div class="receipt-sheet" data-receipt="${id}">
       <div class="receipt-paper">${receiptHTML(sale)}</div>
       <div class="receipt-side">${done && doneBlock(sale, done)}
-        <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(id)}${
+        <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(sale)}${
           done && primary(t('receipt.newSale'), 'new-sale')
-        }</div>${accountNotes(sale)}${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
+        }</div>${deps.more(sale)}${accountNotes(sale)}${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
     client.showModal(titleOf(sale), body, null, {
       footer: false,
       wide: true,

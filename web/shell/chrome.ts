@@ -31,6 +31,8 @@ export interface ChromeDeps {
   prints: { attentionCount(): number; chip(): Content }
   /** What the server has to say. */
   fleet: { notice(): Markup | false }
+  /** What other subjects show beside the state of the printers. */
+  topBar(): Content
 }
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
@@ -43,7 +45,7 @@ const names = (full: string, short: string): Content =>
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
-export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet }: ChromeDeps) {
+export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet, topBar }: ChromeDeps) {
   function families(): Family[] {
     return FAMILIES.flatMap((family) => {
       const pages = family.pages.filter(({ key }) => identity.canView(key))
@@ -148,7 +150,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
         html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t('shell.offlineBanner')}</span></div>`
       }</div>
       <div class="top-actions">
-        <span data-hw-chip-slot>${prints.chip()}</span><span data-pay-chip-slot></span><span data-relay-chip-slot></span>
+        <span data-hw-chip-slot>${prints.chip()}</span><span data-topbar-more>${topBar()}</span>
         ${sync.demo && html`<span class="pill demo-badge">${t('shell.demoBadge')}</span>`}
         ${store}
         ${syncStatusButton(sync)}

@@ -1,0 +1,14 @@
+/** What others do when somebody comes or goes, or the workspace does. */
+export interface SessionWatcher {
+  /** Somebody else may take over: what is being typed is kept. */
+  saveDrafts?(): Promise<void>
+  /** This workspace is about to go: other tills must not reach it. */
+  stop?(): void
+  /** How many tasks wait for a member in the shop at work. */
+  pendingTasks?(staffId: string): number
+}
+
+/** A draft that can't be kept stops nobody from leaving. */
+export async function saveDrafts(watchers: readonly SessionWatcher[]): Promise<void> {
+  await Promise.allSettled(watchers.map(async (watcher) => watcher.saveDrafts?.()))
+}
