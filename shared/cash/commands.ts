@@ -13,15 +13,16 @@ const ofOpening: ShopsOf = (data, state) => {
 }
 
 export const CASH_COMMANDS = {
-  'shift.open': { run: openShift, needs: 'shift.manage', cashier: 'self', shops: ofData },
+  'shift.open': { run: openShift, needs: 'shift.manage', cashier: 'self', shops: ofData, practised: true },
   'shift.close': {
     run: closeShift,
     needs: 'shift.manage',
     cashier: 'shift',
     shops: ofShift,
     approval: differenceApproval,
+    practised: true,
   },
-  'cash.move': { run: cashMove, needs: 'cash.move', cashier: 'shift', shops: ofShift },
+  'cash.move': { run: cashMove, needs: 'cash.move', cashier: 'shift', shops: ofShift, practised: true },
   'drawer.open': {
     run: drawerCommand,
     needs: 'drawer.open',

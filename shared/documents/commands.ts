@@ -9,8 +9,15 @@ const bill = { needs: null, cashier: 'self', waiter: 'self', shops: anyShop } as
 
 export const DOCUMENT_COMMANDS = {
   'receipt.whatsapp': { run: shareReceipt, needs: 'receipt.send', cashier: 'self', shops: ofSale },
-  'receipt.issue': { run: issueReceipt, needs: null, cashier: 'self', shops: anyShop },
-  'print.reprint': { run: reprintReceipt, needs: 'print.reprint', cashier: 'self', shops: anyShop },
-  'ticket.bill': { run: billTicket, ...bill, refuses: billCopyForManagers },
+  'receipt.issue': { run: issueReceipt, needs: null, cashier: 'self', shops: anyShop, practised: true, paper: true },
+  'print.reprint': {
+    run: reprintReceipt,
+    needs: 'print.reprint',
+    cashier: 'self',
+    shops: anyShop,
+    practised: true,
+    paper: true,
+  },
+  'ticket.bill': { run: billTicket, ...bill, refuses: billCopyForManagers, practised: true, paper: true, relayed: {} },
   'ticket.unbill': { run: releaseBill, ...bill },
 } satisfies CommandTable

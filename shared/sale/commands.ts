@@ -17,6 +17,9 @@ export const SALE_COMMANDS = {
     cashier: 'money',
     shops: ofDataAnd('tickets', 'ticketId'),
     approval: saleApproval,
+    practised: true,
+    endsBasket: true,
+    relayed: { atomic: true },
   },
   'sale.refund': {
     run: refundSale,
@@ -25,6 +28,7 @@ export const SALE_COMMANDS = {
     shops: anyShop,
     refuses: voidOfClosedShift,
     givesBack: (state, data) => refundPreview(state, data).total,
+    practised: true,
   },
   'sale.repay': { run: repaySale, needs: 'sale.refund', shops: anyShop },
   'sale.archive': { run: archiveCommand, needs: null, only: 'owner', shops: anyShop },

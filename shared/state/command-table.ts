@@ -76,7 +76,28 @@ export interface AccessSpec {
   givesBack?: (state: State, data: PlainObject) => number | null
 }
 
-export interface CommandSpec extends AccessSpec {
+/** What a command is, for those who handle all commands alike. */
+export interface CommandTraits {
+  /** Somebody who practises may send it. */
+  practised?: true
+  /** It says which paper exists. It carries no money and no stock, and is issued again from its sale. */
+  paper?: true
+  /** What was in the basket is in it: the basket's saved copy goes in the same write that queues it. */
+  endsBasket?: true
+  /** Tills of one room tell each other of it. */
+  relayed?: Relayed
+}
+
+export interface Relayed {
+  /** Any till may bring it to the server. Money comes from its own till alone. */
+  carried?: true
+  /** Only who holds the shared tickets may accept it: a till that is alone refuses it rather than promise it. */
+  atomic?: true
+  /** It can open a ticket. */
+  creates?: true
+}
+
+export interface CommandSpec extends AccessSpec, CommandTraits {
   run: Handler
   /** `staff`: the audit row names no entity and only the data's own id. */
   audit?: 'staff'
@@ -142,17 +163,20 @@ export function findCommand(registry: CommandRegistry, type: string): CommandEnt
   return null
 }
 
-let declared: ReadonlyMap<string, AccessSpec> | null = null
+let declared: ReadonlyMap<string, AccessSpec & CommandTraits> | null = null
 
 /** Hands the whole table to those who judge commands, once while the program loads. */
 export function declareCommands(registry: CommandRegistry, others: Readonly<Record<string, AccessSpec>>): void {
   const twice = Object.keys(others).find((type) => registry.has(type))
   if (twice) throw new Error(`Command type registered twice: ${twice}`)
-  declared = new Map<string, AccessSpec>([...registry, ...Object.entries(others)])
+  declared = new Map<string, AccessSpec & CommandTraits>([...registry, ...Object.entries(others)])
 }
 
 /** What is declared of this very type. Rights are never judged without the table. */
-export function accessSpec(type: string): AccessSpec | undefined {
+export function accessSpec(type: string): (AccessSpec & CommandTraits) | undefined {
   if (!declared) throw new Error('The commands are not declared yet')
   return declared.get(type)
 }
+
+/** Whether a command is of a kind, by what its row says. */
+export const commandIs = (type: string, trait: keyof CommandTraits): boolean => accessSpec(type)?.[trait] !== undefined

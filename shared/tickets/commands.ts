@@ -25,6 +25,9 @@ export const TICKET_COMMANDS = {
     waiter: 'self',
     shops: ofDataAnd('tickets'),
     approval: voidApproval,
+    practised: true,
+    endsBasket: true,
+    relayed: { carried: true, creates: true },
   },
   'ticket.delete': {
     run: deleteTicket,
@@ -34,6 +37,8 @@ export const TICKET_COMMANDS = {
     cashier: 'self',
     shops: ofRow('tickets'),
     approval: deletionApproval,
+    practised: true,
+    relayed: { carried: true, atomic: true },
   },
   'ticket.split': {
     run: splitTicket,
@@ -41,6 +46,8 @@ export const TICKET_COMMANDS = {
     cashier: 'self',
     waiter: 'self',
     shops: ofRow('tickets'),
+    practised: true,
+    relayed: { carried: true, atomic: true },
   },
   'ticket.merge': {
     run: mergeTickets,
@@ -48,6 +55,8 @@ export const TICKET_COMMANDS = {
     cashier: 'self',
     waiter: 'self',
     shops: ({ ids }, state) => (Array.isArray(ids) ? ids.flatMap((id) => ofMerged({ id }, state)) : []),
+    practised: true,
+    relayed: { carried: true, atomic: true },
   },
   'ticket.lines.add': {
     run: addTicketLines,
@@ -56,6 +65,9 @@ export const TICKET_COMMANDS = {
     cashier: 'self',
     waiter: 'self',
     shops: ofDataAnd('tickets'),
+    practised: true,
+    endsBasket: true,
+    relayed: { carried: true, creates: true },
   },
   'ticket.claim': {
     run: claimTicket,
@@ -64,6 +76,8 @@ export const TICKET_COMMANDS = {
     waiter: 'self',
     shops: ofDataAnd('tickets'),
     unasked: true,
+    practised: true,
+    relayed: { carried: true },
   },
   'ticket.pay': { run: payTicket, needs: 'sale.complete', cashier: 'money', shops: ofDataAnd('tickets', 'ticketId') },
   // Whatever shop it names, the money comes out of the one that took the part.
@@ -78,6 +92,8 @@ export const TICKET_COMMANDS = {
     cashier: 'self',
     waiter: 'self',
     shops: ofRow('tickets', 'ticketId'),
+    practised: true,
+    relayed: { carried: true },
   },
   'kitchen.status': {
     run: changeKitchenStatus,
@@ -85,5 +101,7 @@ export const TICKET_COMMANDS = {
     cashier: 'self',
     waiter: 'self',
     shops: anyShop,
+    practised: true,
+    relayed: { carried: true },
   },
 } satisfies CommandTable

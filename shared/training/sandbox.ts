@@ -2,19 +2,13 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { commandIs } from '../state/command-table.ts'
 import { listsWhere } from '../state/lists.ts'
 import type { State } from '../state/model.ts'
 import type { TrainingCounts, TrainingMarker } from './rows.ts'
 import { trainingOptions } from './sessions.ts'
 
 /** What somebody practises on: the shop as it is, without a sale in it, and with nothing that leaves the till. */
-
-export const TRAINING_ALLOWED: readonly string[] = [
-  ...['sale.complete', 'sale.refund', 'ticket.save', 'ticket.delete', 'ticket.split', 'ticket.merge'],
-  ...['kitchen.send', 'kitchen.status', 'production.send', 'shift.open', 'shift.close', 'cash.move'],
-  ...['receipt.issue', 'print.reprint', 'ticket.bill', 'ticket.lines.add', 'ticket.claim'],
-  ...['restaurant.table.move', 'restaurant.table.merge'],
-]
 
 /** Calls to the app that print, open a drawer or charge a card. */
 export const TRAINING_OUTPUTS: readonly string[] = [
@@ -40,7 +34,7 @@ export function isTrainingState(state: State | null | undefined): state is State
 
 /** Refuses what practice may not do, before anything is queued or charged. */
 export function trainingGuard(sandbox: State, type: string, data: PlainObject): void {
-  if (!TRAINING_ALLOWED.includes(type)) fail('TRAINING_BLOCKED', `${type} is not available in training mode`)
+  if (!commandIs(type, 'practised')) fail('TRAINING_BLOCKED', `${type} is not available in training mode`)
   if (type !== 'sale.complete' && type !== 'sale.refund') return
   const payments = Array.isArray(data.payments) ? data.payments : []
   const charges = payments.some((payment) => {

@@ -2,6 +2,7 @@ import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import { commandIs } from '../../shared/state/command-table.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { takesBasket } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -9,9 +10,6 @@ import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { CommandOptions, PageMemory } from './client.ts'
 import type { Identity } from './identity.ts'
-
-/** The types that end a basket: its saved copy goes in the same write that queues them. */
-const BASKET_ENDS: readonly string[] = ['sale.complete', 'ticket.save', 'ticket.lines.add']
 
 /** A refusal in words the operator can act on; `needs` tells what a manager may approve. */
 export class Refusal extends Error {
@@ -112,7 +110,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
 
     const numbered = type === 'sale.complete' && record.data.number !== undefined
-    const endsBasket = BASKET_ENDS.includes(type)
+    const endsBasket = commandIs(type, 'endsBasket')
     await deps.enqueue(record, {
       snapshot: type === 'sale.complete' ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
@@ -131,7 +129,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (page.busy) refuse('app.busy')
     page.busy = true
     // An order of another table leaves the basket here, to be stored as before.
-    const endsBasket = BASKET_ENDS.includes(type) && takesBasket(type, data, page)
+    const endsBasket = commandIs(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {
       return await send(type, data, options)

@@ -32,8 +32,9 @@ async function openDemo(host: Host = 'app') {
   const start = { asked: new URLSearchParams(), registerWorker: () => undefined }
   const { client, screens } = createApp(platform as unknown as Platform, start)
   const press = (action: string, dataset = {}) => screens.act(action, { dataset } as HTMLElement)
-  await press('start-demo')
+  // A screen that reads the shop while it is made would keep its first copy for ever.
   expect(await screens.loadAll()).toEqual([])
+  await press('start-demo')
   for (const { id } of loadedPlugins()) await client.command('plugins.enable', { id })
   await client.command('shift.open', { id: 'today', staffId: client.actor(), startingCash: 0 })
   return { page, client, screens, press }

@@ -1,16 +1,11 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { accessSpec, commandIs } from '../../shared/state/command-table.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 import { saleFacts } from './refused-money.ts'
 import { saleOf, withOrder, withTable } from './refused-tables.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
-
-/** They say which paper exists. They carry no money and no stock, and are issued again from their sale. */
-export const DOCUMENT_COMMANDS: readonly string[] = ['receipt.issue', 'print.reprint', 'ticket.bill']
-
-/** Nobody could do anything about these: a claim lapses by itself, and of a slip that was printed the paper counts. */
-const PASSING: readonly string[] = ['ticket.claim', 'production.printed']
 
 export interface Refusal {
   id: string
@@ -57,7 +52,8 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
     // Another window may have moved it here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
-    if (!command || DOCUMENT_COMMANDS.includes(command.type) || PASSING.includes(command.type)) return []
+    // Nobody could do anything about these: a paper is issued again, and what went along by itself lapses by itself.
+    if (!command || commandIs(command.type, 'paper') || accessSpec(command.type)?.unasked) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withOrder(envelope, withTable(envelope, command, code))

@@ -1,4 +1,5 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { commandIs } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
@@ -6,7 +7,7 @@ import { type Envelope, isSettled } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
-import { DOCUMENT_COMMANDS, markKept, openRefusals, quarantine, settled } from './quarantine.ts'
+import { markKept, openRefusals, quarantine, settled } from './quarantine.ts'
 import { requeued, withKnownCatalogue } from './send-again.ts'
 import type { EnvelopeStorage } from './storage.ts'
 import type { ServerRequest } from './transport.ts'
@@ -31,7 +32,7 @@ export function utf8Size(value: unknown): number {
 
 /** The operator's own commands that wait: documents follow their sale. */
 export function pendingCount(outbox: readonly ClientCommand[] = []): number {
-  return outbox.filter((command) => !DOCUMENT_COMMANDS.includes(command.type)).length
+  return outbox.filter((command) => !commandIs(command.type, 'paper')).length
 }
 
 /** The head of the queue, as much as one request takes. */

@@ -18,6 +18,8 @@ export const commands = {
     run: sendCommand,
     ...sent,
     shops: (data, state) => (data.saleId ? ofSale(data, state) : ofTicket(data, state)),
+    practised: true,
+    relayed: { carried: true },
   },
   'production.release': { run: releaseCommand, ...sent, shops: ofTicket },
   'production.message': {

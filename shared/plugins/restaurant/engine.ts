@@ -10,12 +10,21 @@ const onTicket = { cashier: 'self', waiter: 'self' } as const
 export const commands = {
   'restaurant.zone.save': { run: saveZone, needs: 'catalog.write', shops: anyShop },
   'restaurant.table.save': { run: saveTable, needs: 'catalog.write', shops: anyShop },
-  'restaurant.table.move': { run: moveTable, ...onTicket, needs: 'table.move', shops: ofDataAnd('tickets') },
+  'restaurant.table.move': {
+    run: moveTable,
+    ...onTicket,
+    needs: 'table.move',
+    shops: ofDataAnd('tickets'),
+    practised: true,
+    relayed: { carried: true },
+  },
   'restaurant.table.merge': {
     run: mergeTables,
     ...onTicket,
     needs: 'ticket.merge',
     shops: (data, state) => [...ofDataAnd('tickets')(data, state), ...ofRow('tickets', 'targetId')(data, state)],
+    practised: true,
+    relayed: { carried: true, atomic: true },
   },
 } satisfies CommandTable
 
