@@ -3,7 +3,8 @@ import type { Principal } from '../../web/device/envelope.ts'
 
 /** One request as the routes see it: who asks, and what. */
 export interface Call {
-  path: string
+  /** What stands in the address for `:name` of the route. */
+  param(name: string): string
   query: URLSearchParams
   body: PlainObject
   principal: Principal

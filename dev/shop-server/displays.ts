@@ -72,8 +72,8 @@ export function displayRoutes(shop: Shop): Routes {
     return { items, ...summary(stage) }
   }
 
-  function disconnect({ path, principal }: Call) {
-    const id = decodeURIComponent(path.split('/').at(-1) ?? '')
+  function disconnect({ param, principal }: Call) {
+    const id = param('id')
     const tillId = shop.secrets.get(id)?.tillId
     if (!tillId || (principal.kind === 'device' && principal.deviceId !== tillId)) refuse(404, 'NOT_FOUND', 'Not found')
     keep(shop, { kind: 'secret', name: id, secret: null })
@@ -149,7 +149,7 @@ export function displayRoutes(shop: Shop): Routes {
     'GET /api/display/list': [['owner', 'device', 'staff'], list],
     'POST /api/display/publish': [['owner', 'device', 'staff'], publish],
     'GET /api/display/signature': [['owner', 'device', 'staff'], signature],
-    'DELETE /api/display/': [['owner', 'device', 'staff'], disconnect],
+    'DELETE /api/display/:id': [['owner', 'device', 'staff'], disconnect],
     'POST /api/display/claim': [['anyone'], claim],
     'GET /api/display/feed': [['display'], feed],
     'POST /api/display/sign': [['display'], sign],

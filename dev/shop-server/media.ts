@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { type Call, type Routes, refuse } from './call.ts'
 
 export type Photos = Map<string, { type: string; bytes: Buffer }>
 
@@ -15,4 +16,12 @@ export function withReferences(photos: Photos, text: string): string {
     if (!photos.has(id)) photos.set(id, { type, bytes })
     return `"media:${id}"`
   })
+}
+
+export function mediaRoutes({ photos }: { photos: Photos }): Routes {
+  function photo({ param }: Call) {
+    const found = photos.get(param('id')) ?? refuse(404, 'MEDIA_NOT_FOUND', 'Photo not found')
+    return { status: 200, content: found.bytes, headers: { 'content-type': found.type, 'cache-control': 'private' } }
+  }
+  return { 'GET /api/media/:id': [['owner', 'device', 'staff'], photo] }
 }

@@ -91,3 +91,5 @@ export type JournalRow =
   | { kind: 'twoFactor'; staffId: string; twoFactor: TwoFactor | null }
   | { kind: 'policy'; policy: TwoFactorPolicy }
   | { kind: 'invitation'; staffId: string; invitation: Invitation | null }
+  /** One row of a list that a subject keeps for itself. */
+  | { kind: 'row'; list: string; id: string; row: object | null }

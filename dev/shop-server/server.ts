@@ -2,24 +2,14 @@ import { rightsVersion } from '../../shared/access/roles.ts'
 import { EngineError } from '../../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Principal } from '../../web/device/envelope.ts'
-import { accountSignInRoutes, createAccountSignIn } from './account-sign-in.ts'
-import { accountRoutes } from './accounts.ts'
-import { bootstrapRoutes } from './bootstrap.ts'
-import { type Answer, answer, type Call, isAnswer, Refused, type Routes, refuse, type Who } from './call.ts'
-import { commandRoutes } from './commands.ts'
-import { deviceRoutes } from './devices.ts'
-import { displayRoutes } from './displays.ts'
-import { historyRoutes } from './history.ts'
-import { invitationRoutes } from './invitations.ts'
-import { portalRoutes } from './portal.ts'
+import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
 import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
+import { createRouter } from './router.ts'
 import { issue, open } from './secrets.ts'
-import { isOwner, SESSION_COOKIE, sessionRoutes } from './sessions.ts'
-import { setupRoutes } from './setup.ts'
+import { isOwner, SESSION_COOKIE } from './sessions.ts'
 import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
-import { grantRoutes } from './staff-grants.ts'
-import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
+import { subjectReports, subjectRoutes } from './subjects.ts'
 import { visitorOf } from './visitor.ts'
 
 /** A request as it arrives, from a browser or from a test in the same process. */
@@ -58,31 +48,7 @@ function readBody({ body }: ServerCall): PlainObject {
 
 export function createShopServer(options: ShopOptions) {
   const shop = openShop(options)
-  const twoFactor = createTwoFactor(shop)
-  const signIn = createAccountSignIn(shop, twoFactor)
-  const routes: Routes = {
-    ...sessionRoutes(shop),
-    ...accountRoutes(shop),
-    ...accountSignInRoutes(shop, signIn),
-    ...twoFactorRoutes(shop, twoFactor),
-    ...invitationRoutes(shop),
-    ...portalRoutes(shop, signIn),
-    ...grantRoutes(shop),
-    ...commandRoutes(shop),
-    ...bootstrapRoutes(shop),
-    ...historyRoutes(shop),
-    ...reportRoutes(shop),
-    ...deviceRoutes(shop),
-    ...displayRoutes(shop),
-    ...setupRoutes(shop),
-    'GET /api/media/': [['owner', 'device', 'staff'], photo],
-  }
-
-  function photo({ path }: Call): Answer {
-    const found = shop.photos.get(path.split('/').at(-1) ?? '')
-    if (!found) return refuse(404, 'MEDIA_NOT_FOUND', 'Photo not found')
-    return { status: 200, content: found.bytes, headers: { 'content-type': found.type, 'cache-control': 'private' } }
-  }
+  const find = createRouter([...subjectRoutes(shop), reportRoutes(shop, subjectReports(shop))])
 
   /** Why a member's sign-in no longer counts. */
   function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): string | null {
@@ -117,17 +83,18 @@ export function createShopServer(options: ShopOptions) {
 
   async function respond(request: ServerCall): Promise<Answer> {
     const { pathname: path, searchParams: query } = new URL(request.url, 'http://localhost')
-    const folder = path.slice(0, path.lastIndexOf('/') + 1)
-    const found = routes[`${request.method} ${path}`] ?? routes[`${request.method} ${folder}`]
+    const found = find(`${request.method} ${path}`)
     if (!found && LATER.test(`${path}/`)) refuse(501, 'NOT_AVAILABLE', 'This is not available in this version')
-    const [who, route] = found ?? refuse(404, 'NOT_FOUND', 'Not found')
+    const { row, params } = found ?? refuse(404, 'NOT_FOUND', 'Not found')
+    const [who, route] = row
+    const param = (name: string) => params[name] ?? refuse(404, 'NOT_FOUND', 'Not found')
     const token = tokenOf(request)
     const tag = String(request.headers['if-none-match'] ?? '').replaceAll('"', '')
     const grant = String(request.headers['x-tobrena-grant'] ?? query.get('grant') ?? '')
     const principal = admitted(who, token)
     const { home = '', ip = '' } = request
     const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
-    const result = await route({ path, query, body: readBody(request), principal, token, grant, tag, home, from })
+    const result = await route({ param, query, body: readBody(request), principal, token, grant, tag, home, from })
     return isAnswer(result) ? result : answer(200, result)
   }
 

@@ -47,6 +47,8 @@ export interface Shop {
   twoFactors: Map<string, TwoFactor>
   policy: TwoFactorPolicy
   invitations: Map<string, Invitation>
+  /** What subjects keep for themselves: rows by id, by the name of their list. */
+  lists: Map<string, Map<string, object>>
   /** When each sign-in was last used, since the start. */
   lastSeen: Map<string, number>
   mail: SendMail
@@ -120,6 +122,11 @@ function take(shop: Shop, row: JournalRow, state?: State): void {
   if (row.kind === 'twoFactor') put(shop.twoFactors, row.staffId, row.twoFactor)
   if (row.kind === 'policy') shop.policy = row.policy
   if (row.kind === 'invitation') put(shop.invitations, row.staffId, row.invitation)
+  if (row.kind === 'row') {
+    const list = shop.lists.get(row.list) ?? new Map<string, object>()
+    shop.lists.set(row.list, list)
+    put(list, row.id, row.row)
+  }
   if (row.kind === 'command') {
     const { command } = row
     shop.state = state ?? applied(shop, command)
@@ -172,6 +179,7 @@ export function openShop({
     twoFactors: new Map(),
     policy: 'off',
     invitations: new Map(),
+    lists: new Map(),
     lastSeen: new Map(),
     photos: new Map(),
     historyDays,

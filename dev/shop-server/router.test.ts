@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { Routes } from './call.ts'
+import { keptList } from './lists.ts'
+import { createRouter } from './router.ts'
+import { opened } from './testing.ts'
+
+const table = (...names: string[]): Routes => Object.fromEntries(names.map((name) => [name, [['anyone'], () => name]]))
+
+test('an address finds its route, a named one before one with a parameter', () => {
+  const attempts = table('GET /api/attempts/:id', 'POST /api/attempts/:id/cancel')
+  const find = createRouter([attempts, table('GET /api/attempts/open')])
+  const answer = (asked: string) => {
+    const found = find(asked)
+    return found && [found.row[1]({} as never), found.params]
+  }
+  expect(answer('POST /api/attempts/a%2Fb/cancel')).toEqual(['POST /api/attempts/:id/cancel', { id: 'a/b' }])
+  expect(answer('GET /api/attempts/open')).toEqual(['GET /api/attempts/open', {}])
+  expect([find('GET /api/attempts/'), find('GET /api/attempts/a/b'), find('GET /api/constructor')]).toEqual(
+    Array(3).fill(null),
+  )
+  expect(() => find('GET /api/attempts/%')).toThrow('not valid')
+  expect(() => createRouter([attempts, table('GET /api/attempts/:attempt')])).toThrow('Two subjects answer')
+})
+
+test('what a subject keeps for itself outlives a restart', () => {
+  const { shop, restart } = opened()
+  const attempts = () => keptList<{ state: string }>(shop(), 'attempts')
+  attempts().put('a', { state: 'open' })
+  attempts().put('b', { state: 'open' })
+  attempts().put('a', { state: 'paid' })
+  attempts().put('b', null)
+  restart()
+  expect([attempts().get('a'), attempts().all()]).toEqual([{ state: 'paid' }, [{ state: 'paid' }]])
+})

@@ -1,0 +1,45 @@
+import { accountSignInRoutes, createAccountSignIn } from './account-sign-in.ts'
+import { accountRoutes } from './accounts.ts'
+import { bootstrapRoutes } from './bootstrap.ts'
+import type { Routes } from './call.ts'
+import { commandRoutes } from './commands.ts'
+import { deviceRoutes } from './devices.ts'
+import { displayRoutes } from './displays.ts'
+import { historyRoutes } from './history.ts'
+import { invitationRoutes } from './invitations.ts'
+import { mediaRoutes } from './media.ts'
+import { portalRoutes } from './portal.ts'
+import { digestRoutes, type Reports, salesReports } from './reports.ts'
+import { sessionRoutes } from './sessions.ts'
+import { setupRoutes } from './setup.ts'
+import type { Shop } from './shop.ts'
+import { grantRoutes } from './staff-grants.ts'
+import { stockReports, stockRoutes } from './stock.ts'
+import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
+
+/** What the server answers, subject by subject: a new one adds its line. */
+export function subjectRoutes(shop: Shop): readonly Routes[] {
+  const twoFactor = createTwoFactor(shop)
+  const signIn = createAccountSignIn(shop, twoFactor)
+  return [
+    accountRoutes(shop),
+    accountSignInRoutes(shop, signIn),
+    bootstrapRoutes(shop),
+    commandRoutes(shop),
+    deviceRoutes(shop),
+    digestRoutes(shop),
+    displayRoutes(shop),
+    grantRoutes(shop),
+    historyRoutes(shop),
+    invitationRoutes(shop),
+    mediaRoutes(shop),
+    portalRoutes(shop, signIn),
+    sessionRoutes(shop),
+    setupRoutes(shop),
+    stockRoutes(shop),
+    twoFactorRoutes(shop, twoFactor),
+  ]
+}
+
+/** What `/api/reports?kind=…` answers, in the same way. */
+export const subjectReports = (shop: Shop): readonly Reports[] => [salesReports(shop), stockReports(shop)]
