@@ -1,6 +1,47 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { delimiter, dirname, join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 
-/** The browser of this machine, without a window; `CHROMIUM` names one that is elsewhere. */
+/** The browser that plays what people do: any that is built on Chromium. */
+
+const COMMANDS = [
+  ...['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'],
+  ...['microsoft-edge', 'microsoft-edge-stable', 'brave-browser', 'chrome.exe', 'msedge.exe'],
+]
+/** Where browsers stand that no command starts. */
+const ELSEWHERE = [
+  ...['Google Chrome', 'Chromium', 'Microsoft Edge'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`),
+  ...[process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA].flatMap((folder) =>
+    folder ? ['Google/Chrome', 'Microsoft/Edge'].map((name) => join(folder, name, 'Application')) : [],
+  ),
+].flatMap((path) => (path.endsWith('Application') ? [join(path, 'chrome.exe'), join(path, 'msedge.exe')] : path))
+
+/** `CHROMIUM` names one before all others. Nothing where the system has none: then it's the one that Playwright keeps. */
+function systemBrowser(): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const commands = COMMANDS.flatMap((name) => folders.map((folder) => join(folder, name)))
+  return process.env.CHROMIUM || [...commands, ...ELSEWHERE].find((path) => existsSync(path))
+}
+
+const run = (command: string, ...args: string[]) => spawnSync(command, args, { stdio: ['ignore', 'ignore', 'inherit'] })
+
+/** Gets a browser on a machine that has none: from the system's packages where it may, else by Playwright's download. */
+export function ensureChromium(): void {
+  if (systemBrowser() || existsSync(chromium.executablePath())) return
+  console.log('Installing Chromium…')
+  if (process.getuid?.() === 0 && run('apt-get', 'update', '-qq').status === 0) {
+    run('apt-get', 'install', '-y', '-qq', 'chromium')
+    if (systemBrowser()) return
+  }
+  const playwright = dirname(createRequire(import.meta.url).resolve('playwright-core/package.json'))
+  if (run(process.execPath, join(playwright, 'cli.js'), 'install', 'chromium').status === 0) return
+  throw new Error('The stories need a browser: install Chromium, or name one in CHROMIUM')
+}
+
+/** Without a window. */
 export function launchChromium(): Promise<Browser> {
-  return chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', args: ['--no-sandbox'] })
+  const executablePath = systemBrowser()
+  return chromium.launch(executablePath ? { executablePath } : {})
 }

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import type { TestProject } from 'vitest/node'
+import { ensureChromium } from '../dev/chromium.ts'
 import { buildClient } from '../dev/served-client.ts'
 
 declare module 'vitest' {
@@ -9,8 +10,9 @@ declare module 'vitest' {
   }
 }
 
-/** One build for all stories. */
+/** One build for all stories, and a browser to tell them in. */
 export default async function setup(project: TestProject) {
+  ensureChromium()
   const build = await buildClient()
   project.provide('build', build)
   return () => rmSync(build, { recursive: true })

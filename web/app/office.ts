@@ -1,3 +1,4 @@
+import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import type { Core } from './core.ts'
 import { LATER } from './later.ts'
 import { type LateScreen, type Screen, whenOpened } from './screen.ts'
@@ -64,10 +65,9 @@ async function floor({ client }: Core, { tickets, ticketTotal }: Till) {
 }
 
 async function replenish({ client, platform }: Core, { hardware: queue }: Till) {
-  const [{ createReplenish }, { createStockElsewhere }, { createDispatch, printBrowser }] = await Promise.all([
+  const [{ createReplenish }, { createStockElsewhere }] = await Promise.all([
     import('../stock/replenish.ts'),
     import('../stock/stock-elsewhere.ts'),
-    import('../documents/dispatch.ts'),
   ])
   const { page, bridge } = platform
   const restocking = createReplenish(client, {
