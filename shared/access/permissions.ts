@@ -1,3 +1,5 @@
+import { ADDED_RIGHTS } from './added-rights.ts'
+
 /** Who may do what, as data: the bases, and every named permission. A command names the one that covers it. */
 
 export const ROLE_BASES = ['owner', 'manager', 'cashier', 'waiter', 'stock'] as const
@@ -31,7 +33,7 @@ function view<const Id extends string>(id: Id, group: PermissionGroup): Permissi
   return Object.freeze({ id, group, view: true })
 }
 
-/** The rights that every stored role knows. The list is closed: a new right goes to the end of `ADDED`. */
+/** The rights that every stored role knows. The list is closed: a new right goes to the end of `ADDED_RIGHTS`. */
 const FIRST = [
   covers('sale.complete', 'sale'),
   covers('receipt.send', 'sale'),
@@ -57,43 +59,28 @@ const FIRST = [
   covers('catalog.write', 'catalog'),
 ] as const satisfies { length: 22 }
 
-interface AddedRight {
-  right: Permission
-  /** The bases below the managers that may hold it. */
+interface AddedRight extends Permission {
   bases: readonly RoleBase[]
   impliedBy: readonly string[]
 }
 
-/**
- * The rights that came later, the newest last. A role stored before a right came holds it if its base does by default
- * and it held one of `impliedBy`; where that is empty, every such role does.
- */
-const ADDED = [
-  {
-    right: covers('price.override', 'sale'),
-    bases: ['cashier', 'waiter'],
-    impliedBy: ['sale.complete', 'ticket.save'],
-  },
-  { right: view('sales.viewAll', 'sale'), bases: ['cashier'], impliedBy: [] },
-  { right: covers('table.move', 'tickets'), bases: ['cashier', 'waiter'], impliedBy: ['ticket.save'] },
-  { right: covers('ticket.cancel', 'tickets'), bases: ['cashier'], impliedBy: ['ticket.delete'] },
-  { right: covers('drawer.noSale', 'money'), bases: ['cashier'], impliedBy: ['drawer.open'] },
-  { right: view('customers.view', 'customers'), bases: ['cashier', 'waiter'], impliedBy: ['customers.write'] },
-  { right: view('reports.view', 'reports'), bases: [], impliedBy: [] },
-] as const satisfies readonly AddedRight[]
+const ADDED = ADDED_RIGHTS satisfies readonly AddedRight[]
 
 /** The order is part of the format: it is the order of every stored permission list. */
-export const PERMISSIONS = Object.freeze([...FIRST, ...ADDED.map(({ right }) => right)])
+export const PERMISSIONS = Object.freeze([
+  ...FIRST,
+  ...ADDED.map(({ id, group, view }) => Object.freeze({ id, group, view })),
+])
 
 export type PermissionId = (typeof PERMISSIONS)[number]['id']
 /** What a command may need: a right to read covers none. */
-export type CommandPermissionId = Extract<(typeof PERMISSIONS)[number], { view: false }>['id']
+export type CommandPermissionId = Extract<(typeof FIRST)[number] | (typeof ADDED)[number], { view: false }>['id']
 export const PERMISSION_IDS: readonly PermissionId[] = PERMISSIONS.map((permission) => permission.id)
 /** What a role may put under a manager's PIN. */
 export const APPROVABLE: readonly PermissionId[] = PERMISSIONS.filter((row) => !row.view).map((row) => row.id)
 
 const addedFor = (base: RoleBase): PermissionId[] =>
-  ADDED.filter(({ bases }: AddedRight) => bases.includes(base)).map(({ right }) => right.id)
+  ADDED.filter(({ bases }: AddedRight) => bases.includes(base)).map(({ id }) => id)
 
 const CASHIER: readonly PermissionId[] = [
   'sale.complete',
@@ -146,6 +133,6 @@ const versionOf = (place: number) => Math.max(2, place - 4)
 
 /** What came later, what implied it, and since which version a stored role says itself whether it holds it. */
 export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[], number]> = ADDED.map(
-  ({ right, impliedBy }, place) => [right.id, impliedBy, versionOf(place)],
+  ({ id, impliedBy }, place) => [id, impliedBy, versionOf(place)],
 )
 export const PERMISSIONS_VERSION = versionOf(ADDED.length - 1)

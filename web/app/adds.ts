@@ -7,6 +7,7 @@ import type { PayExtra } from '../checkout/pay-session.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
 import type { Content } from '../ui/html.ts'
+import type { HiddenKind } from './client.ts'
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
 export interface Adds {
@@ -30,6 +31,8 @@ export interface Adds {
   settingsRow: () => Content
   /** Below the faces of a locked till. */
   lock: () => Content
+  /** What the way this shop works leaves out. */
+  hides: (kind: HiddenKind, id: string) => boolean
   /** Between the state of the printers and the shop's name. */
   topBar: () => Content
   /** Follows who works here, and with which workspace. */

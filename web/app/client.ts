@@ -146,6 +146,8 @@ export type SubmitHandler = (form: HTMLFormElement) => unknown
 export type Action = (element: HTMLElement) => unknown
 export type ActionTable = Readonly<Record<string, Action>>
 
+export type HiddenKind = 'page' | 'settings' | 'report' | 'device' | 'customers'
+
 export interface Client {
   readonly envelope: Envelope | null
   /** The state of the workspace; asking for it without one is a mistake and throws. */
@@ -179,6 +181,8 @@ export interface Client {
   role(): string
   can(permission: PermissionId): boolean
   canView(page: string): boolean
+  /** Whether the way this shop works leaves a piece out: a page, a page of the settings, a kind of report. */
+  hidden(kind: HiddenKind, id: string): boolean
   homeView(): string
 
   /** The open shift that sales go into: a cashier sees only their own. */

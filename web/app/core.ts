@@ -65,6 +65,8 @@ export function createCore(platform: Platform, late: LateParts) {
   let workspace: Envelope | null = null
 
   const envelope = () => workspace
+  const adds = createAdds((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore))
+  const hidden: Client['hidden'] = (kind, id) => adds.to('hides').some((hides) => hides(kind, id))
   const motion = createMotion(platform.page)
   const sheets = createSheets(platform.page, motion)
   const identity = createIdentity({
@@ -72,7 +74,7 @@ export function createCore(platform: Platform, late: LateParts) {
     envelope,
     host: platform.host,
     preferences: platform.preferences,
-    shows: (key) => late.shows(key),
+    shows: (key) => late.shows(key) && !hidden('page', key),
   })
   const errorText = createErrorText({
     state: () => workspace?.state ?? null,
@@ -219,6 +221,7 @@ export function createCore(platform: Platform, late: LateParts) {
     role: identity.role,
     can: identity.can,
     canView: identity.canView,
+    hidden,
     homeView: identity.homeView,
     currentShift: identity.currentShift,
     mediaSrc: (url) => photoSrc(url ?? ''),
@@ -231,7 +234,7 @@ export function createCore(platform: Platform, late: LateParts) {
     platform,
     identity,
     motion,
-    adds: createAdds((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore)),
+    adds,
     slots: createSlotRegistry(() => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,

@@ -30,14 +30,14 @@ async function openDemo(host: Host = 'app') {
     online: () => true,
   }
   const start = { asked: new URLSearchParams(), registerWorker: () => undefined }
-  const { client, screens } = createApp(platform as unknown as Platform, start)
+  const { client, screens, adds } = createApp(platform as unknown as Platform, start)
   const press = (action: string, dataset = {}) => screens.act(action, { dataset } as HTMLElement)
   // A screen that reads the shop while it is made would keep its first copy for ever.
   expect(await screens.loadAll()).toEqual([])
   await press('start-demo')
   for (const { id } of loadedPlugins()) await client.command('plugins.enable', { id })
   await client.command('shift.open', { id: 'today', staffId: client.actor(), startingCash: 0 })
-  return { page, client, screens, press }
+  return { page, client, screens, adds, press }
 }
 
 test('every button of every page does something', async () => {
@@ -121,6 +121,21 @@ test('what a plugin adds to a screen of the core is drawn there', async () => {
   await press('edit-entity', { entity: 'items', id: 'water' })
   for (const view of ['pos', 'reports', 'settings']) screens.draw(view)
   expect(UI_SLOTS.filter((slot) => !drawn.has(slot))).toEqual(LATER.slots)
+})
+
+test('what the way a shop works leaves out is gone everywhere, and back where it works otherwise', async () => {
+  const { client, screens, adds } = await openDemo('console')
+  const left = { page: 'inventory', settings: 'prepaid', report: 'hours' }
+  adds.add('hides', (kind, id) => (left as Record<string, string>)[kind] === id, 'trade')
+  const drawn = (view: string, button: string) => String(screens.draw(view)).includes(button)
+  const shown = () => [
+    client.canView('inventory'),
+    drawn('settings', 'data-id="prepaid"'),
+    drawn('reports', 'data-id="hours"'),
+  ]
+  expect(shown()).toEqual([false, false, false])
+  await client.command('plugins.disable', { id: 'trade' })
+  expect(shown()).toEqual([true, true, true])
 })
 
 /** A text of a plugin's own; the others say what it is, in the settings and where it is off. */

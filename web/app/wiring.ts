@@ -123,5 +123,5 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     applyLanguage: language.applyLanguage,
     startPrinting: till.hardware.start,
   })
-  return { client, screens, start, handleBack }
+  return { client, screens, adds: core.adds, start, handleBack }
 }

@@ -38,6 +38,7 @@ function openPage(storeAllowed = (_id: string) => true) {
   const client = {
     ...{ state, page, envelope: { demo: true }, money: String, can: () => true, errorText: String, render: () => {} },
     now: () => '2026-03-04T04:00:00.000Z',
+    hidden: () => false,
   } as unknown as Client
   const older = { partial: () => false, windowFrom: () => '' }
   const { pages } = createReportsUI(client, {

@@ -28,7 +28,10 @@ import type { Served, ServedReports } from './served-reports.ts'
 
 /** What sells, when and by whom: a kind of report at a time, over any days, each also as a file. */
 
-type ReportsClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | 'now' | 'render' | 'toast' | 'errorText'>
+type ReportsClient = Pick<
+  Client,
+  'state' | 'page' | 'hidden' | 'can' | 'money' | 'now' | 'render' | 'toast' | 'errorText'
+>
 
 export interface ReportsDeps {
   document: Document
@@ -58,7 +61,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const label = (id: TabId | TableName) => t(`reports.tab.${id}` as TextKey)
   const storeName = (id: string | null) => findById(client.state.stores, id)?.name ?? id ?? '—'
 
-  const shown = () => REPORT_TABS.filter(({ when }) => !when || when(client.state))
+  const shown = () =>
+    REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))
 
   /** A phone shows the list of reports until one is opened; a wider screen always shows one beside it. */
   function current(): Tab {

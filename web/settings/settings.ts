@@ -28,9 +28,9 @@ export interface SettingsDeps extends SettingsForm {
 /** What a wide screen shows before anything is chosen. */
 const FIRST: SettingsKey = 'general'
 
-export function createSettings(client: Pick<Client, 'envelope' | 'page'>, deps: SettingsDeps) {
+export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidden'>, deps: SettingsDeps) {
   const pageOf = (key: string): SettingsPage | null =>
-    Object.hasOwn(deps.pages, key) ? deps.pages[key as SettingsKey] : null
+    Object.hasOwn(deps.pages, key) && !client.hidden('settings', key) ? deps.pages[key as SettingsKey] : null
 
   function pageRow(key: SettingsKey, current: string): Content {
     const page = pageOf(key)
