@@ -1,5 +1,5 @@
+import { receivableMoves } from '../../shared/accounts/ledger.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
-import { receivableMoves } from '../../shared/accounts/receivable.ts'
 import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'

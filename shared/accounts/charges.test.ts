@@ -6,8 +6,8 @@ import type { PaymentRow } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { accountBalance } from './balances.ts'
 import { refundAccountRows } from './charges.ts'
+import { accountBalance } from './ledger.ts'
 
 const tab = { id: 'tab', name: 'Tab', type: 'account' as const, active: true }
 

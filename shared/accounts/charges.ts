@@ -8,7 +8,7 @@ import { refundedSoFar } from '../sale/refund-status.ts'
 import type { AccountRoute, PaymentRow, PricedBasket } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { accountBalance } from './balances.ts'
+import { receivableBalance } from './ledger.ts'
 import { type Account, accountCustomerId, customerAccountId, findAccount, limitPolicyOf, termsOf } from './model.ts'
 
 /** Account payments of sales and refunds. For now a row may charge the account of the sale's customer, and no other. */
@@ -79,7 +79,7 @@ function checkLimit(
   const [first] = rows
   if (!first || !Number.isInteger(limit) || limit === null) return
   const charged = sum(rows, (row) => row.amount)
-  const before = accountBalance(state, account.customerId ?? '') - replaced
+  const before = receivableBalance(state, account.id) - replaced
   const balance = before + charged
   if (balance <= limit) return
   const policy = limitPolicyOf(state, account, sale.storeId)

@@ -47,6 +47,11 @@ export function findAccount(state: State, id: unknown): Account | null {
   }
 }
 
+/** The members of the group that an account is the master of. */
+export function accountChildren(state: State, id: string): OpenedAccount[] {
+  return (state.accounts ?? []).filter((row): row is OpenedAccount => row.kind !== 'customer' && row.parentId === id)
+}
+
 /** Whole days to pay a charge. */
 export function termsOf(state: State, account: Account, storeId: string | null): number {
   if (Number.isInteger(account.termsDays)) return account.termsDays as number

@@ -14,6 +14,8 @@ type Rows = readonly object[]
 type MemberOf<T> = T extends object ? keyof T & string : never
 /** One member of a row, or what a function makes of it; the function is a constant, since the index is kept by it. */
 type Reading = string | ((row: never) => unknown)
+/** What a row names, each once. */
+export type Names<T> = (row: T) => readonly string[]
 
 /** The indexes of each list, by what they read. */
 const indexes = new WeakMap<Rows, Map<Reading, Index>>()
@@ -43,7 +45,8 @@ function indexOf(rows: Rows, reading: Reading): Index {
   const index: Index = { places: grown ? known.places : new Map(), length: rows.length, last: rows.at(-1) }
   for (let place = grown ? known.length : 0; place < rows.length; place++) {
     const value = valueAt(rows, place, reading)
-    if (value !== undefined && value !== null) addPlace(index, value, place)
+    if (Array.isArray(value)) for (const name of value) addPlace(index, name, place)
+    else if (value !== undefined && value !== null) addPlace(index, value, place)
   }
   indexes.set(rows, readings.set(reading, index))
   return index
@@ -77,6 +80,13 @@ export function rowsWith<T extends object>(rows: readonly T[] | undefined, membe
     if (row && row[member as keyof T] === value) found.push(row)
   }
   return found
+}
+
+/** The rows that name a value among others, in their order. */
+export function rowsNaming<T extends object>(rows: readonly T[] | undefined, names: Names<T>, value: string): T[] {
+  if (!rows) return []
+  const found = (indexOf(rows, names as Reading).places.get(value) ?? []).map((place) => rows[place])
+  return found.filter((row): row is T => row !== undefined && names(row).includes(value))
 }
 
 /** `findById` for long lists, and for those that a screen asks hundreds of times in one render. */

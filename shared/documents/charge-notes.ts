@@ -1,5 +1,5 @@
+import { receivableBalance, saleAccountParts } from '../accounts/ledger.ts'
 import { findAccount } from '../accounts/model.ts'
-import { receivableBalance, saleAccountParts } from '../accounts/receivable.ts'
 import type { State } from '../state/model.ts'
 import type { ReceiptSource } from './source.ts'
 

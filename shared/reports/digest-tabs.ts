@@ -1,5 +1,5 @@
+import { type ReceivableMove, receivableMoves } from '../accounts/ledger.ts'
 import { accountCustomerId } from '../accounts/model.ts'
-import { type ReceivableMove, receivableMoves } from '../accounts/receivable.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'

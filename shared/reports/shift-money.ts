@@ -1,5 +1,5 @@
+import { rowAccount, settlements } from '../accounts/ledger.ts'
 import { findAccount } from '../accounts/model.ts'
-import { rowAccount, settlements } from '../accounts/receivable.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'

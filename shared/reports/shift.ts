@@ -11,6 +11,7 @@ import type { PaymentRow } from '../sale/rows.ts'
 import { type ShiftTips, shiftTips } from '../sale/tip-movements.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { type OutsideRevenue, outsideRevenue } from '../value/pieces.ts'
 import { amountOf, plus, signedAmountOf } from './amounts.ts'
 import { type ApprovalSummary, approvalSummary } from './approvals.ts'
 import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
@@ -93,6 +94,8 @@ export interface ShiftReport extends ShiftTotals {
   }
   corrections: ShiftCorrection[]
   cashOuts: CashOutSummary
+  /** Deposits, prepaid value and guarantees. */
+  outsideRevenue?: OutsideRevenue
   imputations?: ImputationRow[]
   dayStartsAt?: string
   businessDay?: string
@@ -254,6 +257,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   }
   const tips = shiftTips(state, id)
   const bills = billSummary(state, shift)
+  const outside = outsideRevenue(state, shift)
 
   const built: ShiftReport = {
     ...{ id, storeId, staffId },
@@ -275,6 +279,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
     ticketParts: parts,
     corrections: correctionsOf(state, shift),
     cashOuts: cashOutSummary(state, selection),
+    ...(outside && { outsideRevenue: outside }),
     ...read.imputations,
     ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
     control: controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf),

@@ -1,5 +1,6 @@
 import { writtenEntity } from '../access/command-permissions.ts'
-import { accountBalance, customerValueBlocker } from '../accounts/balances.ts'
+import { accountBalance } from '../accounts/ledger.ts'
+import { customerValueBlocker } from '../accounts/pockets.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { rowById } from '../core/row-index.ts'

@@ -16,6 +16,6 @@ export function heldDeposits(_state: State, _customerId: string): number {
 }
 
 /** Prepaid value cannot be sold yet, so there are no lots. */
-export function prepaidLots(_state: State): PrepaidLot[] {
+export function prepaidLots(_state: State, _of: { account?: string; at?: string } = {}): PrepaidLot[] {
   return []
 }

@@ -1,11 +1,72 @@
+import { settlements } from '../accounts/ledger.ts'
+import { sum } from '../core/money.ts'
+import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
+import type { ValueReceipt } from './rows.ts'
 
-/** Money that deposits, prepaid value and settlements put in or take out of a shift; none can be recorded yet. */
+/** What money and value outside the sales do to a drawer: taken in, given out, or neither. */
 
-export function pieceCash(_state: State, _shiftId: string): number {
-  return 0
+export const PIECE_TYPES = {
+  SETTLEMENT: 1,
+  DEPOSIT: 1,
+  PREPAID_ISSUE: 1,
+  GUARANTEE_IN: 1,
+  DEPOSIT_REFUND: -1,
+  GUARANTEE_OUT: -1,
+  PAYOUT: -1,
+  CASH_OUT_VALUE: -1,
+  ACCOUNT_POST: 0,
+} as const satisfies Partial<Record<ValueReceipt['type'], -1 | 0 | 1>>
+
+type DrawerType = keyof typeof PIECE_TYPES
+
+interface DrawerPiece {
+  type: DrawerType
+  amount: number
+  shiftId?: string | null
+  payments?: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'type' | 'amount' | 'surcharge'>>
 }
 
-export function pieceMethodAmount(_state: State, _shiftId: string, _methodId: string): number {
-  return 0
+const countsInDrawer = (row: ValueReceipt): row is ValueReceipt & DrawerPiece => Object.hasOwn(PIECE_TYPES, row.type)
+
+const beside = (state: State, shiftId: string): DrawerPiece[] =>
+  (state.valueReceipts ?? []).filter(
+    (row): row is ValueReceipt & DrawerPiece =>
+      row.type !== 'SETTLEMENT' && countsInDrawer(row) && row.shiftId === shiftId,
+  )
+
+/** The pieces of a shift; a settlement that was copied counts once. */
+const piecesOf = (state: State, shiftId: string): DrawerPiece[] => [
+  ...settlements(state).flatMap((row) => (row.shiftId === shiftId ? [{ ...row, type: 'SETTLEMENT' as const }] : [])),
+  ...beside(state, shiftId),
+]
+
+const cashOf = ({ type, payments = [] }: DrawerPiece) =>
+  PIECE_TYPES[type] * sum(payments, (row) => (row.type === 'cash' ? row.amount : 0))
+
+/** The cash that they put into the drawer of a shift, less what they took out of it. */
+export const pieceCash = (state: State, shiftId: string): number => sum(piecesOf(state, shiftId), cashOf)
+
+/** What they add to the slip of one payment method, fees included. */
+export function pieceMethodAmount(state: State, shiftId: string, methodId: string): number {
+  const ofMethod = (row: Pick<PaymentRow, 'methodId' | 'amount' | 'surcharge'>) =>
+    row.methodId === methodId ? row.amount + (row.surcharge ?? 0) : 0
+  return sum(piecesOf(state, shiftId), ({ type, payments = [] }) => PIECE_TYPES[type] * sum(payments, ofMethod))
+}
+
+export interface OutsideRevenue {
+  cash: number
+  types: Partial<Record<DrawerType, { count: number; amount: number }>>
+}
+
+/** What the report of a shift tells of them; it lists settlements apart. */
+export function outsideRevenue(state: State, shift: { id: string }): OutsideRevenue | null {
+  const pieces = beside(state, shift.id)
+  if (!pieces.length) return null
+  const types: OutsideRevenue['types'] = {}
+  for (const { type, amount } of pieces) {
+    const { count, amount: before } = types[type] ?? { count: 0, amount: 0 }
+    types[type] = { count: count + 1, amount: before + amount }
+  }
+  return { cash: sum(pieces, cashOf), types }
 }

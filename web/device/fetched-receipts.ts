@@ -1,5 +1,5 @@
+import { receivableMoves } from '../../shared/accounts/ledger.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
-import { receivableMoves } from '../../shared/accounts/receivable.ts'
 import { holdsShift } from '../../shared/cash/expected.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'

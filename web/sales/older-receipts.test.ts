@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { opened } from '../../dev/shop-server/testing.ts'
-import { accountBalance } from '../../shared/accounts/balances.ts'
+import { accountBalance } from '../../shared/accounts/ledger.ts'
 import { holdsShift } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { Command } from '../../shared/state/command.ts'

@@ -4,6 +4,10 @@ import { anyShop, ofData } from '../state/shops.ts'
 
 const soldAsValue = { run: later, needs: 'account.settle', cashier: 'money', shops: ofData } as const
 
+/**
+ * The commands that move deposits and prepaid value. They take money as sales do (`takeMoney`, `giveMoney`), so they stand
+ * above them; what a sale asks of such value stands in shared/value.
+ */
 export const VALUE_COMMANDS = {
   'deposit.take': soldAsValue,
   'deposit.refund': { run: later, needs: 'sale.refund', shops: ofData },

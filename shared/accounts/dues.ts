@@ -1,0 +1,145 @@
+import { sum } from '../core/money.ts'
+import { DAY_MS } from '../core/time.ts'
+import type { State } from '../state/model.ts'
+import { type ReceivableMove, receivableMoves } from './ledger.ts'
+
+/** What each charge of an account still owes, and how late it is. */
+
+export const AGE_BUCKETS = ['current', 'd30', 'd60', 'd90', 'over90'] as const
+export type AgeBucket = (typeof AGE_BUCKETS)[number]
+export type AgedBalance = Record<AgeBucket | 'total', number>
+
+export interface DueRow {
+  /** The receipt, or another charge by its own id. */
+  saleId: string
+  number: string | null
+  at: string
+  dueAt: string
+  storeId?: string | null
+  charged: number
+  refunded: number
+  settled: number
+  /** Charges that this copy doesn't hold one by one. */
+  carry?: true
+  kind?: ReceivableMove['kind']
+  remaining: number
+  /** Whole days. */
+  overdueDays: number
+}
+
+export interface Dues {
+  /** Oldest first, those that are paid included. */
+  rows: DueRow[]
+  /** Paid beyond every charge. */
+  credit: number
+}
+
+const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
+const left = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
+
+function newRow(saleId: string, at: string): DueRow {
+  const amounts = { charged: 0, refunded: 0, settled: 0, remaining: 0, overdueDays: 0 }
+  return { saleId, number: null, at, dueAt: at, ...amounts }
+}
+
+/** The charges of an account with what refunds took back of them. */
+function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
+  const rows = new Map<string, DueRow>()
+  for (const move of moves) {
+    const { kind, amount, at, storeId } = move
+    const charge = kind === 'charge'
+    if (!charge && kind !== 'refund' && amount <= 0) continue
+    const key = (charge || kind === 'refund' ? move.saleId : null) ?? move.id
+    const row = rows.get(key) ?? newRow(key, at)
+    rows.set(key, row)
+    if (kind === 'refund') {
+      row.refunded -= amount
+      continue
+    }
+    row.charged += amount
+    row.number = move.number ?? null
+    row.at = at
+    row.dueAt = move.dueAt || at
+    if (charge || storeId) row.storeId = storeId
+    if (kind === 'carry') row.carry = true
+    else if (!charge) row.kind = kind
+  }
+  return rows
+}
+
+/**
+ * Pays the charges: first those that a payment names, then the oldest. What it named and was given back since pays the
+ * others.
+ */
+function settle(
+  rows: readonly DueRow[],
+  byKey: ReadonlyMap<string, DueRow>,
+  credits: readonly ReceivableMove[],
+): number {
+  let credit = 0
+  let oldest = 0
+  for (const { amount, allocations } of credits) {
+    let rest = -amount
+    const pay = (row: DueRow, most: number) => {
+      const share = Math.min(most, rest, left(row))
+      row.settled += share
+      rest -= share
+    }
+    for (const allocation of allocations ?? []) {
+      const row = byKey.get(allocation.saleId)
+      if (row) pay(row, allocation.amount)
+    }
+    for (; rest > 0 && oldest < rows.length; oldest++) {
+      const row = rows[oldest] as DueRow
+      pay(row, rest)
+      if (left(row) > 0) break
+    }
+    credit += rest
+  }
+  return credit
+}
+
+/** The dues that follow from the moves of one account. Days are counted where an instant is given. */
+export function duesOf(moves: readonly ReceivableMove[], at: string | null = null): Dues {
+  const byKey = chargesOf(moves)
+  const rows = [...byKey.values()].sort(byTime)
+  const credits = moves.filter((move) => move.amount < 0 && move.kind !== 'refund' && move.kind !== 'charge')
+  const credit = settle(rows, byKey, credits.sort(byTime))
+  const now = at === null ? 0 : Date.parse(at)
+  for (const row of rows) {
+    row.remaining = row.charged - row.refunded - row.settled
+    if (at !== null && row.remaining > 0) {
+      row.overdueDays = Math.max(0, Math.floor((now - Date.parse(row.dueAt)) / DAY_MS))
+    }
+  }
+  return { rows, credit }
+}
+
+export function accountDuesOf(state: State, accountId: string, at: string | null = null): Dues {
+  return duesOf(receivableMoves(state, accountId), at)
+}
+
+export function ageBucket(days: number, notDue: boolean): AgeBucket {
+  if (notDue || days < 1) return 'current'
+  if (days <= 30) return 'd30'
+  if (days <= 60) return 'd60'
+  return days <= 90 ? 'd90' : 'over90'
+}
+
+/** What is still owed, by how late it is. */
+export function agedDues({ rows }: Dues, at: string): AgedBalance {
+  const aged: AgedBalance = { current: 0, d30: 0, d60: 0, d90: 0, over90: 0, total: 0 }
+  const now = Date.parse(at)
+  for (const { remaining, overdueDays, dueAt } of rows) {
+    if (remaining <= 0) continue
+    aged[ageBucket(overdueDays, now <= Date.parse(dueAt))] += remaining
+    aged.total += remaining
+  }
+  return aged
+}
+
+export const agedOf = (state: State, accountId: string, at: string): AgedBalance =>
+  agedDues(accountDuesOf(state, accountId, at), at)
+
+/** What the charges of an account that can still be paid add up to. */
+export const owedOf = ({ rows }: Dues): number => sum(rows, (row) => Math.max(0, row.remaining))

@@ -1,0 +1,217 @@
+import { sum } from '../core/money.ts'
+import { type Names, rowById, rowsNaming, rowsWhere, rowsWith } from '../core/row-index.ts'
+import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
+import { effectiveSale } from '../sale/records.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import type { ValueReceipt } from '../value/rows.ts'
+import { accountCustomerId, customerAccountId } from './model.ts'
+import type { AccountEntry, AccountPost, AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
+
+/**
+ * What each account owes, read from records that never change: no balance is ever written down. Whoever asks what somebody
+ * owes asks here. One account is found by index, so that a charge costs no more after years of receipts.
+ */
+
+export interface ReceivableMove {
+  accountId: string
+  /** The record behind it. */
+  id: string
+  kind: 'charge' | 'refund' | 'settlement' | 'post' | 'transfer' | 'carry' | 'writeoff'
+  /** Positive where the account owes more. */
+  amount: number
+  saleId: string | null
+  number?: string | null
+  storeId: string | null
+  at: string
+  dueAt?: string | null
+  /** What it pays before anything else. */
+  allocations?: readonly Allocation[] | null
+}
+
+/** Money received against what an account owes. */
+export type Settlement = CustomerSettlement | AccountSettlement
+
+type Charged = EffectiveSale | RefundRow
+type Payments = readonly PaymentRow[]
+
+/** The account that a payment "on account" charges. */
+export function rowAccount(sale: Pick<Charged, 'customerId'>, row: Pick<PaymentRow, 'accountId'>): string | null {
+  return row.accountId ?? (sale.customerId ? customerAccountId(sale.customerId) : null)
+}
+
+/** What a receipt charged to each account, or a refund gave back to it. */
+export function saleAccountParts(sale: { customerId: string | null; payments?: Payments }): Map<string, number> {
+  const parts = new Map<string, number>()
+  for (const row of sale.payments ?? []) {
+    // What a deposit or a card no longer covered is owed by the customer.
+    const charge = row.type === 'account' ? row.amount : row.overdraft
+    const account = charge ? rowAccount(sale, row.type === 'account' ? row : {}) : null
+    if (charge && account) parts.set(account, (parts.get(account) ?? 0) + charge)
+  }
+  return parts
+}
+
+const NONE: readonly string[] = []
+/** Whether payments charge an account. Few do. */
+const charges = ({ type, overdraft }: PaymentRow) => type === 'account' || overdraft !== undefined
+const charged = (row: ReceiptRow) => row.payments?.some(charges) || null
+const chargedAfterwards = (row: PaymentCorrection) => row.to.some(charges) || null
+/** The accounts that a stored receipt names, before anything was put right. */
+const chargedAccounts = (row: ReceiptRow) => (charged(row) ? [...saleAccountParts(row).keys()] : NONE)
+
+type Settled = Pick<AccountSettlement, 'customerId'> & { accountId?: string | null }
+const settledAccount = ({ accountId, customerId }: Settled) =>
+  accountId || (customerId ? customerAccountId(customerId) : null)
+
+/** Rows that a customer's settlement is written in name the customer only. */
+function settledAccounts(row: Settled): readonly string[] {
+  const account = settledAccount(row)
+  return account ? [account] : NONE
+}
+
+const isBooked = (row: ValueReceipt): row is AccountSettlement | AccountPost =>
+  row.type === 'SETTLEMENT' || row.type === 'ACCOUNT_POST'
+const bookedAccounts = (row: ValueReceipt) => (isBooked(row) ? settledAccounts(row) : NONE)
+
+const entryAccounts = (row: AccountEntry) => (row.bucket === 'receivable' ? [row.accountId] : NONE)
+
+/** The rows that concern one account, or all of them. */
+const rowsOf = <T extends object>(rows: readonly T[] | undefined, accounts: Names<T>, only: string | null) =>
+  only === null ? (rows ?? []).filter((row) => accounts(row).length > 0) : rowsNaming(rows, accounts, only)
+
+/** A settlement that the shop server copied stands in both lists, and counts once. */
+const isCopied = (state: State, row: { id: string }) => rowById(state.accountPayments, row.id) !== undefined
+
+/** Settlements written by account. */
+export function settlementPieces(state: State): AccountSettlement[] {
+  const rows = rowsWith(state.valueReceipts, 'type', 'SETTLEMENT') as AccountSettlement[]
+  return rows.filter((row) => !isCopied(state, row))
+}
+
+/** All money received against what accounts owe. */
+export const settlements = (state: State): Settlement[] => [
+  ...(state.accountPayments ?? []),
+  ...settlementPieces(state),
+]
+
+const anything = () => true
+
+/** Receipts that charge an account today: it was named on them, or when they were put right. */
+function chargedReceipts(state: State, only: string | null): Iterable<ReceiptRow> {
+  const customerId = accountCustomerId(only)
+  const stored =
+    only === null ? rowsWhere(state.sales, charged, anything) : rowsNaming(state.sales, chargedAccounts, only)
+  const corrected = rowsWhere(state.paymentCorrections, chargedAfterwards, anything)
+  const given = customerId === null ? [] : rowsWith(state.saleCustomers, 'to', customerId)
+  if (!corrected.length && !given.length) return stored
+  const later = [...corrected, ...given].map(({ saleId }) => rowById(state.sales, saleId))
+  return new Set([...stored, ...later.filter((row) => row !== undefined)])
+}
+
+/** The first day on which anything charged to an account falls due. */
+function firstDue(sale: Charged, accountId: string): string | null {
+  let first: string | null = null
+  for (const row of sale.payments) {
+    if (row.type !== 'account' || !row.dueAt || rowAccount(sale, row) !== accountId) continue
+    if (first === null || row.dueAt < first) first = row.dueAt
+  }
+  return first
+}
+
+function saleMove(sale: Charged, accountId: string, amount: number): ReceivableMove {
+  const { id, storeId, at } = sale
+  if (sale.type === 'REFUND') {
+    const saleId = sale.originalSaleId ?? id
+    return { accountId, id, kind: 'refund', amount: -amount, saleId, number: null, storeId, at, dueAt: null }
+  }
+  const { number = null } = sale
+  return { accountId, id, kind: 'charge', amount, saleId: id, number, storeId, at, dueAt: firstDue(sale, accountId) }
+}
+
+function saleMoves(state: State, only: string | null): ReceivableMove[] {
+  const putRight = new Set(
+    [...(state.paymentCorrections ?? []), ...(state.saleCustomers ?? [])].map((row) => row.saleId),
+  )
+  const moves: ReceivableMove[] = []
+  for (const row of chargedReceipts(state, only)) {
+    const sale = putRight.has(row.id) ? effectiveSale(state, row) : (row as Charged)
+    const [first] = sale.payments
+    const account = first && sale.payments.length === 1 && first.type === 'account' ? rowAccount(sale, first) : null
+    if (first && account) {
+      // Nearly every receipt on account: a shop has tens of thousands of them.
+      if (only === null || account === only) moves.push(saleMove(sale, account, first.amount))
+      continue
+    }
+    for (const [accountId, amount] of saleAccountParts(sale)) {
+      if (only === null || accountId === only) moves.push(saleMove(sale, accountId, amount))
+    }
+  }
+  return moves
+}
+
+function settlementMove(row: Settlement): ReceivableMove {
+  const { id, amount, storeId, at, allocations = null } = row
+  const accountId = settledAccount(row) as string
+  return { accountId, id, kind: 'settlement', amount: -amount, saleId: null, storeId, at, allocations }
+}
+
+function postMove({ accountId, id, amount, storeId, at, dueAt }: AccountPost): ReceivableMove {
+  return { accountId, id, kind: 'post', amount, saleId: null, number: null, storeId, at, dueAt }
+}
+
+function bookMoves(state: State, only: string | null): ReceivableMove[] {
+  const booked = rowsOf(state.valueReceipts, bookedAccounts, only).filter(isBooked)
+  const settled = booked.filter((row) => row.type === 'SETTLEMENT').filter((row) => !isCopied(state, row))
+  return [
+    ...rowsOf(state.accountPayments, settledAccounts, only).map(settlementMove),
+    ...settled.map(settlementMove),
+    ...booked.filter((row) => row.type === 'ACCOUNT_POST').map(postMove),
+  ]
+}
+
+function entryMoves(state: State, only: string | null): ReceivableMove[] {
+  return rowsOf(state.valueEntries, entryAccounts, only).map((row) => {
+    const { accountId, id, kind, amount, storeId, at } = row
+    const { saleId = null, dueAt = null } = row.kind === 'writeoff' ? {} : row
+    const allocations = saleId !== null && amount < 0 ? [{ saleId, amount: -amount }] : null
+    return { accountId, id, kind, amount, saleId, storeId, at, dueAt, allocations }
+  })
+}
+
+/** Balances of the records that a till's window leaves out. */
+function carries({ history }: State, only: string | null): ReceivableMove[] {
+  const at = typeof history?.from === 'string' ? history.from : ''
+  const owed = [
+    ...Object.entries(history?.accountCarry ?? {}).map(([id, amount]) => [customerAccountId(id), id, amount] as const),
+    ...Object.entries(history?.valueCarry ?? {}).map(([id, held]) => [id, id, held?.receivable] as const),
+  ]
+  return owed.flatMap(([accountId, id, amount]): ReceivableMove[] => {
+    if (typeof amount !== 'number' || amount === 0 || (only !== null && accountId !== only)) return []
+    return [{ accountId, id: `carry:${id}`, kind: 'carry', amount, saleId: null, storeId: null, at, dueAt: at }]
+  })
+}
+
+/** Every change of what accounts owe, or of what one of them does. */
+export function receivableMoves(state: State, only: string | null = null): ReceivableMove[] {
+  return [...saleMoves(state, only), ...bookMoves(state, only), ...entryMoves(state, only), ...carries(state, only)]
+}
+
+/** What every account owes that ever owed anything. */
+export function receivableBalances(state: State): Map<string, number> {
+  const balances = new Map<string, number>()
+  for (const { accountId, amount } of receivableMoves(state)) {
+    balances.set(accountId, (balances.get(accountId) ?? 0) + amount)
+  }
+  return balances
+}
+
+/** What an account owes now; below 0 it has a credit. */
+export function receivableBalance(state: State, accountId: string): number {
+  return sum(receivableMoves(state, accountId), (move) => move.amount)
+}
+
+/** What a customer owes on their own account. */
+export function accountBalance(state: State, customerId: string): number {
+  return receivableBalance(state, customerAccountId(customerId))
+}

@@ -1,0 +1,108 @@
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { allowKeys, assertArray, assertId, assertMoney, assertString, findById } from '../core/validate.ts'
+import { refuseQris } from '../sale/refund-payments.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import { MAX_PAYMENTS, settlePayments } from '../sale/settlement.ts'
+import { resolveShift } from '../sale/shift.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
+import type { ExitPayment } from '../value/rows.ts'
+
+/**
+ * Money taken or given back outside a sale: settlements, deposits, prepaid value. Its payments, what they cover and the
+ * drawer that they go into are judged as those of a sale, and here alone.
+ */
+
+/** The drawer that money goes into or comes out of. */
+export interface MoneyShift {
+  shiftId: string | null
+  staffId: string
+}
+
+/** The money part of a row that takes some. */
+export interface TakenMoney extends MoneyShift {
+  payments: PaymentRow[]
+  tendered: number
+  change: number
+  surcharge?: number
+}
+
+/** What it says where somebody would pay with an account. */
+const HELD = [
+  'VALUE_PAYMENT_METHOD',
+  'Money held for a customer cannot be paid with an account payment method',
+] as const
+export const SETTLED = [
+  'ACCOUNT_SETTLEMENT_METHOD',
+  'An account cannot be settled with an account payment method',
+] as const
+
+export function moneyShift(state: State, shiftId: unknown, storeId: string, command: Command): MoneyShift {
+  const shift = resolveShift(state, shiftId, storeId, command.deviceId)
+  return { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? command.actor }
+}
+
+export function takeMoney(
+  state: State,
+  amount: number,
+  payments: unknown,
+  command: Command,
+  storeId: string,
+  shiftId: unknown,
+  onAccount: typeof HELD | typeof SETTLED = HELD,
+): TakenMoney {
+  const path = 'data.payments'
+  const inputs = assertArray(payments, path, { min: 1, max: MAX_PAYMENTS })
+  const { due, paid, tendered, change, surcharge, ...settled } = settlePayments(
+    state,
+    amount,
+    inputs,
+    path,
+    null,
+    null,
+    storeId,
+  )
+  if (settled.payments.some((row) => row.type === 'account')) fail(onAccount[0], onAccount[1])
+  if (due > 0) fail('INSUFFICIENT_PAYMENT', `payments cover ${paid} of ${amount}`)
+  return {
+    payments: settled.payments,
+    tendered,
+    change,
+    ...(surcharge > 0 && { surcharge }),
+    ...moneyShift(state, shiftId, storeId, command),
+  }
+}
+
+function exitPayment(state: State, input: unknown, path: string, allowPrepaid: boolean): ExitPayment {
+  const payment = allowKeys(input, ['methodId', 'amount', 'reference'], path)
+  const id = assertId(payment.methodId, `${path}.methodId`)
+  const stored = allowPrepaid && id === PREPAID_METHOD_ID ? valueMethod(id) : null
+  const method = findById(state.paymentMethods, id) ?? stored
+  if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `${path}.methodId references unknown payment method "${id}"`)
+  if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `${path}: payment method "${method.name}" is inactive`)
+  if (method.type === 'qris') refuseQris(id, path)
+  if (method.type === 'account') {
+    fail('VALUE_PAYMENT_METHOD', `${path}: money held for a customer is not given back to an account`)
+  }
+  const amount = assertMoney(payment.amount, `${path}.amount`, { min: 1 })
+  const reference = payment.reference == null ? '' : assertString(payment.reference, `${path}.reference`, { max: 120 })
+  return { methodId: method.id, name: method.name, type: method.type, amount, ...(reference && { reference }) }
+}
+
+/** How money leaves: exact amounts, without change or fees. Some may stay with the shop as the customer's credit. */
+export function giveMoney(
+  state: State,
+  amount: number,
+  payments: unknown,
+  { allowPrepaid = false }: { allowPrepaid?: boolean } = {},
+): ExitPayment[] {
+  const path = 'data.payments'
+  const rows = assertArray(payments, path, { min: 1, max: MAX_PAYMENTS }).map((input, index) =>
+    exitPayment(state, input, `${path}[${index}]`, allowPrepaid),
+  )
+  if (sum(rows, (row) => row.amount) !== amount)
+    fail('REFUND_PAYMENT_MISMATCH', `payments must total exactly ${amount}`)
+  return rows
+}

@@ -1,0 +1,38 @@
+import { fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
+import { assertId, findById, type PlainObject } from '../core/validate.ts'
+import type { Customer } from '../schemas/people.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
+import type { ValueReceipt } from './rows.ts'
+
+/** What every row of money or value outside the sales starts with. */
+
+/** Receipts, settlements and these rows are looked up by one id, so none takes that of another. */
+export const isReceiptId = (state: State, id: string): boolean =>
+  [state.valueReceipts, state.sales, state.accountPayments].some((rows) => rowById<{ id: string }>(rows, id))
+
+export function pieceId(state: State, data: PlainObject, command: Command): string {
+  const id = assertId(data.id ?? command.id, 'data.id')
+  if (isReceiptId(state, id)) fail('VALUE_RECEIPT_EXISTS', `data.id: "${id}" already exists`)
+  return id
+}
+
+export function pieceStore(state: State, data: PlainObject): Store {
+  const store = findById(state.stores, data.storeId == null ? MAIN_STORE : assertId(data.storeId, 'data.storeId'))
+  return store && store.active !== false ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
+}
+
+export function pieceCustomer(state: State, customerId: unknown, path = 'data.customerId'): Customer {
+  const customer = findById(state.customers, assertId(customerId, path))
+  if (customer && customer.active !== false) return customer
+  return fail('UNKNOWN_CUSTOMER', `${path} references unknown customer "${customerId}"`)
+}
+
+export function addPiece<Piece extends ValueReceipt>(state: State, piece: Piece): Piece {
+  state.valueReceipts ??= []
+  state.valueReceipts.push(piece)
+  return piece
+}
