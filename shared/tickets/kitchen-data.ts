@@ -48,14 +48,19 @@ export function setTicketAllergy(ticket: Ticket, allergy: Allergy | null): void 
   setProduction(ticket, { allergens: allergens.length ? allergens : undefined, allergyNote: note || undefined })
 }
 
+/** What was written down at each of these tables, once, and as much of it as there is room for. */
+export function joinNotes(notes: ReadonlyArray<string | undefined>, max: number): string {
+  const note = [...new Set(notes.map((text) => text?.trim()).filter(Boolean))].join(' · ')
+  return note.length <= max ? note : `${note.slice(0, max - 1)}…`
+}
+
 /** Guests who join a table bring their allergies along. */
 export function joinAllergies(target: Ticket, tickets: readonly Ticket[]): void {
   const all = tickets.map(ticketAllergy).filter((allergy) => allergy !== null)
   if (all.length === 0) return
   const allergens = ALLERGENS.filter((tag) => all.some((allergy) => allergy.allergens.includes(tag)))
-  const note = [...new Set(all.map((allergy) => allergy.note).filter(Boolean))].join(' · ')
-  const fits = note.length <= MAX_ALLERGY_NOTE
-  setTicketAllergy(target, { allergens, note: fits ? note : `${note.slice(0, MAX_ALLERGY_NOTE - 1)}…` })
+  const notes = all.map((allergy) => allergy.note)
+  setTicketAllergy(target, { allergens, note: joinNotes(notes, MAX_ALLERGY_NOTE) })
 }
 
 export interface SentPart {

@@ -25,11 +25,16 @@ test('a slip asks only for what changed since the station’s last one', () => {
   expect(moved.kitchenOrders.at(-1)).toMatchObject({ metadataOnly: true, lines: [], ticketName: 'Table 8' })
 })
 
-test('guests who pay apart, or join a table, change nothing of what is made', () => {
+test('guests who pay apart, or join a table, change nothing of what is made; the kitchen hears where they sit', () => {
   const other = command('ticket.save', { id: 't2', name: 'Table 8', lines: [{ ...tea, quantity: 2 }] })
   const sendOther = command('kitchen.send', { ticketId: 't2' })
   const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
-  const joined = run(shop(), save([coffee(3)]), other, send(), sendOther, join)
+  const joined = run(shop(), save([coffee(3)]), other, send(), sendOther, join, send())
+  expect(joined.kitchenOrders.at(-1)).toMatchObject({
+    lines: [],
+    ticketName: 'Table 7',
+    previousTicketName: 'Table 8',
+  })
   expect(refusal(() => run(joined, send()))).toContain('KITCHEN_NO_CHANGES')
 
   const apart = command('ticket.split', { id: 't1', newId: 't3', lines: [{ lineId: 't1:line1', quantity: 1 }] })

@@ -35,7 +35,7 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   const store = findById(state.stores, storeId)
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
   const previous = latestSlip(state, ticket.id, stationId)
-  const { lines: had } = stationPicture(state, ticket.id, stationId)
+  const { lines: had, from: movedFrom } = stationPicture(state, ticket.id, stationId)
   const lines = freezeTicketLines(state, ticket.lines)
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = ticket.name ?? ''
@@ -48,20 +48,28 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   assertChosen(shop, ticket.lines, delta)
   const sameHead =
     previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
-  if (previous && !delta.length && sameHead) {
+  // What it made for another table is this one's now: that, too, is news.
+  if (previous && !delta.length && sameHead && !movedFrom) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
   }
-  const slip = newSlip(state, command, command.id, {
-    ticketId: ticket.id,
-    ticketName,
-    stationId,
-    storeId,
-    lines: delta,
-    snapshot,
-    note,
-    diningOption,
-    previous,
-  })
+  const formerName = movedFrom
+    ? state.kitchenOrders.findLast((row) => row.ticketId === movedFrom)?.ticketName
+    : previous?.ticketName
+  const slip = {
+    ...newSlip(state, command, command.id, {
+      ticketId: ticket.id,
+      ticketName,
+      stationId,
+      storeId,
+      lines: delta,
+      snapshot,
+      note,
+      diningOption,
+      previous,
+    }),
+    ...(movedFrom && { movedFrom }),
+    ...(formerName !== undefined && formerName !== ticketName && { previousTicketName: formerName }),
+  }
   state.kitchenOrders ??= []
   settleArrivals(state, ticket.id, [stationId])
   state.kitchenOrders.push(slip)

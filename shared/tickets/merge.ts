@@ -4,12 +4,14 @@ import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { joinAllergies } from './kitchen-data.ts'
+import { joinAllergies, joinNotes } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
 import { joinAtStations } from './station-picture.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertNoParts, assertNotBilled } from './ticket-guards.ts'
 import { lineAuthor, pricedTicket, stampTicket, ticketLineKey, ticketTotal } from './ticket-record.ts'
+
+const MAX_NOTE = 1000
 
 function discounted({ discount }: Ticket): boolean {
   return Number(isPlainObject(discount) ? discount.value : discount) > 0
@@ -52,6 +54,11 @@ export function mergeTickets(state: State, command: Command): void {
     whole.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
   }
   whole.lines = lines
+  const note = joinNotes(
+    [target, ...tickets].map((ticket) => ticket.note),
+    MAX_NOTE,
+  )
+  if (note) whole.note = note
   joinAllergies(whole, tickets)
   joinAtStations(state, targetId, tickets)
   stampTicket(whole, command, tickets)

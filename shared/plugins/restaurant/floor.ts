@@ -46,7 +46,7 @@ const collation = new Intl.Collator('en', { numeric: true })
 const inOrder = (one: Zone, other: Zone) =>
   (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || collation.compare(one.name, other.name)
 
-const isOpen = (storeId: string) => (row: Zone) => row.storeId === storeId && row.active !== false
+export const isOn = ({ active }: Pick<Zone, 'active'>): boolean => active !== false
 
 /** The tickets of each table, looked up once for the whole floor. */
 function seats(state: State, storeId: string): Map<string, Ticket[]> {
@@ -58,14 +58,22 @@ function seats(state: State, storeId: string): Map<string, Ticket[]> {
   return byTable
 }
 
+/**
+ * What is switched off leaves the floor once its guests have: a till that hadn't heard of it may still have seated some.
+ */
 export function floorPlan(state: State, storeId: string = MAIN_STORE): FloorZone[] {
   const seated = seats(state, storeId)
-  const tables = (state.restaurantTables ?? []).filter(isOpen(storeId)).sort(inOrder)
   const place = (table: Table): FloorTable => {
     const tickets = seated.get(table.id) ?? []
     const covers = tickets.reduce((sum, ticket) => sum + coversOf(ticket), 0)
     return { table, tickets, covers, occupied: tickets.length > 0 }
   }
-  const zones = (state.restaurantZones ?? []).filter(isOpen(storeId)).sort(inOrder)
-  return zones.map((zone) => ({ zone, tables: tables.filter((table) => table.zoneId === zone.id).map(place) }))
+  const here = (row: Zone) => row.storeId === storeId
+  const tables = (state.restaurantTables ?? []).filter(here).sort(inOrder).map(place)
+  const zones = (state.restaurantZones ?? []).filter(here).sort(inOrder)
+  return zones.flatMap((zone) => {
+    const isShown = ({ table, occupied }: FloorTable) => occupied || (isOn(zone) && isOn(table))
+    const own = tables.filter((row) => row.table.zoneId === zone.id && isShown(row))
+    return isOn(zone) || own.length ? { zone, tables: own } : []
+  })
 }

@@ -38,6 +38,13 @@ test('the floor shows who sits where, tables counted as people count them', () =
   expect(refusal(() => run(state, table({ id: 'new', name: 'T9', zoneId: 'roof' })))).toContain('ZONE_UNKNOWN')
 })
 
+test('guests stay on the floor, also where a till seated them that had not heard that their zone is closed', () => {
+  const closed = run(floor(), zone({ id: 'room', active: false }))
+  expect(floorPlan(closed)).toEqual([])
+  const seated = run(closed, guests('a', 'T2', 2))
+  expect(floorPlan(seated).map(({ tables }) => tables.map(({ table: { name } }) => name))).toEqual([['T2']])
+})
+
 test('guests change tables, beside others only when that is wanted', () => {
   const state = run(floor(), guests('a', 'T1', 2), guests('b', 'T2', 2))
   const move = (more: object = {}) => command('restaurant.table.move', { id: 'a', toTableId: 'T2', ...more })
@@ -51,12 +58,15 @@ test('guests change tables, beside others only when that is wanted', () => {
   expect(moved.tickets[0]).toMatchObject({ name: 'T2', ext: { restaurant: { tableId: 'T2', covers: 2 } }, revision: 2 })
 })
 
-test('tables that join share one bill, and what each of their guests must not eat', () => {
+test('tables that join share one bill, their notes, and what each of their guests must not eat', () => {
   const allergy = (allergens: string[]) => ({ restaurant: { tableId: 'T1', covers: 60 }, production: { allergens } })
   const state = run(
     floor(),
-    guests('a', 'T1', 60, { ext: allergy(['milk']), diningOption: 'takeaway' }),
-    guests('b', 'T2', 50, { ext: { ...allergy(['peanuts']), restaurant: { tableId: 'T2', covers: 50 } } }),
+    guests('a', 'T1', 60, { ext: allergy(['milk']), diningOption: 'takeaway', note: 'Birthday' }),
+    guests('b', 'T2', 50, {
+      note: 'Outside',
+      ext: { ...allergy(['peanuts']), restaurant: { tableId: 'T2', covers: 50 } },
+    }),
   )
   const preview = tablePreview(state, { id: 'a', targetId: 'b', ...ask })
   expect(preview.notes.map(({ code }) => code)).toEqual(['mergeInto', 'diningOption', 'covers', 'pricesKept'])
@@ -64,7 +74,11 @@ test('tables that join share one bill, and what each of their guests must not ea
   expect(tablePreview(off, { id: 'a', targetId: 'b', ...ask }).refusal).toBeNull()
   const merged = run(off, command('restaurant.table.merge', { id: 'a', targetId: 'b' }))
   expect(merged.tickets).toMatchObject([
-    { id: 'b', ext: { restaurant: { tableId: 'T2', covers: 99 }, production: { allergens: ['peanuts', 'milk'] } } },
+    {
+      id: 'b',
+      note: 'Outside · Birthday',
+      ext: { restaurant: { tableId: 'T2', covers: 99 }, production: { allergens: ['peanuts', 'milk'] } },
+    },
   ])
   const typed = run(state, guests('c', 'T10', 1, { orderTypeId: 'takeaway' }))
   expect(tablePreview(typed, { id: 'c', targetId: 'b', ...ask }).refusal).toBe('TICKET_MISMATCH')
