@@ -40,8 +40,8 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
 
   await tap('Stock levels')
   await page.getByText('All items', { exact: true }).click()
-  // Ten at 50.000, and 3.000 each on the road.
-  await line.getByText('Rp 53.000').waitFor()
+  // Two were there at 50.000; ten came at 50.000, and 3.000 each on the road.
+  await line.getByText('Rp 52.500').waitFor()
   expect((await line.innerText()).split(/\s+/)).toContain('12')
   await page.getByRole('button', { name: 'Synced' }).waitFor()
   expect(await shop.ordersOf('tirta')).toMatchObject([{ status: 'partial', progress: { 'arak:': { received: 10 } } }])

@@ -1,6 +1,9 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
+import { dashboardShops } from '../../shared/access/roles.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
+import { withStockOf } from '../../shared/stock/own-shops.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { type Answer, answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
@@ -10,8 +13,10 @@ import { withReferences } from './media.ts'
 import type { Shop } from './shop.ts'
 
 /** The state as one party may see it. */
-function viewFor(shop: Shop, { kind, deviceId, storeId }: Principal): State {
+function viewFor(shop: Shop, { kind, deviceId, storeId, staffId }: Principal): State {
   const recent = recentState(shop.state, shop.now(), shop.historyDays)
+  const shops = kind === 'staff' ? dashboardShops(shop.state, findById(shop.state.staff, staffId)) : null
+  if (shops) return withStockOf(recent, shops)
   if (kind !== 'device' || !deviceId) return recent
   const view = runHooks('projection.device', recent, recent, { storeId: storeId ?? null })
   return profileProjection(view, shop.devices.get(deviceId)?.profile)

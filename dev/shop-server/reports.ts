@@ -20,7 +20,9 @@ import type { Shop } from './shop.ts'
 /** What a report is asked for, but for its `kind`. */
 export type Query = Readonly<Record<string, string>>
 /** The reports of a subject, by their `kind`. */
-export type Reports = Readonly<Record<string, (query: Query) => unknown>>
+export type Reports = Readonly<Record<string, (query: Query, readable: Readable) => unknown>>
+/** The shops whose figures the reader may see; null for all. */
+export type Readable = readonly string[] | null
 
 /** The member who asks: with their own account, or at a till with the grant of their PIN. */
 function reader(shop: Shop, { principal, grant }: Call): Staff | null {
@@ -32,8 +34,8 @@ function reader(shop: Shop, { principal, grant }: Call): Staff | null {
   return holds && member && !grantStale(shop.state, member.id, facts.rightsVersion) ? member : null
 }
 
-function assertReads(shop: Shop, call: Call, storeId: string | null): void {
-  if (call.principal.kind === 'owner') return
+function assertReads(shop: Shop, call: Call, storeId: string | null): Readable {
+  if (call.principal.kind === 'owner') return null
   const { state } = shop
   const member = reader(shop, call)
   const shops = dashboardShops(state, member)
@@ -41,6 +43,7 @@ function assertReads(shop: Shop, call: Call, storeId: string | null): void {
   if (!member || !inShops || !roleCan(state, staffRole(state, member, storeId), 'reports.view')) {
     refuse(403, 'FORBIDDEN', 'These reports are for those who run the shop')
   }
+  return shops
 }
 
 export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
@@ -48,9 +51,9 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
 
   function answerReport(call: Call) {
     const { grant: _grant, kind = '', ...query } = Object.fromEntries(call.query)
-    assertReads(shop, call, query.storeId || null)
+    const readable = assertReads(shop, call, query.storeId || null)
     const [, make] = reports.get(kind) ?? refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
-    return make(query)
+    return make(query, readable)
   }
 
   return { 'GET /api/reports': [['owner', 'device', 'staff'], answerReport] }

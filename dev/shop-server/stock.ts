@@ -8,14 +8,18 @@ import { replenishProposal } from '../../shared/stock/refill.ts'
 import { STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from './call.ts'
-import type { Query, Reports } from './reports.ts'
+import type { Query, Readable, Reports } from './reports.ts'
 import type { Shop } from './shop.ts'
 
 type RestockingQuery = Parameters<typeof replenishProposal>[1]
 
 export function stockReports(shop: Shop): Reports {
-  const restocking = (make: (state: State, query: RestockingQuery) => object) => (query: Query) =>
-    make(shop.state, { ...query, ...(query.days && { days: Number(query.days) }) } as RestockingQuery)
+  const restocking =
+    (make: (state: State, query: RestockingQuery & { pricesOf: Readable }) => object) =>
+    (query: Query, pricesOf: Readable) => {
+      const days = query.days && { days: Number(query.days) }
+      return make(shop.state, { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: Readable })
+    }
 
   function movements({ format, ...filter }: Query) {
     const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })

@@ -8,11 +8,13 @@ import type { Customer } from '../schemas/people.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Task } from '../staff/rows.ts'
-import type { AccessRule, Sending, Way } from '../state/command-table.ts'
-import type { OpaqueRow } from '../state/model.ts'
+import type { AccessRule, Sending, ShopsOf, Way } from '../state/command-table.ts'
+import type { OpaqueRow, State } from '../state/model.ts'
 import { MAIN_STORE, receiptShop } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { isOpenShift } from './predicates.ts'
+import { roleCan, staffRole } from './roles.ts'
+import { staffInStore } from './write-stores.ts'
 
 /** The rules that the commands' rows name. */
 
@@ -74,6 +76,19 @@ export const fromOwnShop: AccessRule = ({ data, bound }) => (bound && data.store
 
 /** What concerns one shop's day is set from that shop's own till. */
 export const fromOtherShop: AccessRule = ({ data, shop }) => (shop && data.storeId !== shop ? 'otherShop' : null)
+
+/** Staff of some shops write no stock of the others, from whatever till or office. */
+export const inOwnShops =
+  (shopsOf: ShopsOf): AccessRule =>
+  ({ data, state, actorId }) => {
+    const member = findById(rowsOf<State['staff'][number]>(state, 'staff'), actorId)
+    const mayWrite = (storeId: string | undefined) => {
+      const there = staffRole(state, member, storeId)
+      const ownRole = there === (member?.role ?? null)
+      return staffInStore(state, member, storeId) && (ownRole || roleCan(state, there, 'stock.write'))
+    }
+    return shopsOf(data, state).every(mayWrite) ? null : 'stockOtherShop'
+  }
 
 /** Tasks that end by their own submission, never by ticking them off. */
 const WORKFLOW_TASKS: ReadonlyArray<Task['type']> = ['inventory', 'recount', 'delivery']

@@ -150,6 +150,34 @@ test.each<[string, Partial<AccessRequest>, string]>([
   expect(verdict({ ...request, state })).toBe(expected)
 })
 
+test('staff write the stock of their own shops, and receive there what others sent', () => {
+  const staff = [{ id: 'mia', name: 'Mia', role: 'manager', storeIds: ['main', 'C'], storeRoles: { C: 'cashier' } }]
+  const sent = {
+    id: 'coming',
+    type: 'transfer_shipment',
+    status: 'sent',
+    shipped: true,
+    storeId: 'B',
+    toStoreId: 'main',
+  }
+  const state = business({ staff, documents: [sent] as unknown as State['documents'] })
+  const cases: ReadonlyArray<readonly [expected: string, type: string, data: object, entity?: string]> = [
+    ['allowed', 'stock.adjust', {}],
+    ['stockOtherShop', 'stock.adjust', { storeId: 'B' }],
+    ['stockOtherShop', 'stock.adjust', { storeId: 'C' }],
+    ['stockOtherShop', 'stock.transfer', { fromStoreId: 'main', toStoreId: 'B' }],
+    ['allowed', 'document.save', { type: 'transfer_shipment', status: 'sent', toStoreId: 'B' }],
+    ['stockOtherShop', 'document.save', { type: 'transfer_shipment', status: 'received', toStoreId: 'B' }],
+    ['allowed', 'document.update', { id: 'coming', status: 'received' }],
+    ['stockOtherShop', 'document.update', { id: 'coming', status: 'cancelled' }],
+    ['stockOtherShop', 'entity.upsert', { id: 'new', stockByStore: { main: 1, B: 5 } }, 'items'],
+    ['allowed', 'entity.upsert', { id: 'new', stockByStore: { main: 1, B: 0 } }, 'items'],
+  ]
+  for (const [expected, type, data, entity] of cases) {
+    expect(verdict({ role: 'manager', actorId: 'mia', type, data, entity, state }), JSON.stringify(data)).toBe(expected)
+  }
+})
+
 test('where no shift is needed, a cashier sells on beside a colleague who opened one', () => {
   const { settings } = business()
   const selling = (requireShift: boolean) => {

@@ -24,6 +24,7 @@ export const DENIALS = Object.freeze({
   customerFields: row('CUSTOMER_FIELDS_PROTECTED', 'Cashiers can only update customer identity and notes'),
   roleDenied: row('STAFF_PERMISSION_DENIED', 'This staff role cannot perform this operation', 'auth.roleDenied'),
   stockReview: row('STOCK_REVIEW_REQUIRED', 'A stock profile submits stock changes for review'),
+  stockOtherShop: row('STOCK_OTHER_SHOP', 'The stock of another shop is written by its own staff'),
   paymentQr: row('PAYMENT_QR_OWNER_ONLY', 'Only the owner can change a payment QR code'),
   unknownRole: row('STAFF_ROLE_UNKNOWN', 'This staff role does not exist or is inactive'),
   approvalRequired: row('APPROVAL_REQUIRED', 'A manager must approve this operation with their PIN'),

@@ -65,10 +65,13 @@ function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptio
   }
 }
 
-/** The stored stock without the slots of removed variants, which must be empty. */
+/**
+ * The stored stock without the slots of removed variants, which must be empty. Where nothing is left of what an item held
+ * before it had variants, each has its own.
+ */
 function stockWithoutRemovedVariants(stock: StockMap, item: Item, path: string): StockMap {
   const entries = Object.entries(stock).map(([storeId, entry]) => {
-    if (!isPlainObject(entry)) return [storeId, entry]
+    if (!isPlainObject(entry)) return [storeId, entry === 0 && item.variants?.length ? {} : entry]
     const kept = Object.entries(entry).filter(([variantId, quantity]) => {
       if (findById(item.variants, variantId)) return true
       if (quantity !== 0) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { item } from '../testing/shop.ts'
+import { item, shop } from '../testing/shop.ts'
 import { countsStock } from './new-item.ts'
 
 const shirt = item('shirt', 1, { trackStock: true })
@@ -11,4 +11,9 @@ test.each([
   ['more gift cards than goods', [shirt, card, { ...card, id: 'other' }], true],
 ])('in a shop with %s a new item starts as the others are', (_, items, counted) => {
   expect(countsStock({ items })).toBe(counted)
+})
+
+test('the first goods of a shop are counted, the first dishes of a café are not', () => {
+  const start = (businessType: 'shop' | 'cafe') => countsStock(shop({ items: [], settings: { businessType } as never }))
+  expect([start('shop'), start('cafe')]).toEqual([true, false])
 })

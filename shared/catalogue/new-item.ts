@@ -7,10 +7,12 @@ import type { State } from '../state/model.ts'
 const most = (items: readonly Item[], is: (item: Item) => boolean) => items.filter(is).length * 2 >= items.length
 
 /** In a shop that counts little, a new item would be out of stock before it was ever sold. */
-export function countsStock({ items }: Pick<State, 'items'>): boolean {
+export function countsStock({ items, settings }: Pick<State, 'items'> & Partial<Pick<State, 'settings'>>): boolean {
   // A set menu and value to spend later are never counted, in any shop.
   const sold = items.filter((item) => !item.deleted && !item.menu && item.kind !== 'value')
-  return sold.length > 0 && most(sold, (item) => item.trackStock !== false)
+  // The first goods of a shop are counted, those of a café aren't.
+  if (!sold.length) return settings?.businessType === 'shop'
+  return most(sold, (item) => item.trackStock !== false)
 }
 
 /** The restaurant tax, where dishes carry it: the next dish would be sold without. */

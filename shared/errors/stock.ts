@@ -27,6 +27,11 @@ export const stock = {
     id: 'Stok tidak cukup. Sesuaikan stok atau izinkan stok minus di Pengaturan.',
     fr: 'Stock insuffisant. Ajustez le stock ou autorisez le stock négatif dans les Réglages.',
   },
+  'error.STOCK_OTHER_SHOP': {
+    en: 'You can only change the stock of your own shops. To give goods to another shop, send a shipment.',
+    id: 'Anda hanya dapat mengubah stok toko tempat Anda bertugas. Untuk memberi barang ke toko lain, buat Pengiriman.',
+    fr: 'Vous ne pouvez modifier que le stock de vos boutiques. Pour donner des articles à une autre, faites une expédition.',
+  },
   'error.STOCK_NOT_TRACKED': {
     en: 'This item does not track stock.',
     id: 'Stok produk ini tidak dicatat.',
@@ -51,6 +56,11 @@ export const stock = {
     en: 'This shop has no restock source.',
     id: 'Toko ini belum punya sumber restok.',
     fr: 'Cette boutique n’a pas de source de réassort.',
+  },
+  'error.COUNT_EVERY_VARIANT': {
+    en: 'Count every variant at once: they still share one stock. Missing: {detail}',
+    id: 'Hitung semua varian sekaligus: stoknya masih jadi satu. Belum dihitung: {detail}',
+    fr: 'Comptez toutes les variantes à la fois : elles partagent encore un seul stock. Il manque : {detail}',
   },
   'error.UNKNOWN_DOCUMENT': { en: 'Document not found.', id: 'Dokumen tidak ditemukan.', fr: 'Document introuvable.' },
   'error.DOCUMENT_FINAL': {

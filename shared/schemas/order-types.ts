@@ -15,6 +15,7 @@ import {
   str,
 } from './fields.ts'
 import type { PaymentMethod } from './payment-methods.ts'
+import type { Store } from './stores.ts'
 import { assertPercent, validateRefs } from './validators.ts'
 
 export const ORDER_TYPE_KINDS = ['dine_in', 'takeaway', 'delivery', 'platform'] as const
@@ -123,6 +124,34 @@ export function seedOrderTypes(state: { orderTypes?: OrderType[] }): OrderType[]
   return state.orderTypes
 }
 
+const isOn = ({ active }: { active?: boolean }) => active !== false
+
+/** A type that names its payment methods needs one that the shop takes. */
+function assertPayable(type: OrderType, methods: readonly PaymentMethod[]): void {
+  const { paymentMethodIds = [] } = type
+  if (!isOn(type) || !paymentMethodIds.length) return
+  if (methods.some((method) => isOn(method) && paymentMethodIds.includes(method.id))) return
+  fail('ORDER_TYPE_WITHOUT_PAYMENT', type.name || type.key || type.id)
+}
+
+/** Refuses to take a payment method away from the type that accepts no other. */
+export function assertMethodSpared(state: Rows, methodId: string): void {
+  const others = rowsOf<PaymentMethod>(state, 'paymentMethods').filter(({ id }) => id !== methodId)
+  for (const type of rowsOf<OrderType>(state, 'orderTypes')) {
+    if (type.paymentMethodIds?.includes(methodId)) assertPayable(type, others)
+  }
+}
+
+/** Where the prices hold service and taxes, each order with a fee on top would be refused. */
+export function assertFeesFit(types: readonly OrderType[], stores: readonly Store[]): void {
+  for (const { fee, storeIds = [], ...type } of types) {
+    const includes = (row: Store) =>
+      isOn(row) && row.pricesInclude === 'all' && (!storeIds.length || storeIds.includes(row.id))
+    const store = fee && isOn(type) ? stores.find(includes) : undefined
+    if (store) fail('TAX_MIX_UNSUPPORTED', `fee of "${type.name}": the prices of store "${store.name}" include taxes`)
+  }
+}
+
 export function finalizeOrderType(
   type: OrderType,
   { path, context }: { path: string; context: { state: Rows } },
@@ -141,5 +170,7 @@ export function finalizeOrderType(
       fail('PAYMENT_METHOD_NOT_ALLOWED', `${path}.paymentMethodIds: a platform type is settled on account only`)
     }
   }
+  assertPayable(type, rowsOf<PaymentMethod>(context.state, 'paymentMethods'))
+  assertFeesFit([type], rowsOf<Store>(context.state, 'stores'))
   return { ...type, name }
 }

@@ -1,18 +1,20 @@
 import { writtenEntity } from '../access/command-permissions.ts'
+import { inOwnShops } from '../access/command-rules.ts'
 import { accountBalance } from '../accounts/ledger.ts'
 import { customerValueBlocker } from '../accounts/pockets.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { rowById } from '../core/row-index.ts'
+import { editRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertPlainObject, findById } from '../core/validate.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings } from '../schemas/settings.ts'
 import type { Command } from '../state/command.ts'
-import type { CommandTable, Handler } from '../state/command-table.ts'
+import type { CommandTable, Handler, Sending } from '../state/command-table.ts'
 import type { EntityRow } from '../state/finalize.ts'
 import { MAX_IMPORT_ROWS } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import { anyShop } from '../state/shops.ts'
+import { openingShops } from '../stock/stock-shops.ts'
 import { customerPrepaid, heldDeposits } from '../value/balances.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
@@ -31,6 +33,13 @@ function rowsIn(state: State, collection: string): EntityRow[] {
   return collections[collection]
 }
 
+/** What an order type accepts names no method that is gone: it couldn't be saved again. */
+function forgetMethod({ orderTypes = [] }: State, id: string): void {
+  for (const type of orderTypes.filter((row) => row.paymentMethodIds?.includes(id))) {
+    editRow(orderTypes, type).paymentMethodIds = type.paymentMethodIds?.filter((other) => other !== id) ?? []
+  }
+}
+
 function deleteRow(state: State, collection: string, command: Command): void {
   const id = assertId(allowKeys(command.data, ['id'], 'data').id, 'data.id')
   const reason =
@@ -39,6 +48,7 @@ function deleteRow(state: State, collection: string, command: Command): void {
   if (reason) fail('DELETE_BLOCKED', reason)
   const rows = rowsIn(state, collection)
   for (let index = rows.length - 1; index >= 0; index--) if (rows[index]?.id === id) rows.splice(index, 1)
+  if (collection === 'paymentMethods') forgetMethod(state, id)
 }
 
 function upsertRow(state: State, collection: string, data: unknown, command: Command, find: FindRow = findById): void {
@@ -70,8 +80,14 @@ const writes =
     write(state, collection, command)
   }
 
+const stockOfOwnShops = inOwnShops(openingShops)
+
 /** The permission is that of the collection. */
-const entity = { needs: null, shops: anyShop } as const
+const entity = {
+  needs: null,
+  shops: anyShop,
+  refuses: (sending: Sending) => (sending.entity === 'items' ? stockOfOwnShops(sending) : null),
+} as const
 
 export const ENTITY_COMMANDS = {
   'entity.upsert': { run: writes((state, name, command) => upsertRow(state, name, command.data, command)), ...entity },

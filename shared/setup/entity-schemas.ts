@@ -4,10 +4,10 @@ import { fail } from '../core/errors.ts'
 import type { PlainObject } from '../core/validate.ts'
 import { assertStationRules } from '../plugins/production/stations.ts'
 import { CATEGORY_FIELDS, CUSTOMER_GROUP_FIELDS, DISCOUNT_FIELDS, TAX_FIELDS, type Tax } from '../schemas/catalogue.ts'
-import type { FieldTable } from '../schemas/fields.ts'
+import { type FieldTable, rowsOf } from '../schemas/fields.ts'
 import { ITEM_FIELDS } from '../schemas/items.ts'
 import { finalizeGroup, MODIFIER_GROUP_FIELDS } from '../schemas/modifiers.ts'
-import { finalizeOrderType, ORDER_TYPE_FIELDS } from '../schemas/order-types.ts'
+import { assertFeesFit, assertMethodSpared, finalizeOrderType, ORDER_TYPE_FIELDS } from '../schemas/order-types.ts'
 import { PAYMENT_METHOD_FIELDS, type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
 import { CUSTOMER_FIELDS, STAFF_FIELDS, SUPPLIER_FIELDS } from '../schemas/people.ts'
 import { finalizePriceList, PRICE_LIST_FIELDS } from '../schemas/price-lists.ts'
@@ -15,7 +15,7 @@ import { finalizePromotion, PROMOTION_FIELDS } from '../schemas/promotions.ts'
 import { REASON_FIELDS, type Reason } from '../schemas/reasons.ts'
 import { ROLE_FIELDS } from '../schemas/roles.ts'
 import { STATION_FIELDS, type Station, stationList } from '../schemas/stations.ts'
-import { STORE_FIELDS } from '../schemas/stores.ts'
+import { STORE_FIELDS, type Store } from '../schemas/stores.ts'
 import type { WritableCollection } from '../state/collections.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 
@@ -24,6 +24,11 @@ export interface EntitySchema {
   /** Judges the row as a whole, once every field has passed, and returns the row to keep. */
   // biome-ignore lint/suspicious/noExplicitAny: each rule reads the row of its own collection
   finalize?: (record: any, options: FinalizeOptions<any>) => PlainObject
+}
+
+function finalizeStore(store: Store, { id, existing, context }: FinalizeOptions<Store>): Store {
+  if (existing?.pricesInclude !== 'all') assertFeesFit(rowsOf(context.state, 'orderTypes'), [{ ...store, id }])
+  return store
 }
 
 /** An order tax is computed on top of the whole order: it can be part of a price only through the store's own mode. */
@@ -54,7 +59,9 @@ function finalizeStation(station: Station, { id, path, context }: FinalizeOption
 }
 
 /** A card or QRIS rate stored before the rule existed may stay, so that the method can still be edited. */
-function finalizePaymentMethod(method: PaymentMethod, { existing }: FinalizeOptions<PaymentMethod>): PaymentMethod {
+function finalizePaymentMethod(method: PaymentMethod, options: FinalizeOptions<PaymentMethod>): PaymentMethod {
+  const { existing, context, id } = options
+  if (method.active === false && existing && existing.active !== false) assertMethodSpared(context.state, id)
   const refuse = (detail: string) =>
     fail('INVALID_SURCHARGE', `data.surchargePercent: ${method.type} payments cannot carry a surcharge${detail}`)
   if (!method.surchargePercent) return method
@@ -68,7 +75,7 @@ function finalizePaymentMethod(method: PaymentMethod, { existing }: FinalizeOpti
 
 /** The fields and the whole-row rule of every collection that the entity commands write. */
 export const ENTITY_SCHEMAS: Readonly<Record<string, EntitySchema>> = {
-  stores: { fields: STORE_FIELDS },
+  stores: { fields: STORE_FIELDS, finalize: finalizeStore },
   categories: { fields: CATEGORY_FIELDS },
   items: { fields: ITEM_FIELDS, finalize: finalizeItem },
   customers: { fields: CUSTOMER_FIELDS },

@@ -8,7 +8,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup } from '../schemas/modifiers.ts'
-import { DEFAULT_ORDER_TYPE_IDS } from '../schemas/order-types.ts'
+import { assertMethodSpared, DEFAULT_ORDER_TYPE_IDS } from '../schemas/order-types.ts'
 import type { Staff } from '../schemas/people.ts'
 import type { Promotion } from '../schemas/promotions.ts'
 import { activeStationIds } from '../schemas/stations.ts'
@@ -143,8 +143,10 @@ const discountRule: RemovalRule = ({ state, id }) => {
   return firstReason([isGiven, 'open tickets use this discount (deactivate it instead)'])
 }
 
-const paymentMethodRule: RemovalRule = ({ state }) =>
-  firstReason([() => state.paymentMethods.length <= 1, 'the last payment method cannot be deleted'])
+const paymentMethodRule: RemovalRule = ({ state, id }) => {
+  assertMethodSpared(state, id)
+  return firstReason([() => state.paymentMethods.length <= 1, 'the last payment method cannot be deleted'])
+}
 
 const modifierGroupRule: RemovalRule = ({ state, id }) =>
   firstReason([

@@ -89,6 +89,8 @@ export interface PlannedChange {
   item: Item
   storeId: string
   variantId: string | null
+  /** The variant that was named for a pooled slot. */
+  named: string | null | undefined
   before: number
   after: number
   quantity: number
@@ -104,7 +106,9 @@ export function valuation(state: State, change: PlannedChange): MovementValuatio
   const average = recordedCost(state, item.id, storeId, variantId)
   if (change.valued && change.unitCost !== undefined && change.unitCost > 0 && quantity > 0) {
     const unitCost = roundUnitCost(change.unitCost)
-    const costAfter = averageCost(change.before, average, quantity, unitCost)
+    // What was there before the first purchase counts at its cost in the catalogue.
+    const stocked = (average ?? referenceCost(item, variantId)) || null
+    const costAfter = averageCost(change.before, stocked, quantity, unitCost)
     recordCost(state, item.id, storeId, variantId, costAfter)
     return { unitCost, value: stockValue(quantity, unitCost), costBefore: average, costAfter }
   }

@@ -1,15 +1,41 @@
+import { inOwnShops } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, ofData } from '../state/shops.ts'
 import { adjustStock, transferStock } from './adjustments.ts'
 import { costCorrectCommand } from './costing.ts'
 import { documentCommand } from './documents.ts'
 import { reorderRulesCommand } from './reorder-rules.ts'
+import { documentShops, transferShops } from './stock-shops.ts'
 
 export const STOCK_COMMANDS = {
-  'stock.adjust': { run: adjustStock, needs: 'stock.write', stock: 'reviewed', shops: anyShop },
-  'stock.transfer': { run: transferStock, needs: 'stock.write', stock: 'reviewed', shops: anyShop },
-  'stock.rules.set': { run: reorderRulesCommand, needs: 'stock.write', shops: ofData },
-  'document.save': { run: documentCommand, needs: 'stock.write', stock: 'reviewed', shops: anyShop },
-  'document.update': { run: documentCommand, needs: 'stock.write', stock: 'reviewed', shops: anyShop },
-  'stock.cost.correct': { run: costCorrectCommand, needs: 'stock.write', shops: anyShop },
+  'stock.adjust': {
+    run: adjustStock,
+    needs: 'stock.write',
+    stock: 'reviewed',
+    shops: anyShop,
+    refuses: inOwnShops(ofData),
+  },
+  'stock.transfer': {
+    run: transferStock,
+    needs: 'stock.write',
+    stock: 'reviewed',
+    shops: anyShop,
+    refuses: inOwnShops(transferShops),
+  },
+  'stock.rules.set': { run: reorderRulesCommand, needs: 'stock.write', shops: ofData, refuses: inOwnShops(ofData) },
+  'document.save': {
+    run: documentCommand,
+    needs: 'stock.write',
+    stock: 'reviewed',
+    shops: anyShop,
+    refuses: inOwnShops(documentShops),
+  },
+  'document.update': {
+    run: documentCommand,
+    needs: 'stock.write',
+    stock: 'reviewed',
+    shops: anyShop,
+    refuses: inOwnShops(documentShops),
+  },
+  'stock.cost.correct': { run: costCorrectCommand, needs: 'stock.write', shops: anyShop, refuses: inOwnShops(ofData) },
 } satisfies CommandTable

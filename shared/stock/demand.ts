@@ -89,6 +89,14 @@ export function stockAt(
   return { stock: stock ?? movements.at(-1)?.row.after ?? now, cursor: next }
 }
 
+const exitTypes = (store: Store) => (isWarehouse(store) ? EXIT_TYPES : SALE_TYPES)
+
+/** Whether anything was sold between two instants: goods that come and sell on one day were there. */
+export function soldOn(store: Store, movements: readonly Moved[], from: number, to: number): boolean {
+  const types = exitTypes(store)
+  return movements.some(({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type))
+}
+
 /** Units of a sale that were given away: no customer asked for them at a price. */
 function compedOn(sale: ReceiptRow | undefined, itemId: string, variantId: string | null): number {
   if (sale?.type !== 'SALE') return 0
@@ -105,7 +113,7 @@ function compedOn(sale: ReceiptRow | undefined, itemId: string, variantId: strin
 
 /** Reads the demand of any slot of one store; made once for a whole report. */
 export function demandReader(state: State, store: Store) {
-  const types = isWarehouse(store) ? EXIT_TYPES : SALE_TYPES
+  const types = exitTypes(store)
   const voided = voidedSales(state)
   /** From the first instant on, up to and without the last. */
   return (movements: readonly Moved[], from: number, to: number): number => {
@@ -148,9 +156,10 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
         absentDays += 1
         continue
       }
-      const morning = stockAt(movements, starts[day] ?? 0, stock, cursor)
+      const [start = 0, end = 0] = starts.slice(day, day + 2)
+      const morning = stockAt(movements, start, stock, cursor)
       cursor = morning.cursor
-      if (morning.stock <= 0) stockoutDays += 1
+      if (morning.stock <= 0 && !soldOn(store, movements, start, end)) stockoutDays += 1
     }
     const sold = demandBetween(movements, from, to)
     const usableDays = days - stockoutDays - absentDays

@@ -1,6 +1,5 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
@@ -10,13 +9,13 @@ import {
   findById,
   MAX_PHOTO_LENGTH,
   type PlainObject,
-  roundQuantity,
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { receptionLineCost } from './costing.ts'
+import { applyCount } from './counts.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
-import { type CheckedLine, checkedLines } from './document-lines.ts'
+import { checkedLines } from './document-lines.ts'
 import {
   type DocumentType,
   documentStatuses,
@@ -27,7 +26,7 @@ import {
   type SimpleType,
   type StockDocument,
 } from './document-rows.ts'
-import { applyStockChanges, pooledAt } from './ledger.ts'
+import { applyStockChanges } from './ledger.ts'
 import { productionOrderCommand } from './production-orders.ts'
 import { PURCHASE_CYCLE_TYPES, purchaseCycleCommand } from './purchases.ts'
 import type { StockChange } from './rows.ts'
@@ -109,27 +108,21 @@ function draftOf(
   return { id, type, stored, merged, status: String(merged.status), storeId, lines }
 }
 
-/** What a slot holds by a count: variants that share one fill it together. */
-function counted({ lines, storeId }: DocumentDraft, line: CheckedLine): number {
-  if (!pooledAt(line.item, storeId)) return line.quantity
-  const sofar = lines.slice(0, lines.indexOf(line) + 1).filter(({ item }) => item === line.item)
-  return roundQuantity(sum(sofar, ({ quantity }) => quantity))
-}
-
 function simpleDocument(state: State, command: Command, draft: DocumentDraft<SimpleDocument>): SimpleDocument {
   const { id, type, status, storeId, lines } = draft
   const applies = (status === 'applied' || status === 'received') && APPLYING.includes(type)
   if (type === 'purchase' && status === 'applied') {
     fail('PURCHASE_NOT_RECEIVED', 'A purchase affects stock only when received')
   }
-  if (applies) {
-    const changes = lines.map((line): StockChange => {
-      const { item, variantId, quantity, cost } = line
-      const change = { itemId: item.id, variantId, storeId, type, reason: movementReason(draft, type) }
-      if (type === 'inventory_count') return { ...change, absolute: true, quantity: counted(draft, line) }
+  const reason = movementReason(draft, type)
+  const refs = { refId: id, refType: 'document' }
+  if (applies && type === 'inventory_count') applyCount(state, command, refs, { storeId, lines, reason })
+  else if (applies) {
+    const changes = lines.map(({ item, variantId, quantity, cost }): StockChange => {
+      const change = { itemId: item.id, variantId, storeId, type, reason }
       return { ...change, delta: quantity, ...receptionLineCost(state, type, { cost }) }
     })
-    applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
+    applyStockChanges(state, changes, command, refs)
   }
   return {
     ...draft.merged,

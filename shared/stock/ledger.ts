@@ -114,6 +114,7 @@ function planChanges(state: State, changes: readonly StockChange[]): PlannedChan
       item,
       storeId,
       variantId,
+      named: variantId === null && findById(item.variants, change.variantId) ? change.variantId : null,
       before,
       after,
       quantity: roundQuantity(delta),
@@ -137,6 +138,13 @@ function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: s
   item.stockByStore = stock
 }
 
+/** From here on each variant of an item has its own quantity at a store; whoever calls has emptied what was in common. */
+export function keepByVariant({ items }: State, itemId: string, storeId: string): void {
+  const item = editRow(items, findById(items, itemId) as Item)
+  item.stockByStore = { ...item.stockByStore, [storeId]: {} }
+  if (storeId === 'main') delete item.stock
+}
+
 /** Every change of a quantity on hand passes here: all are judged before any is written. */
 export function applyStockChanges(
   state: State,
@@ -147,7 +155,7 @@ export function applyStockChanges(
   const planned = planChanges(state, changes)
   const valuations = planned.map((change) => valuation(state, change))
   return planned.map((change, index): StockMovement => {
-    const { item, storeId, variantId, before, after, quantity, type, reason } = change
+    const { item, storeId, variantId, named, before, after, quantity, type, reason } = change
     writeSlot(state, item, storeId, variantId, after)
     const movement: StockMovement = {
       id: `${command.id}:sm${state.stockMovements.length + 1}`,
@@ -155,6 +163,7 @@ export function applyStockChanges(
       itemId: item.id,
       itemName: item.name,
       variantId,
+      ...(named && { pooledVariantId: named }),
       storeId,
       quantity,
       before,

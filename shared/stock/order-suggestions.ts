@@ -1,8 +1,9 @@
-import { rowsWith } from '../core/row-index.ts'
+import { sum } from '../core/money.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import { costOf, stockValue } from './average-cost.ts'
+import { costOf, roundUnitCost, stockValue } from './average-cost.ts'
 import { demandWindow } from './demand.ts'
 import { incomingAt } from './incoming.ts'
 import { wholeUp } from './refill.ts'
@@ -17,6 +18,7 @@ import {
   storeSlots,
   wholeDays,
 } from './replenish.ts'
+import type { StockMovement } from './rows.ts'
 
 /** What to order from each supplier, so that a store lasts until the delivery after this one. */
 
@@ -65,6 +67,8 @@ export interface SuggestionOptions {
   horizon?: number
   days?: number
   at: string | number
+  /** The stores whose purchase prices the reader may see; all where none are named. */
+  pricesOf?: readonly string[] | null
 }
 
 const MAX_HORIZON = 365
@@ -73,15 +77,33 @@ export function packOf({ packSize }: Pick<Item, 'packSize'>): number {
   return packSize !== undefined && Number.isFinite(packSize) && packSize > 0 ? packSize : 1
 }
 
-/** What one unit cost when it was last bought, wherever; else what the shop counts it at. */
-function lastPurchaseCost(state: State, item: Item, storeId: string, variantId: string | null): number {
-  const bought = rowsWith(state.stockMovements, 'itemId', item.id).findLast(
-    (row) =>
-      PURCHASE_TYPES.includes(row.type) &&
-      (row.unitCost ?? 0) > 0 &&
-      (variantId === null || row.variantId === variantId),
+/** What the supplier charged for one unit; the freight that its stock bears too is not theirs to ask again. */
+function supplierPrice(state: State, { refId, itemId, variantId, unitCost = 0 }: StockMovement): number {
+  const receipt = rowById(state.documents, refId)
+  if (receipt?.type !== 'purchase_receipt') return unitCost
+  const lines = receipt.lines.filter(
+    (line) => line.itemId === itemId && line.cost && (variantId === null || line.variantId === variantId),
   )
-  return bought?.unitCost ?? costOf(state, item, storeId, variantId).unitCost
+  const units = sum(lines, (line) => line.baseQuantity)
+  return units > 0 ? roundUnitCost(sum(lines, (line) => line.value) / units) : 0
+}
+
+/** What one unit cost when it was last bought, in any store whose prices are asked for; else what the shop counts it at. */
+function lastPurchaseCost(
+  state: State,
+  { item, variantId }: StoreSlot,
+  storeId: string,
+  pricesOf: SuggestionOptions['pricesOf'],
+): number {
+  const bought = rowsWith(state.stockMovements, 'itemId', item.id)
+  for (let index = bought.length - 1; index >= 0; index--) {
+    const row = bought[index] as StockMovement
+    if (!PURCHASE_TYPES.includes(row.type) || (variantId !== null && row.variantId !== variantId)) continue
+    if (pricesOf && !pricesOf.includes(row.storeId)) continue
+    const price = supplierPrice(state, row)
+    if (price > 0) return price
+  }
+  return costOf(state, item, storeId, variantId).unitCost
 }
 
 export function leadTimeOf(state: State, supplierId: string | null | undefined): number {
@@ -139,7 +161,7 @@ export function orderSuggestions(state: State, options: SuggestionOptions): Orde
     const need = wanted ? wanted.target - stock - incoming : 0
     const quantity = need > 0 ? wholePacks(item, need) : 0
     if (!wanted || quantity <= 0) continue
-    const unitCost = lastPurchaseCost(state, item, store.id, variantId)
+    const unitCost = lastPurchaseCost(state, slot, store.id, options.pricesOf)
     const amount = stockValue(quantity, unitCost)
     const group = groupOf(supplierId)
     group.total += amount

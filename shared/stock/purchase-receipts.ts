@@ -8,16 +8,18 @@ import {
   assertMoney,
   assertQuantity,
   assertString,
+  findById,
   roundQuantity,
 } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { roundUnitCost } from './average-cost.ts'
+import { costOf, roundUnitCost } from './average-cost.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
 import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { Charge, OrderLine, PurchaseOrder, PurchaseReceipt, ReceiptLine } from './document-rows.ts'
 import { allocateLandedCosts } from './landed-costs.ts'
-import { applyStockChanges } from './ledger.ts'
+import { applyStockChanges, pooledAt } from './ledger.ts'
 import { awaitsGoods, orderRemaining, purchaseUnit } from './purchase-orders.ts'
 import type { StockChange } from './rows.ts'
 import { lineSerials, serialsIn } from './serials.ts'
@@ -49,6 +51,11 @@ function orderOf(state: State, { merged, status, storeId }: DocumentDraft<Purcha
     fail('PURCHASE_SUPPLIER_MISMATCH', 'A delivery comes from the supplier of its purchase')
   }
   return order
+}
+
+interface Charges {
+  total: number
+  allocation: PurchaseReceipt['allocation']
 }
 
 function chargesOf(value: unknown): Charge[] {
@@ -100,15 +107,22 @@ function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: 
 }
 
 /** Spreads freight and duties over the lines, so that each unit is valued at all that it cost to get here. */
-function landed(lines: readonly ReceiptLine[], charges: number, allocation: PurchaseReceipt['allocation']) {
-  const values = lines.map((line) => (line.cost ?? 0) * line.quantity)
-  const weights = lines.map((line, index) => ({ value: values[index] ?? 0, quantity: line.baseQuantity }))
-  const shares = allocateLandedCosts(weights, charges, allocation)
+function landed(state: State, { storeId, lines }: Pick<PurchaseReceipt, 'storeId' | 'lines'>, charges: Charges) {
+  /** Goods without a price are worth what the shop counts them at; the supplier is owed nothing for them. */
+  const worth = (line: ReceiptLine) => {
+    if (line.cost) return line.cost * line.quantity
+    const item = findById(state.items, line.itemId) as Item
+    const variantId = pooledAt(item, storeId) ? null : (line.variantId ?? null)
+    return costOf(state, item, storeId, variantId).unitCost * line.baseQuantity
+  }
+  const weights = lines.map((line) => ({ value: worth(line), quantity: line.baseQuantity }))
+  const shares = allocateLandedCosts(weights, charges.total, charges.allocation)
   return lines.map((line, index) => {
-    const value = values[index] ?? 0
     const landedCost = shares[index] ?? 0
-    const unitCost = line.baseQuantity > 0 ? roundUnitCost((value + landedCost) / line.baseQuantity) : 0
-    return { ...line, value, landedCost, unitCost }
+    const full = (weights[index]?.value ?? 0) + landedCost
+    const isValued = line.baseQuantity > 0 && (line.cost || landedCost > 0)
+    const unitCost = isValued ? roundUnitCost(full / line.baseQuantity) : 0
+    return { ...line, value: (line.cost ?? 0) * line.quantity, landedCost, unitCost }
   })
 }
 
@@ -161,7 +175,7 @@ export function purchaseReceipt(
   if (status !== 'received') return receipt
 
   const chargesTotal = sum(charges, (charge) => charge.amount)
-  const valued = landed(lines, chargesTotal, allocation)
+  const valued = landed(state, receipt, { total: chargesTotal, allocation })
   const changes = valued
     .filter((line) => line.baseQuantity > 0)
     .map(({ itemId, variantId = null, baseQuantity: delta, unitCost }): StockChange => {

@@ -166,3 +166,13 @@ test('refuses an invoice or a payment that names the wrong thing', () => {
   ]
   for (const [expected, ...records] of cases) expect(code(...records), JSON.stringify(records.at(-1))).toBe(expected)
 })
+
+test('goods that came without a price are worth what the others are, and the freight on top', () => {
+  const free = { purchaseId: null, charges: [{ label: 'Boat', amount: 20_000 }] }
+  const bought = run(start, receive('r1', [line(10, 0, { cost: 10_000 })], { purchaseId: null }))
+  for (const allocation of ['value', 'quantity']) {
+    const state = run(bought, receive('r2', [line(10)], { ...free, allocation }))
+    expect(state.stockCosts?.A?.main).toEqual({ _: 11_000 })
+    expect(row(state, 'r2')).toMatchObject({ payable: 20_000, lines: [{ value: 0, unitCost: 12_000 }] })
+  }
+})

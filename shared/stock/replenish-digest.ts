@@ -5,7 +5,7 @@ import { findById, hasOwn, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
 import { stockValue } from './average-cost.ts'
-import { demandWindow, slotMovements, stockAt } from './demand.ts'
+import { demandWindow, slotMovements, soldOn, stockAt } from './demand.ts'
 import { leadTimeOf } from './order-suggestions.ts'
 import { awaitsGoods } from './purchase-orders.ts'
 import { reorderRule } from './reorder-rules.ts'
@@ -76,7 +76,7 @@ export function replenishActive(state: State, storeId: string): boolean {
   )
 }
 
-/** What a shop had run out of when one business day began, and which orders were late when it ended. */
+/** What a shop had none of to sell on one business day, and which orders were late when it ended. */
 export function replenishDigest(state: State, { storeId, day }: { storeId: string; day: string }): ReplenishDigest {
   const store = knownStore(state, storeId)
   const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', reportZone(state))
@@ -86,7 +86,7 @@ export function replenishDigest(state: State, { storeId, day }: { storeId: strin
     const movements = slotMovements(state, item.id, storeId, variantId)
     // A line of the catalogue that this shop never carried is no stockout.
     if (!movements.length && !reorderRule(item, storeId, variantId)) return []
-    if (stockAt(movements, start, stock).stock > 0) return []
+    if (stockAt(movements, start, stock).stock > 0 || soldOn(store, movements, start, end)) return []
     const { insufficient, velocity } = demandOf(item, variantId)
     const missed = insufficient ? 0 : roundQuantity(velocity)
     const name = names.variantName ? `${item.name} · ${names.variantName}` : item.name

@@ -207,6 +207,26 @@ test('suggests whole packs for the lead time and the days after it, at what they
   expect(suggest({ createdAt: ago(3) }).insufficient).toMatchObject([{ itemId: 'tea', sold: 84, usableDays: 3 }])
 })
 
+test('an order is proposed at the price of the supplier, freight left out, from the shops whose prices one may see', () => {
+  const receive = (storeId: string, cost: number) =>
+    command('document.save', {
+      ...{ type: 'purchase_receipt', status: 'received', storeId, charges: [{ label: 'Boat', amount: 4000 }] },
+      lines: [{ itemId: 'tea', quantity: 2, unitFactor: 10, cost }],
+    })
+  const tins = tea({ stockByStore: {}, reorder: { main: { max: 90 } } })
+  const state = run(stocked([], { items: [tins] }), receive('main', 11_000), receive('depot', 12_000))
+  const price = (pricesOf?: string[]) =>
+    orderSuggestions(state, { storeId: 'main', at: AT, ...(pricesOf && { pricesOf }) }).suppliers[0]?.lines[0]?.unitCost
+  expect([price(), price(['main'])]).toEqual([1200, 1100])
+})
+
+test('what comes and sells on the same day is never out of stock', () => {
+  const daily = Array.from({ length: 42 }, (_, day) => moved([42 - day, 20], [42 - day - 0.1, -20])).flat()
+  const state = stocked(daily)
+  expect(demandOf(state, { storeId: 'main', itemId: 'tea', at: AT })).toMatchObject({ stockoutDays: 0, missed: 0 })
+  expect(replenishDigest(state, { storeId: 'main', day: '2026-05-20' }).stockouts).toBe(0)
+})
+
 test('dormant stock is what nobody bought for so many days, with the store that sells it', () => {
   const elsewhere = (storeId: string, quantity: number) => ({ storeId, type: 'sale', quantity })
   const read = (days: number, more: Partial<Item> = {}) => {

@@ -18,6 +18,8 @@ export interface StockMovement extends MovementValuation {
   itemId: string
   itemName: string
   variantId: string | null
+  /** The variant that moved, where the store keeps one quantity for all. */
+  pooledVariantId?: string
   storeId: string
   quantity: number
   before: number

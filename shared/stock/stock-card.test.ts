@@ -68,7 +68,7 @@ test('a past valuation knows nothing of later goods, costs or corrections', () =
     valuationAt(state, { asOf }).rows.map((row) => [row.quantity, row.unitCost, row.source])
   expect(on('2024-04-30')).toEqual([])
   expect(on('2024-05-01')).toEqual([[4, 700, 'reference']])
-  expect(on('2024-05-02')).toEqual([[10, 1700, 'average']])
+  expect(on('2024-05-02')).toEqual([[10, 1300, 'average']])
   expect(on('2024-05-03')).toEqual([[10, 1000, 'average']])
   expect(on(null)).toEqual([[20, 1100, 'average']])
   expect(valuationAt(state)).toMatchObject({

@@ -455,6 +455,11 @@ export const stock = {
     fr: '{name} : la source n’en a que {max}.',
   },
   'rp.err.noChange': { en: 'No rule was changed.', id: 'Tidak ada aturan yang diubah.', fr: 'Aucune règle modifiée.' },
+  'rp.err.noMax': {
+    en: '{name}: also enter the max, the quantity to order up to.',
+    id: '{name}: isi juga maks, yaitu sampai berapa barang dipesan.',
+    fr: '{name} : indiquez aussi le max, la quantité à atteindre en commandant.',
+  },
   'rp.err.negative': {
     en: 'Quantities cannot be negative.',
     id: 'Jumlah tidak boleh negatif.',

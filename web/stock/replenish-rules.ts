@@ -89,6 +89,8 @@ export function createRulesTab(
       const [min, max] = BOUNDS.map((bound) => typedNumber(textOf(view.typed, row, bound)))
       if (min === (row.rule?.min ?? null) && max === (row.rule?.max ?? null)) return []
       const { itemId, variantId } = row.slot
+      // Nothing tells how much to order up to: such a rule would never propose anything.
+      if (min !== null && max === null) throw new Error(t('rp.err.noMax', { name: lineLabel(row.slot) }))
       return [
         {
           itemId,

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { stockOf } from './ledger.ts'
+
+const at = (minute: number) => ({ at: `2026-03-02T04:${String(minute).padStart(2, '0')}:00.000Z` })
+const sizes = ['s', 'm'].map((id) => ({ id, name: id.toUpperCase(), price: 1000 }))
+
+const stocked = (more: Partial<Item> = {}): State =>
+  shop({ items: [item('shirt', 1000, { trackStock: true, cost: 500, stockByStore: { main: 12 }, ...more })] })
+
+const count = (minute: number, ...lines: Array<[quantity: number, variantId?: string]>) => {
+  const rows = lines.map(([quantity, variantId]) => ({ itemId: 'shirt', quantity, ...(variantId && { variantId }) }))
+  return command('document.save', { type: 'inventory_count', status: 'applied', lines: rows }, at(minute))
+}
+const sell = (minute: number, quantity: number, variantId?: string) => {
+  const line = { itemId: 'shirt', quantity, ...(variantId && { variantId }) }
+  return command(
+    'sale.complete',
+    { lines: [line], payments: [{ methodId: 'cash', amount: 1000 * quantity }] },
+    at(minute),
+  )
+}
+const left = (state: State, variantId?: string) => stockOf(state.items[0] as Item, 'main', variantId)
+
+test.each<[string, object[], number]>([
+  ['what was sold since stays sold', [sell(5, 3), count(0, [10])], 7],
+  ['what was sold before was seen by it', [sell(5, 3), count(9, [10])], 10],
+  ['a later count rules', [count(9, [8]), sell(10, 1), count(0, [10])], 7],
+  ['nothing falls below an empty shelf', [sell(5, 3), count(0, [2])], 0],
+])('a count that arrives late: %s', (_rule, records, expected) => {
+  expect(left(run(stocked(), ...records))).toBe(expected)
+})
+
+test('sizes added to an item share what it had until all are counted, then each has its own at the same cost', () => {
+  const sized = run(stocked(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
+  const sold = run(sized, sell(1, 1, 's'), sell(2, 1, 'm'))
+  expect([left(sold, 's'), left(sold, 'm')]).toEqual([10, 10])
+  expect(refusal(() => run(sold, count(3, [4, 's'])))).toBe('COUNT_EVERY_VARIANT: shirt: M')
+
+  // The second shirt was sold after the count, which arrives late.
+  const counted = run(sold, count(1, [4, 's'], [7, 'm']))
+  expect([left(counted, 's'), left(counted, 'm')]).toEqual([4, 6])
+  expect(left(run(counted, sell(5, 3, 's')), 'm')).toBe(6)
+
+  const empty = run(
+    stocked({ stockByStore: { main: 0 } }),
+    command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }),
+    count(1, [4, 's']),
+  )
+  expect([left(empty, 's'), left(empty, 'm')]).toEqual([4, 0])
+})
