@@ -3,6 +3,7 @@ import { ensureInstalled } from './tools.mjs'
 /** Builds the client and serves it with a shop server of its own, on this machine only. */
 ensureInstalled()
 if (process.argv.includes('--new-key')) process.env.NEW_OWNER_KEY = '1'
+if (process.argv.includes('--leave-out-damaged')) process.env.LEAVE_OUT_DAMAGED = '1'
 const { build, preview } = await import('vite')
 await build({ logLevel: 'warn' })
 const server = await preview({ preview: { host: 'localhost', port: Number(process.env.PORT) || 4173 } })

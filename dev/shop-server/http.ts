@@ -82,7 +82,10 @@ function middleware(server: ShopServer): Connect.NextHandleFunction {
 }
 
 function openServer(): ShopServer {
-  const server = createShopServer({ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)) })
+  const leaveOutDamaged = Boolean(process.env.LEAVE_OUT_DAMAGED)
+  const server = createShopServer({
+    ...{ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)), leaveOutDamaged },
+  })
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')

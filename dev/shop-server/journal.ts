@@ -1,26 +1,48 @@
 import {
   closeSync,
+  fstatSync,
   fsyncSync,
   ftruncateSync,
+  linkSync,
   mkdirSync,
   openSync,
   readFileSync,
+  readSync,
+  renameSync,
   rmSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import type { JournalRow } from './records.ts'
 
 export interface Journal {
-  readonly rows: readonly JournalRow[]
+  /** What people know it by. */
+  readonly name: string
+  /** Every row with its line, read anew each time: years of them never stand in memory. */
+  read(): Iterable<readonly [line: number, row: JournalRow]>
   /** The row is safe from the end of this program on; `flush` makes it safe from a power cut. */
   append(row: JournalRow): void
   flush(): void
+  /** Goes on without some lines, and gives the name of the copy that keeps them all. */
+  leaveOut(lines: readonly number[]): string
 }
 
-export function memoryJournal(rows: JournalRow[] = []): Journal {
-  return { rows, append: (row) => rows.push(structuredClone(row)), flush: () => undefined }
+export function memoryJournal(rows: JournalRow[] = []): Journal & { readonly rows: readonly JournalRow[] } {
+  return {
+    name: 'memory',
+    rows,
+    *read() {
+      for (const [index, row] of rows.entries()) yield [index + 1, row]
+    },
+    append: (row) => void rows.push(structuredClone(row)),
+    flush: () => undefined,
+    leaveOut(lines) {
+      const copy = `memory-${rows.length}`
+      for (const line of lines.toSorted((one, other) => other - one)) rows.splice(line - 1, 1)
+      return copy
+    },
+  }
 }
 
 function isRunning(pid: number): boolean {
@@ -30,6 +52,8 @@ function isRunning(pid: number): boolean {
     return false
   }
 }
+
+const locks = new Set<string>()
 
 /** Two servers on one journal would each miss what the other accepts. */
 function claim(lock: string): void {
@@ -42,22 +66,93 @@ function claim(lock: string): void {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
   }
   writeFileSync(lock, String(process.pid))
-  process.once('exit', () => rmSync(lock, { force: true }))
+  if (!locks.size) {
+    process.once('exit', () => {
+      for (const name of locks) rmSync(name, { force: true })
+    })
+  }
+  locks.add(lock)
+}
+
+const CHUNK = 4_194_304
+const NEWLINE = 10
+
+/** The lines of a file, without those ends; what stands behind the last end is none. */
+function* linesOf(file: number): Generator<Buffer> {
+  let rest = Buffer.alloc(0)
+  for (let at = 0; ; ) {
+    const chunk = Buffer.allocUnsafe(CHUNK)
+    const size = readSync(file, chunk, 0, CHUNK, at)
+    if (!size) return
+    at += size
+    const bytes = rest.length ? Buffer.concat([rest, chunk.subarray(0, size)]) : chunk.subarray(0, size)
+    let from = 0
+    for (let end = bytes.indexOf(NEWLINE); end >= 0; end = bytes.indexOf(NEWLINE, from)) {
+      yield bytes.subarray(from, end)
+      from = end + 1
+    }
+    rest = bytes.subarray(from)
+  }
+}
+
+function rowOf(line: Buffer): JournalRow {
+  try {
+    const row = JSON.parse(line.toString())
+    if (typeof row?.kind === 'string') return row
+  } catch {
+    // Told to whoever needs this row.
+  }
+  return { kind: 'damaged' }
+}
+
+/** A last line without its end was cut off by a crash, before anybody was told that it is safe. */
+function cutOff(file: number): number {
+  const { size } = fstatSync(file)
+  const chunk = Buffer.allocUnsafe(CHUNK)
+  for (let end = size; end > 0; ) {
+    const from = Math.max(0, end - CHUNK)
+    const last = chunk.subarray(0, readSync(file, chunk, 0, end - from, from)).lastIndexOf(NEWLINE)
+    if (last < 0) end = from
+    else {
+      if (from + last + 1 < size) ftruncateSync(file, from + last + 1)
+      return from + last + 1
+    }
+  }
+  ftruncateSync(file, 0)
+  return 0
 }
 
 export function fileJournal(path: string): Journal {
   mkdirSync(dirname(path), { recursive: true })
   claim(`${path}.lock`)
-  const file = openSync(path, 'a+', 0o600)
-  const bytes = readFileSync(file)
-  // A last line without its end was cut off by a crash, before anybody was told that it is safe.
-  const whole = bytes.lastIndexOf('\n') + 1
-  if (whole < bytes.length) ftruncateSync(file, whole)
-  const lines = bytes.subarray(0, whole).toString().split('\n').filter(Boolean)
-  let size = whole
-  process.once('exit', () => closeSync(file))
+  let file = openSync(path, 'a+', 0o600)
+  let size = cutOff(file)
+
+  function leaveOut(lines: readonly number[]): string {
+    const [kept, next] = [`${path}.${new Date().toISOString().replaceAll(':', '-')}`, `${path}.next`]
+    const target = openSync(next, 'w', 0o600)
+    const left = new Set(lines)
+    let number = 0
+    for (const line of linesOf(file)) {
+      number += 1
+      if (!left.has(number)) writeFileSync(target, Buffer.concat([line, Buffer.from([NEWLINE])]))
+    }
+    fsyncSync(target)
+    closeSync(target)
+    linkSync(path, kept)
+    renameSync(next, path)
+    closeSync(file)
+    file = openSync(path, 'a+', 0o600)
+    size = fstatSync(file).size
+    return kept
+  }
+
   return {
-    rows: lines.map((line) => JSON.parse(line)),
+    name: resolve(path),
+    *read() {
+      let number = 0
+      for (const line of linesOf(file)) yield [++number, rowOf(line)]
+    },
     append(row) {
       const line = Buffer.from(`${JSON.stringify(row)}\n`)
       try {
@@ -70,5 +165,6 @@ export function fileJournal(path: string): Journal {
       size += line.length
     },
     flush: () => fsyncSync(file),
+    leaveOut,
   }
 }

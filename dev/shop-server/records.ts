@@ -79,6 +79,8 @@ export interface LoggedRefusal extends RefusalRow {
 
 /** Everything that ever happened to the shop, one row a line. The shop is what its rows make of it. */
 export type JournalRow =
+  /** A line that can't be read any more; never written. */
+  | { kind: 'damaged' }
   | { kind: 'shop'; id: string }
   | { kind: 'command'; command: ClientCommand }
   | { kind: 'refused'; row: LoggedRefusal }

@@ -1,10 +1,6 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
-import { fileJournal } from './journal.ts'
 import type { Device, JournalRow } from './records.ts'
 import { coffee, openTill } from './testing.ts'
 
@@ -148,24 +144,6 @@ test('a customer display hears of a new basket as soon as the till shows one', a
   expect(await till('POST /api/display/publish', publish)).toEqual([200, { displays: true, pending: false }])
   expect(await waiting).toEqual([200, { seq: 1, online: true, snapshot: { phase: 'basket' } }])
   expect(await display('GET /api/display/feed?since=0')).toMatchObject([401, {}])
-})
-
-test('a line that a crash cut short is dropped, and the next one stands on its own', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'journal-'))
-  const path = join(folder, 'shop.jsonl')
-  const rows = ['one', 'two'].map((id) => ({ kind: 'shop', id }) as const)
-  fileJournal(path).append(rows[0]!)
-  appendFileSync(path, '{"kind":"shop","i')
-  const journal = fileJournal(path)
-  expect(journal.rows).toEqual([rows[0]])
-  journal.append(rows[1]!)
-  expect(
-    readFileSync(path, 'utf8')
-      .trim()
-      .split('\n')
-      .map((line) => JSON.parse(line)),
-  ).toEqual(rows)
-  rmSync(folder, { recursive: true })
 })
 
 test('a till need not fetch what it sold itself, but all that anybody else did', async () => {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
 import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import { applyCommand } from '../../shared/engine/apply.ts'
+import { applyCommand, replayCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
 import type { ClientCommand, Command } from '../../shared/state/command.ts'
+import { workingCopy } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
 import type { SendMail } from '../mail.ts'
@@ -70,6 +71,8 @@ export interface ShopOptions {
   firstState?: () => State
   now?: () => number
   historyDays?: number
+  /** Goes on without the lines of the journal that are of no use any more. */
+  leaveOutDamaged?: boolean
   /** Hears of failures that are no refusal. */
   report?: (failure: unknown) => void
 }
@@ -100,8 +103,8 @@ export function catalogueOf(shop: Shop, { type, catalogVersion = '' }: ClientCom
 }
 
 /** The state with one command more; it raises the engine's refusal. */
-export function applied(shop: Shop, command: ClientCommand): State {
-  return applyWithCatalog(shop.state, command, catalogueOf(shop, command)?.snapshot, applyCommand)
+export function applied(shop: Shop, command: ClientCommand, apply = applyCommand): State {
+  return applyWithCatalog(shop.state, command, catalogueOf(shop, command)?.snapshot, apply)
 }
 
 /** Keeps one member of a map, or drops it. */
@@ -110,8 +113,9 @@ function put<T>(rows: Map<string, T>, id: string, row: T | null): void {
   else rows.set(id, row)
 }
 
-/** What the shop is after a row. The state of a command is given when it was computed already. */
-function take(shop: Shop, row: JournalRow, state?: State): void {
+/** What the shop is after a row, with the state that a command makes. */
+function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) => State): void {
+  if (row.kind === 'damaged') throw new Error('it can no longer be read')
   if (row.kind === 'shop') shop.id = row.id
   if (row.kind === 'refused') shop.refusals.set(row.row.commandId, row.row)
   if (row.kind === 'prefix') shop.prefixes.set(row.prefix, row.deviceId)
@@ -129,7 +133,7 @@ function take(shop: Shop, row: JournalRow, state?: State): void {
   }
   if (row.kind === 'command') {
     const { command } = row
-    shop.state = state ?? applied(shop, command)
+    shop.state = stateAfter(command)
     shop.accepted.set(command.id, command.deviceId)
     shop.lastCommand = command.id
     // A till sends an item back with the reference of its photo: the photo itself must stay.
@@ -142,7 +146,7 @@ function take(shop: Shop, row: JournalRow, state?: State): void {
 /** Writes a row down before anything else knows of it. */
 export function keep(shop: Shop, row: JournalRow, state?: State): void {
   shop.journal.append(row)
-  take(shop, row, state)
+  take(shop, row, (command) => state ?? applied(shop, command))
 }
 
 /** A change that the server itself makes of the shop's data. */
@@ -152,6 +156,36 @@ export function write(shop: Shop, entity: string, data: Command['data']): void {
   keep(shop, { kind: 'command', command }, applied(shop, command))
 }
 
+/** How people go on after a fault of the journal. */
+export const LEAVE_OUT = '--leave-out-damaged'
+
+/** Makes the shop from its journal. It never starts with less than it held, unless somebody says so. */
+function readJournal(shop: Shop, leaveOutDamaged: boolean): void {
+  const { journal, report } = shop
+  const left: number[] = []
+  // What is refused halfway must leave nothing behind, where the shop goes on without it.
+  const apply = leaveOutDamaged ? applyCommand : replayCommand
+  shop.state = workingCopy(shop.state)
+  for (const [line, row] of journal.read()) {
+    try {
+      take(shop, row, (command) => applied(shop, command, apply))
+    } catch (error) {
+      const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
+      const fault = `Line ${line} of ${journal.name}${command} is of no use: ${(error as Error).message}.`
+      if (leaveOutDamaged) {
+        report(fault)
+        left.push(line)
+        continue
+      }
+      throw new Error(
+        `${fault} The shop has not started, and nothing was changed. Put back a copy of this file; or go on without ` +
+          `what is damaged: npm start -- ${LEAVE_OUT}`,
+      )
+    }
+  }
+  if (left.length) report(`Left out ${left.length} lines. All that the journal held is in ${journal.leaveOut(left)}`)
+}
+
 export function openShop({
   journal,
   mail,
@@ -159,6 +193,7 @@ export function openShop({
   now = Date.now,
   report = console.error,
   historyDays = HISTORY_DAYS,
+  leaveOutDamaged = false,
 }: ShopOptions): Shop {
   const shop: Shop = {
     journal,
@@ -188,17 +223,7 @@ export function openShop({
     lastCommand: '',
   }
   freezeCatalogue(shop, FIRST_CATALOGUE)
-  for (const [index, row] of journal.rows.entries()) {
-    try {
-      take(shop, row)
-    } catch (error) {
-      const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
-      throw new Error(
-        `Row ${index + 1} of the shop's journal${command} no longer applies: ${(error as Error).message}. ` +
-          'Nothing was changed. Move the journal away to start a new shop.',
-      )
-    }
-  }
+  readJournal(shop, leaveOutDamaged)
   if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
   return shop
 }

@@ -60,11 +60,18 @@ function auditRow(command: Command, entry: CommandEntry): AuditRow {
   return { id, type, entity: (!staff && command.entity) || null, actor, deviceId, at, refId: refId as string | null }
 }
 
+/** How many receipts and voids there are, to tell later which ones are new. */
+const counted = ({ sales, voids }: State) => ({ sales: sales.length, voids: voids?.length ?? 0 })
+
 /** Writes a ceiling approval on every receipt and void the command appended, and on the shift it closed. */
-export function freezeApproval(before: State, after: State, command: Command & { approval: Approval }): void {
+function freezeApproval(
+  before: ReturnType<typeof counted>,
+  after: State,
+  command: Command & { approval: Approval },
+): void {
   const frozen = () => entityApproval(command.approval, command.at)
   for (const collection of ['sales', 'voids'] as const) {
-    for (const row of (after[collection] ?? []).slice(before[collection]?.length ?? 0)) {
+    for (const row of (after[collection] ?? []).slice(before[collection])) {
       // The command has just made it, so no other state holds it.
       Object.assign(row, { approval: frozen() })
     }
@@ -73,16 +80,13 @@ export function freezeApproval(before: State, after: State, command: Command & {
   if (shift) editRow(after.shifts, shift).approval = frozen()
 }
 
-/**
- * Applies one command to a copy of the state and returns it. Time, actor and ids come from the record alone, so a till
- * and the shop server reach the same state; a refusal leaves nothing behind.
- */
-export function applyCommand(state: State, record: unknown): State {
+function applyTo(state: State, record: unknown, copy: (state: State) => State): State {
   assertPlainObject(state, 'state')
   const command = assertCommand(record)
   if (rowById(state.audit, command.id)) fail('COMMAND_EXISTS', 'Command already applied')
 
-  const next = initializeStaffState(workingCopy(state))
+  const before = counted(state)
+  const next = initializeStaffState(copy(state))
   const entry = findCommand(COMMANDS, command.type)
   if (!entry) return fail('UNKNOWN_COMMAND', `Unknown command: ${command.type}`)
   assertPluginActive(next, entry, command)
@@ -96,7 +100,20 @@ export function applyCommand(state: State, record: unknown): State {
   next.audit.push(audit)
   if (command.approval) {
     audit.approval = approvalRecord(command.approval)
-    if (freezesApproval(command.approval)) freezeApproval(state, next, command as Command & { approval: Approval })
+    if (freezesApproval(command.approval)) freezeApproval(before, next, command as Command & { approval: Approval })
   }
   return next
 }
+
+/**
+ * Applies one command to a copy of the state and returns it. Time, actor and ids come from the record alone, so a till
+ * and the shop server reach the same state; a refusal leaves nothing behind.
+ */
+export const applyCommand = (state: State, record: unknown): State => applyTo(state, record, workingCopy)
+
+/**
+ * Applies again what was accepted once, to the lists of the state themselves: years of commands would copy years of rows
+ * each time. Nobody else may hold this state, and after a refusal it is of no use.
+ */
+export const replayCommand = (state: State, record: unknown): State =>
+  applyTo(state, record, (current) => ({ ...current }))

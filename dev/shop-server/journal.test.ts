@@ -1,0 +1,82 @@
+import { spawnSync } from 'node:child_process'
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { command, item } from '../../shared/testing/shop.ts'
+import { fileJournal } from './journal.ts'
+import type { JournalRow } from './records.ts'
+import { openShop } from './shop.ts'
+
+let folder = ''
+let path = ''
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'journal-'))
+  path = join(folder, 'shop.jsonl')
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const change = (id: string): JournalRow => ({
+  kind: 'command',
+  command: command('entity.upsert', item(id, 1_000), { id: `new-${id}`, entity: 'items' }),
+})
+const write = (...rows: JournalRow[]) => {
+  const journal = fileJournal(path)
+  for (const row of rows) journal.append(row)
+}
+const start = (leaveOutDamaged = false) => {
+  const said: unknown[] = []
+  const report = (text: unknown) => void said.push(text)
+  const shop = openShop({ journal: fileJournal(path), mail: () => undefined, report, leaveOutDamaged })
+  return { shop, said, items: shop.state.items.map(({ id }) => id) }
+}
+
+test('a line that a crash cut short is dropped, and the next one stands on its own', () => {
+  write({ kind: 'shop', id: 'one' })
+  appendFileSync(path, '{"kind":"shop","i')
+  const journal = fileJournal(path)
+  expect([...journal.read()]).toEqual([[1, { kind: 'shop', id: 'one' }]])
+  journal.append({ kind: 'shop', id: 'two' })
+  expect(readFileSync(path, 'utf8')).toBe('{"kind":"shop","id":"one"}\n{"kind":"shop","id":"two"}\n')
+})
+
+test('a damaged line is named, and left out only where somebody says so', () => {
+  write({ kind: 'shop', id: 'one' }, change('tea'), change('milk'), change('rice'))
+  const whole = readFileSync(path, 'utf8')
+  writeFileSync(path, whole.replace('"milk"', '"mi\0k'))
+  expect(() => start()).toThrow(`Line 3 of ${path} is of no use`)
+  expect(() => start()).toThrow('npm start -- --leave-out-damaged')
+  expect(readFileSync(path, 'utf8')).toContain('mi\0k')
+
+  const { items, said } = start(true)
+  expect(items).toEqual(['tea', 'rice'])
+  const copy = /is in (.+)$/.exec(String(said.at(-1)))?.[1] ?? ''
+  expect(readFileSync(copy, 'utf8')).toContain('mi\0k')
+  expect(start().items).toEqual(['tea', 'rice'])
+})
+
+test('what no longer applies leaves nothing behind where the shop goes on without it', () => {
+  const sold = command('sale.complete', { lines: [{ itemId: 'gone', quantity: 1 }], payments: [] }, { id: 'sale' })
+  write({ kind: 'shop', id: 'one' }, change('tea'), { kind: 'command', command: sold }, change('rice'))
+  expect(() => start()).toThrow(`Line 3 of ${path} (sale.complete sale) is of no use`)
+  expect(start(true).items).toEqual(['tea', 'rice'])
+  expect(start().shop.accepted.has('sale')).toBe(false)
+})
+
+test('a full disk refuses the row that it has no room for, and keeps those before it whole', () => {
+  const script = `
+    import { runnerImport } from 'vite'
+    const { module } = await runnerImport('./dev/shop-server/journal.ts')
+    const journal = module.fileJournal(process.argv[1])
+    process.on('SIGXFSZ', () => undefined)
+    let count = 0
+    try { for (; count < 1e4; count++) journal.append({ kind: 'shop', id: String(count).padStart(99, '0') }) } catch {}
+    console.log(count)`
+  const run = 'ulimit -f 16 && exec "$0" --input-type=module -e "$1" "$2"'
+  const written = Number(spawnSync('sh', ['-c', run, process.execPath, script, path]).stdout)
+  const rows = [...fileJournal(path).read()]
+  expect(rows).toHaveLength(written)
+  expect(written).toBeGreaterThan(10)
+  expect(written).toBeLessThan(1e4)
+  expect(rows.at(-1)?.[1]).toMatchObject({ kind: 'shop' })
+})

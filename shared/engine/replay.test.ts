@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { EngineError } from '../core/errors.ts'
+import type { Command } from '../state/command.ts'
+import { workingCopy } from '../state/copies.ts'
+import { busyShop, dice, nextCommand } from '../testing/random-day.ts'
+import { deepFreeze } from '../testing/shop.ts'
+import { nextStep, type Till } from '../testing/table-day.ts'
+import { applyCommand, replayCommand } from './apply.ts'
+
+test('what was accepted makes the same shop again when it is applied to the state itself', () => {
+  const draw = dice(27)
+  let state = deepFreeze(busyShop('average'))
+  let again = workingCopy(state)
+  const drawer = { shiftId: 'shift-main', cash: 0, card: 0, bank: 0 }
+  for (let step = 0; step < 500; step++) {
+    const at = new Date(Date.parse('2026-03-02T04:00:00.000Z') + step * 60_000).toISOString()
+    const till: Till = { deviceId: 'till-main', actor: 'ana', drawer, seen: state }
+    const record: Command = draw.chance(0.4) ? nextCommand(state, draw, at) : nextStep(till, draw, at)
+    try {
+      state = deepFreeze(applyCommand(state, record))
+    } catch (error) {
+      if (error instanceof EngineError) continue
+      throw error
+    }
+    again = replayCommand(again, structuredClone(record))
+  }
+  expect(state.sales.length).toBeGreaterThan(100)
+  expect(again).toEqual(state)
+})
