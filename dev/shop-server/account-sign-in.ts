@@ -5,6 +5,7 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { ACCOUNT_LOCKED, accountOf, provesPassword } from './accounts.ts'
 import { answer, type Call, createAttempts, type Routes, refuse, textOf, type Visitor } from './call.ts'
+import { isTaken } from './devices.ts'
 import { sessionFor } from './sessions.ts'
 import type { Shop } from './shop.ts'
 import { isRequired, type TwoFactorRules } from './two-factor.ts'
@@ -73,10 +74,12 @@ export function createAccountSignIn(shop: Shop, rules: TwoFactorRules) {
 export type AccountSignIn = ReturnType<typeof createAccountSignIn>
 
 export function accountSignInRoutes(shop: Shop, signIn: AccountSignIn): Routes {
-  function signedIn(member: Staff, deviceId: string, from: Visitor, more = {}) {
+  function signedIn(member: Staff, asked: string, from: Visitor, more = {}) {
     if (!dashboardMember(shop.state, member)) {
       refuse(403, 'SESSION_ROLE_DENIED', 'Only an owner or manager account opens the dashboard')
     }
+    // Under the id of a till, an account would use up the numbers of its receipts.
+    const deviceId = isTaken(shop, asked, member.id) ? randomUUID() : asked
     const principal: Principal = { kind: 'staff', staffId: member.id, deviceId }
     return answer(200, { principal, ...more }, sessionFor(shop, principal, from))
   }

@@ -1,29 +1,7 @@
 import { expect, test } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, opened, openTill } from './testing.ts'
+import { coffee, office, opened, PASSWORD } from './testing.ts'
 import { codeAt, stepAt } from './totp.ts'
-
-const PASSWORD = 'correct horse'
-
-/** Mia reads the figures of both shops, and works as a cashier in the main one. */
-async function office() {
-  const staff = [
-    { id: 'owner', name: 'Owner', role: 'owner', active: true },
-    { id: 'ana', name: 'Ana', role: 'cashier', active: true },
-    { id: 'mia', name: 'Mia', role: 'manager', active: true, storeRoles: { main: 'cashier' } },
-  ]
-  const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
-  const made = await openTill({ staff, stores })
-  await made.owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
-  const mia = made.browser()
-  await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
-  const push = async (type: string, data: object, more = {}) => {
-    const commands = [command(type, { ...data }, { actor: 'mia', deviceId: 'desk', ...more })]
-    const [, { code }] = await mia('POST /api/commands', { commands })
-    return code ?? 'accepted'
-  }
-  return { ...made, mia, push }
-}
 
 test('an account’s sign-in ends with the rights it was opened with', async () => {
   const { mia, owner } = await office()
@@ -157,12 +135,12 @@ test('a forgotten password is chosen anew by mail, and signs out whoever had the
   await owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
   const anyone = browser()
   const ask = async (account: string) => [await anyone('POST /api/accounts/reset', { account }), mails.length]
-  expect([await ask('nobody'), await ask('mia@shop.example')]).toEqual([
-    [[200, { ok: true }], 0],
-    [[200, { ok: true }], 1],
-  ])
+  // Were the address mistyped, its reader would get the account.
+  expect([await ask('nobody'), await ask('mia@shop.example')]).toEqual(Array(2).fill([[200, { ok: true }], 1]))
+  await anyone('POST /api/accounts/verify', { token: tokenIn(mails[0]?.text) })
+  expect(await ask('mia@shop.example')).toEqual([[200, { ok: true }], 2])
   await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
-  const chosen = { token: tokenIn(mails[0]?.text), password: 'another long one' }
+  const chosen = { token: tokenIn(mails[1]?.text), password: 'another long one' }
   expect((await anyone('POST /api/accounts/reset/confirm', chosen))[0]).toBe(200)
   expect(await mia('GET /api/bootstrap')).toMatchObject([401, {}])
 })
@@ -175,12 +153,14 @@ test('a new address signs in once it proves to be its member’s', async () => {
   }
   await change('old@shop.example')
   await owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
+  const confirm = () => browser()('POST /api/accounts/verify', { token: tokenIn(mails.at(-1)?.text) })
+  await confirm()
   await change('new@shop.example')
   const signIn = async (account: string) =>
     (await browser()('POST /api/session/account', { account, password: PASSWORD, deviceId: 'd' }))[0]
   expect([await signIn('old@shop.example'), await signIn('new@shop.example')]).toEqual([200, 403])
-  expect(mails).toMatchObject([{ to: 'new@shop.example' }])
-  await browser()('POST /api/accounts/verify', { token: tokenIn(mails[0]?.text) })
+  expect(mails.map(({ to }) => to)).toEqual(['old@shop.example', 'new@shop.example'])
+  await confirm()
   expect([await signIn('old@shop.example'), await signIn('new@shop.example')]).toEqual([403, 200])
 })
 

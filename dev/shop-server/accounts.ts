@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { passwordIssue } from '../../web/access/password-rule.ts'
 import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
+import { sendProof } from './links.ts'
 import { sameText } from './secrets.ts'
 import { endSessions, isOwner } from './sessions.ts'
 import { keep, type Shop } from './shop.ts'
@@ -14,7 +15,7 @@ const sameName = (one: string, other: string) => one !== '' && one.toLowerCase()
 
 /** What an account signs in with: the confirmed address, while another one waits for its owner's word. */
 export const addressOf = (shop: Shop, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>
-  shop.addresses.get(id) ?? email
+  shop.addresses.get(id)?.email ?? email
 
 export function accountOf(shop: Shop, name: string): Staff | undefined {
   return shop.state.staff.find(
@@ -39,8 +40,6 @@ export function setPassword(shop: Shop, staffId: string, password: unknown): str
   const salt = randomBytes(16).toString('hex')
   const at = new Date(shop.now()).toISOString()
   keep(shop, { kind: 'password', staffId, salt, hash: hashOf(String(password), salt), at })
-  const email = findById(shop.state.staff, staffId)?.email
-  if (email && !shop.addresses.has(staffId)) keep(shop, { kind: 'address', staffId, email })
   if (shop.invitations.has(staffId)) keep(shop, { kind: 'invitation', staffId, invitation: null })
   endSessions(shop, staffId)
   return at
@@ -66,6 +65,14 @@ export function accountRoutes(shop: Shop): Routes {
     return { set: stored !== undefined, updatedAt: stored?.at ?? null }
   }
 
+  /** Whoever mistypes an address must not give the account to a stranger: its mails wait for a word from there. */
+  function askForProof(call: Call, staffId: string): void {
+    const email = findById(shop.state.staff, staffId)?.email
+    if (!email || shop.addresses.has(staffId)) return
+    keep(shop, { kind: 'address', staffId, email, unproven: true })
+    sendProof(shop, call, staffId)
+  }
+
   /** The owner sets anybody's; a member changes their own, and proves the one before. */
   function writePassword(call: Call) {
     const { body, principal } = call
@@ -74,7 +81,9 @@ export function accountRoutes(shop: Shop): Routes {
     if (staffId === principal.staffId && !guarded(staffId, proven)) {
       refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
     }
-    return { set: true, updatedAt: setPassword(shop, staffId, body.password) }
+    const updatedAt = setPassword(shop, staffId, body.password)
+    askForProof(call, staffId)
+    return { set: true, updatedAt }
   }
 
   return {

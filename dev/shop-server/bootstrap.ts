@@ -1,9 +1,6 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
-import { dashboardShops } from '../../shared/access/roles.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import { withStockOf } from '../../shared/stock/own-shops.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { type Answer, answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
@@ -11,18 +8,22 @@ import { recentState, windowStart } from './history.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
 import type { Shop } from './shop.ts'
+import { createPinMarks, readShops, withBooksOf } from './views.ts'
 
 /** The state as one party may see it. */
-function viewFor(shop: Shop, { kind, deviceId, storeId, staffId }: Principal): State {
-  const recent = recentState(shop.state, shop.now(), shop.historyDays)
-  const shops = kind === 'staff' ? dashboardShops(shop.state, findById(shop.state.staff, staffId)) : null
-  if (shops) return withStockOf(recent, shops)
+function viewFor(shop: Shop, principal: Principal, seenBy: ReturnType<typeof createPinMarks>): State {
+  const { kind, deviceId, storeId } = principal
+  const shops = readShops(shop, principal)
+  const held = recentState(shop.state, shop.now(), shop.historyDays, shops)
+  const books = shops ? withBooksOf(shop.state, held, shops) : held
+  const recent = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
   if (kind !== 'device' || !deviceId) return recent
   const view = runHooks('projection.device', recent, recent, { storeId: storeId ?? null })
   return profileProjection(view, shop.devices.get(deviceId)?.profile)
 }
 
 export function bootstrapRoutes(shop: Shop): Routes {
+  const seenBy = createPinMarks(shop)
   /** The last answer of each party: most pulls find nothing new. */
   const answers = new Map<string, { tag: string; answer: Answer }>()
   /** How many changes stood behind each tag that was given since the start. */
@@ -41,7 +42,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const last = answers.get(party)
     if (last?.tag === etag) return last.answer
     const body = JSON.stringify({
-      state: viewFor(shop, principal),
+      state: viewFor(shop, principal, seenBy),
       principal,
       catalogVersion: `shop:${shop.catalogVersion}`,
       etag,

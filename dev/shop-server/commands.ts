@@ -1,5 +1,5 @@
 import { pricingState } from '../../shared/catalogue/snapshot.ts'
-import { isPlainObject } from '../../shared/core/validate.ts'
+import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -10,7 +10,7 @@ import type { Refusal } from '../../web/device/quarantine.ts'
 import { cashShare, partFacts } from '../../web/device/refused-money.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
-import { confirmNewAddress } from './invitations.ts'
+import { endOutdatedLinks } from './invitations.ts'
 import { assertAllowed } from './judge.ts'
 import { noteMaker } from './makers.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
@@ -140,14 +140,15 @@ export function commandRoutes(shop: Shop): Routes {
     }
     const accepted: string[] = []
     const rejected: Refusal[] = []
-    const addresses = new Map(shop.state.staff.map(({ id, email }) => [id, email]))
+    const team = shop.state.staff
     for (const command of commands) {
       const refusal = accept(shop, command, call)
       if (refusal) rejected.push(refusal)
       else accepted.push(command.id)
     }
-    for (const { id, email } of shop.state.staff) {
-      if (addresses.has(id) && addresses.get(id) !== email) confirmNewAddress(shop, call, id)
+    for (const before of team) {
+      const member = findById(shop.state.staff, before.id)
+      if (member !== before) endOutdatedLinks(shop, call, before, member)
     }
     // Nobody hears that a command is accepted before it is on the disk.
     shop.journal.flush()

@@ -1,4 +1,6 @@
+import { rowsWith } from '../../shared/core/row-index.ts'
 import { assertId, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { accessSpec } from '../../shared/state/command-table.ts'
 import { enrollCode } from '../../web/access/enroll-code.ts'
 import { receiptPrefix } from '../../web/device/numbering.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
@@ -28,8 +30,43 @@ export function claimPrefix(shop: Shop, prefix: string, deviceId: string): void 
   if (!shop.prefixes.has(prefix)) keep(shop, { kind: 'prefix', prefix, deviceId })
 }
 
-/** Makes a device a till of one shop, and gives the key it comes back with. */
+/** Ends every key and sign-in of a till, so that one which was lost reads nothing more. */
+function endKeys(shop: Shop, deviceId: string): void {
+  for (const [name, { principal }] of shop.secrets) {
+    const isTill = principal?.kind === 'device' && principal.deviceId === deviceId
+    if (isTill) keep(shop, { kind: 'secret', name, secret: null })
+  }
+}
+
+/** Shuts out the till of this name or id. What it sold stays, and so do its receipt numbers. */
+export function revokeTill(shop: Shop, name: string): Device {
+  const tills = [...shop.devices.values()].filter(({ active }) => active)
+  const named = tills.filter((till) => till.name.toLowerCase() === name.trim().toLowerCase())
+  const found = tills.find(({ id }) => id === name) ?? (named.length === 1 ? named[0] : undefined)
+  if (!found) {
+    const rows = (named.length ? named : tills).map((till) => `  ${till.name} (${till.id})`)
+    const problem = named.length
+      ? `Several tills are called “${name}”: name one by its id.`
+      : `No till is called “${name}”.`
+    throw new Error([problem, ...rows].join('\n'))
+  }
+  keep(shop, { kind: 'device', device: { ...found, active: false } })
+  endKeys(shop, found.id)
+  return found
+}
+
+/** Whether a device's id is that of a till, or of a browser in which somebody else works. */
+export function isTaken(shop: Shop, deviceId: string, staffId: string): boolean {
+  // Colleagues clock in and out anywhere.
+  const first = rowsWith(shop.state.audit, 'deviceId', deviceId).find(
+    ({ type }) => accessSpec(type)?.only !== 'everyone',
+  )
+  return !deviceId || shop.devices.has(deviceId) || (first !== undefined && first.actor !== staffId)
+}
+
+/** Makes a device a till of one shop, and gives the key it comes back with: the only one that it has. */
 export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id' | 'name' | 'storeId'>) {
+  endKeys(shop, id)
   // What a device may do is never its own choice: here each one becomes a till.
   const device: Device = { id, name: name.slice(0, 120) || id, storeId, profile: 'till', active: true }
   keep(shop, { kind: 'device', device })
@@ -47,6 +84,9 @@ interface SetupCode {
 export function deviceRoutes(shop: Shop): Routes {
   const codes = new Map<string, SetupCode>()
   const seen = new Map<string, { at: number; report: PlainObject }>()
+  /** The sign-in that made each till, since the start. */
+  const madeBy = new Map<string, string>()
+  const refuseTaken = () => refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
 
   function storeId(value: unknown): string {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
@@ -67,21 +107,21 @@ export function deviceRoutes(shop: Shop): Routes {
     const again = isActive && code.usedBy === deviceId
     if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
-    if (isActive && !again) refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
+    if (isActive && !again) refuseTaken()
     code.usedBy = deviceId
     return code.storeId
   }
 
   /** A device becomes a till: by a code made for a shop, or by the owner who stands at it. */
-  function enroll({ body, principal }: Call) {
+  function enroll({ body, principal, token }: Call) {
     const id = assertId(body.deviceId, 'deviceId', { command: true })
     const code = textOf(body.code)
     if (!code && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
-    return enrolDevice(shop, {
-      id,
-      name: textOf(body.name),
-      storeId: code ? storeOfCode(code, id) : storeId(body.storeId),
-    })
+    // The owner's answer may be lost too: the same sign-in asks again.
+    if (!code && shop.devices.get(id)?.active && madeBy.get(id) !== token) refuseTaken()
+    const place = code ? storeOfCode(code, id) : storeId(body.storeId)
+    madeBy.set(id, token)
+    return enrolDevice(shop, { id, name: textOf(body.name), storeId: place })
   }
 
   /** What a till last said needs a look on it. */

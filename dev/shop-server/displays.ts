@@ -42,10 +42,10 @@ export function displayRoutes(shop: Shop): Routes {
     return stage
   }
 
-  /** An enrolled till speaks for itself only. */
+  /** A till or an account speaks for its own device only. */
   function tillOf({ principal, body, query }: Call): Stage {
     const tillId = textOf(body.tillId) || query.get('tillId') || ''
-    if (!tillId || (principal.kind === 'device' && principal.deviceId !== tillId)) {
+    if (!tillId || (principal.kind !== 'owner' && principal.deviceId !== tillId)) {
       refuse(403, 'FORBIDDEN', 'This display belongs to another till')
     }
     return stageOf(tillId)
@@ -75,7 +75,7 @@ export function displayRoutes(shop: Shop): Routes {
   function disconnect({ param, principal }: Call) {
     const id = param('id')
     const tillId = shop.secrets.get(id)?.tillId
-    if (!tillId || (principal.kind === 'device' && principal.deviceId !== tillId)) refuse(404, 'NOT_FOUND', 'Not found')
+    if (!tillId || (principal.kind !== 'owner' && principal.deviceId !== tillId)) refuse(404, 'NOT_FOUND', 'Not found')
     keep(shop, { kind: 'secret', name: id, secret: null })
     stageOf(tillId ?? '').displays.delete(id)
     return { ok: true }

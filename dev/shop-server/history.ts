@@ -8,6 +8,7 @@ import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import type { Call, Routes } from './call.ts'
 import type { Shop } from './shop.ts'
+import { ofShops, readShops } from './views.ts'
 
 /** Devices hold the receipts of the last days only; the older ones are read here, page by page. */
 
@@ -46,12 +47,13 @@ function markerOf(state: State, older: readonly ReceiptRow[], from: string, days
   return { from, days, partial: older.length > 0, accountCarry, ingredients, units, receiptNumbers }
 }
 
-/** The state with the receipts of the last days. */
-export function recentState(state: State, now: number, days: number): State {
+/** The state with the receipts of the last days, and of the shops whose books the reader may see. */
+export function recentState(state: State, now: number, days: number, shops: readonly string[] | null = null): State {
   const from = windowStart(now, days)
-  const isOlder = (row: ReceiptRow) => row.at < from
-  const history = markerOf(state, state.sales.filter(isOlder), from, days)
-  return { ...state, sales: state.sales.filter((row) => !isOlder(row)), history }
+  const isOwn = ofShops(state, shops)
+  const isHeld = (row: ReceiptRow) => row.at >= from && isOwn(row)
+  const leftOut = state.sales.filter((row) => !isHeld(row))
+  return { ...state, sales: state.sales.filter(isHeld), history: markerOf(state, leftOut, from, days) }
 }
 
 const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
@@ -81,11 +83,14 @@ export function historyRoutes(shop: Shop): Routes {
     return [...new Set(related)].filter((row) => row !== undefined && !known.has(row.id)) as ReceiptRow[]
   }
 
-  function sales({ query }: Call) {
+  function sales({ query, principal }: Call) {
     const { state } = shop
     const [to, before] = [query.get('to'), query.get('before')]
     const limit = Math.min(MOST_RECEIPTS, Number(query.get('limit')) || USUAL_RECEIPTS)
-    const found = selected(query).filter((row) => (!to || row.at < to) && (!before || cursorOf(row) < before))
+    const isOwn = ofShops(state, readShops(shop, principal))
+    const found = selected(query).filter(
+      (row) => isOwn(row) && (!to || row.at < to) && (!before || cursorOf(row) < before),
+    )
     const page = found.slice(0, limit)
     const last = page.at(-1)
     const related = relatedTo(state, page)

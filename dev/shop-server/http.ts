@@ -81,6 +81,16 @@ function middleware(server: ShopServer): Connect.NextHandleFunction {
   }
 }
 
+function shutOut(server: ShopServer, name: string): void {
+  try {
+    console.log(`\n  ${server.revoke(name).name} is shut out: it reads nothing more.\n`)
+  } catch (error) {
+    // Whoever lost a till must not take a mistyped name for done.
+    console.error(`\n${(error as Error).message}\n`)
+    process.exit(1)
+  }
+}
+
 function openServer(): ShopServer {
   const leaveOutDamaged = Boolean(process.env.LEAVE_OUT_DAMAGED)
   const server = createShopServer({
@@ -90,6 +100,8 @@ function openServer(): ShopServer {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')
   }
+  const lost = process.env.REVOKE_TILL
+  if (lost !== undefined) shutOut(server, lost)
   return server
 }
 

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
 import { accountOf, addressOf, setPassword } from './accounts.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
-import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
+import { dropLinks, HOUR_MS, openLink, sendLink, sendProof } from './links.ts'
 import type { Invitation } from './records.ts'
 import { keep, type Shop, write } from './shop.ts'
 
@@ -13,6 +14,11 @@ const INVITATION_MS = 7 * 24 * HOUR_MS
 /** A stranger who asks for somebody's link again and again fills no inbox. */
 const QUIET_MS = 60_000
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+
+function endInvitation(shop: Shop, staffId: string, invitation: Invitation): void {
+  dropLinks(shop, staffId, 'invite')
+  keep(shop, { kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
+}
 
 export function invitationRoutes(shop: Shop): Routes {
   const lastMail = new Map<string, number>()
@@ -70,8 +76,7 @@ export function invitationRoutes(shop: Shop): Routes {
     const staffId = textOf(body.staffId)
     const invitation = shop.invitations.get(staffId)
     if (!invitation || invitation.revoked) return refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
-    dropLinks(shop, staffId, 'invite')
-    keep(shop, { kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
+    endInvitation(shop, staffId, invitation)
     return { ok: true }
   }
 
@@ -79,6 +84,7 @@ export function invitationRoutes(shop: Shop): Routes {
     const { staffId, email } = openLink(shop, body.token, 'invite')
     const member = findById(shop.state.staff, staffId) ?? refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
     setPassword(shop, staffId, body.password)
+    keep(shop, { kind: 'address', staffId, email })
     dropLinks(shop, staffId)
     if (member.active === false) write(shop, 'staff', { id: staffId, active: true })
     return { account: email }
@@ -102,7 +108,8 @@ export function invitationRoutes(shop: Shop): Routes {
     if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
     const member = accountOf(shop, name)
     const email = member && addressOf(shop, member)
-    if (member && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
+    const proven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
+    if (proven && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
       sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'id')
     }
     // A dead link sends its reader here, also one whose invitation ran out.
@@ -137,11 +144,18 @@ export function invitationRoutes(shop: Shop): Routes {
   }
 }
 
-/** A member whose address changes signs in with the former one until the new one proves to be theirs. */
-export function confirmNewAddress(shop: Shop, call: Call, staffId: string): void {
-  const member = findById(shop.state.staff, staffId)
-  const { email = '' } = member ?? {}
+/**
+ * What an owner changes by hand ends what went out by mail: an invitation, which they may send again, and links to a former
+ * address. The member signs in with that one until the new one proves to be theirs.
+ */
+export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: Staff | undefined): void {
+  const { id: staffId, email } = before
+  const invitation = shop.invitations.get(staffId)
+  if (invitation && !invitation.revoked) endInvitation(shop, staffId, invitation)
+  if (member?.email === email) return
+  dropLinks(shop, staffId)
   const known = shop.addresses.get(staffId)
-  if (!member || !email || !known || known.toLowerCase() === email.toLowerCase() || !call.home) return
-  sendLink(shop, call, { purpose: 'verify', staffId, email }, 24 * HOUR_MS, member.language ?? 'id')
+  if (!member || !known || known.email === member.email) return
+  if (known.unproven) keep(shop, { kind: 'address', staffId, email: member.email ?? '', unproven: true })
+  sendProof(shop, call, staffId)
 }

@@ -7,6 +7,7 @@ import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../web/device/envelope.ts'
@@ -49,6 +50,10 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal): 
     if (!staffStoresAllow(shop.state, findById(shop.state.staff, actor), command.type, command.data)) deny('otherShop')
     return
   }
+  // Colleagues only clock in and out there, with their own PIN.
+  if (principal.kind === 'staff' && accessSpec(command.type)?.only !== 'everyone') {
+    refuse(403, 'STAFF_ACTOR_MISMATCH', 'An account acts as its own member')
+  }
   if (principal.kind === 'owner' && actor === OWNER_KEY && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
   assertGrant(shop, grant, actor, command)
@@ -71,27 +76,34 @@ function shopOfSale({ sales }: State, { type, data }: ClientCommand): string | n
   return sale ? sale.storeId || MAIN_STORE : null
 }
 
+/** Tables and their zones stay in their shop, also where a change of them names none. */
+const shopOfPlace = ({ restaurantTables, restaurantZones }: State, id: unknown): string | undefined =>
+  (findById(restaurantTables, id) ?? findById(restaurantZones, id))?.storeId
+
 /**
- * Where somebody works who names no shop: the menu is everybody's. An account that is a manager's in one shop alone opens
- * the office for that shop.
+ * The shops that a command concerns. What names none, as the menu does, is everybody's: an account that is a manager's in
+ * one shop alone opens the office for that shop.
  */
-function shopAtWork({ state }: Shop, { data, actor }: ClientCommand, principal: Principal): string | null {
-  const named = findById(state.stores, data.storeId)?.id
+function shopsOf({ state }: Shop, command: ClientCommand, principal: Principal): ReadonlyArray<string | null> {
+  const { type, data, actor } = command
+  const sold = shopOfSale(state, command)
+  if (sold) return [sold]
+  const named = [data.storeId, shopOfPlace(state, data.id), ...writeStores(type, data, state)]
+  const known = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
+  if (known.size) return [...known]
   const office = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]
-  return named ?? (office || null)
+  return [office || null]
 }
 
-export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal): void {
+/** Whether a member may send the command with the role that they have in one shop. */
+function assertAllowedIn(shop: Shop, command: ClientCommand, principal: Principal, storeId: string | null): void {
   const { type, entity, data, actor, deviceId, approval } = command
-  assertActor(shop, command, principal)
-  assertApprover(shop, command)
-
   const { state } = shop
-  const bound = principal.kind === 'device' ? (shop.devices.get(deviceId)?.storeId ?? null) : null
-  const returned = shopOfSale(state, command)
-  const storeId = bound ?? returned ?? writeStores(type, data, state)[0] ?? shopAtWork(shop, command, principal)
+  const bound = principal.kind === 'device' ? storeId : null
   const member = findById(state.staff, actor)
-  if (!staffInStore(state, member, bound ?? returned)) deny('staffStore')
+  // The business's own key opens every shop, whoever stands before it.
+  const placed = principal.kind === 'owner' ? shopOfSale(state, command) : storeId
+  if (!staffInStore(state, member, placed)) deny('staffStore')
   const role = staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
 
   const access = { role, type, entity, data, state, actorId: actor }
@@ -106,4 +118,14 @@ export function assertAllowed(shop: Shop, command: ClientCommand, principal: Pri
   // The till may have heard of new ceilings since it froze the catalogue of the basket, or not yet.
   const verdict = approvalVerdict({ ...request, caps: catalogue?.caps ?? null })
   if (!verdict.ok && !approvalVerdict(request).ok) refuse(verdict.status, verdict.code, verdict.message)
+}
+
+export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal): void {
+  assertActor(shop, command, principal)
+  assertApprover(shop, command)
+  const bound = principal.kind === 'device' && shop.devices.get(command.deviceId)?.storeId
+  // A member may be a manager in one shop and a cashier in the next: it takes the right in each.
+  for (const storeId of bound ? [bound] : shopsOf(shop, command, principal)) {
+    assertAllowedIn(shop, command, principal, storeId)
+  }
 }

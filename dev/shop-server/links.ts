@@ -1,3 +1,4 @@
+import { findById } from '../../shared/core/validate.ts'
 import { type Call, refuse } from './call.ts'
 import type { Link } from './records.ts'
 import { issue, open } from './secrets.ts'
@@ -39,6 +40,12 @@ export function sendLink(shop: Shop, { home }: Pick<Call, 'home'>, link: Link, f
   const [subject, text] = LETTERS[link.purpose][lang]
   const address = `${home}/console/${link.purpose}?${new URLSearchParams({ t: token, lang })}`
   shop.mail({ to: link.email, subject, text: `${text}\n${address}` })
+}
+
+/** Asks the reader of a member's new address to say that it is theirs. */
+export function sendProof(shop: Shop, call: Pick<Call, 'home'>, staffId: string): void {
+  const { email = '', language } = findById(shop.state.staff, staffId) ?? {}
+  if (email && call.home) sendLink(shop, call, { purpose: 'verify', staffId, email }, 24 * HOUR_MS, language ?? 'id')
 }
 
 export function openLink(shop: Shop, token: unknown, purpose: unknown): Link {

@@ -1,5 +1,5 @@
 import { pbkdf2Sync, randomBytes, randomUUID } from 'node:crypto'
-import { dashboardMember, dashboardShops } from '../../shared/access/roles.ts'
+import { dashboardMember, dashboardShops, rightsVersion } from '../../shared/access/roles.ts'
 import { assertId, findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { AccountSignIn } from './account-sign-in.ts'
@@ -19,6 +19,7 @@ const PIN_ROUNDS = 100_000
 
 interface Ticket {
   staffId: string
+  rightsVersion: string
   expiresAt: number
 }
 
@@ -33,6 +34,8 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
 
   const workspace = (home: string) => ({ slug: SLUG, name: shop.state.settings.businessName || SLUG, apiUrl: home })
 
+  const rights = (member: Staff) => rightsVersion(shop.state, member)
+
   /** The shops in which this member may set up a till. */
   function shopsOf(member: Staff) {
     const allowed = dashboardShops(shop.state, member)
@@ -43,7 +46,7 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
   function admit(member: Staff, home: string) {
     if (!dashboardMember(shop.state, member)) refuse(403, 'ACCOUNT_ROLE_DENIED', 'Only an owner or a manager may')
     const ticket = randomUUID()
-    tickets.set(ticket, { staffId: member.id, expiresAt: shop.now() + TICKET_MS })
+    tickets.set(ticket, { staffId: member.id, rightsVersion: rights(member), expiresAt: shop.now() + TICKET_MS })
     const stores = shopsOf(member).map(({ id, name }) => ({ id, name }))
     return { workspace: workspace(home), ticket, stores, hasPin: Boolean(member.pinHash), name: member.name }
   }
@@ -59,13 +62,17 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
   function enrol({ body, home }: Call) {
     const ticket = tickets.get(textOf(body.ticket))
     const member = findById(shop.state.staff, ticket?.staffId)
-    if (!ticket || !member) return refuse(403, 'ENROLL_TICKET_INVALID', 'Unknown or used sign-in')
+    // Whoever left the team since, or may do less, signs in again.
+    if (!ticket || !member || member.active === false || ticket.rightsVersion !== rights(member))
+      return refuse(403, 'ENROLL_TICKET_INVALID', 'Unknown or used sign-in')
     if (ticket.expiresAt <= shop.now()) refuse(410, 'ENROLL_TICKET_EXPIRED', 'This sign-in expired')
     const storeId = shopsOf(member).find(({ id }) => id === body.storeId)?.id
     if (!storeId) return refuse(403, 'NO_ENROLLABLE_STORE', 'Not a shop of this account')
     const pin = textOf(body.pin)
     if (pin && member.pinHash) refuse(409, 'PIN_ALREADY_SET', 'This member has a PIN already')
-    const id = assertId(body.deviceId, 'deviceId', { command: true })
+    const asked = assertId(body.deviceId, 'deviceId', { command: true })
+    // A till that signed out comes back as a new one: nobody can tell it from a stranger that names its id.
+    const id = shop.devices.has(asked) ? randomUUID() : asked
     if (PIN.test(pin)) write(shop, 'staff', { id: member.id, ...pinRecord(pin) })
     tickets.delete(textOf(body.ticket))
     return { apiUrl: home, ...enrolDevice(shop, { id, name: textOf(body.name), storeId }), pinSet: PIN.test(pin) }

@@ -44,6 +44,12 @@ export interface Invitation {
   revoked?: true
 }
 
+/** What an account signs in with. Its mails go there once somebody there has proved to be its member. */
+export interface Address {
+  email: string
+  unproven?: true
+}
+
 /** What a link in a mail lets its reader do, once. */
 export interface Link {
   purpose: 'invite' | 'reset' | 'verify'
@@ -88,8 +94,7 @@ export type JournalRow =
   | { kind: 'prefix'; prefix: string; deviceId: string }
   | { kind: 'secret'; name: string; secret: Secret | null }
   | ({ kind: 'password'; staffId: string } & Password)
-  /** Where an account's mails go, and what it signs in with. */
-  | { kind: 'address'; staffId: string; email: string }
+  | ({ kind: 'address'; staffId: string } & Address)
   | { kind: 'twoFactor'; staffId: string; twoFactor: TwoFactor | null }
   | { kind: 'policy'; policy: TwoFactorPolicy }
   | { kind: 'invitation'; staffId: string; invitation: Invitation | null }

@@ -3,6 +3,7 @@ import { EngineError } from '../../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
+import { revokeTill } from './devices.ts'
 import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
@@ -119,7 +120,8 @@ export function createShopServer(options: ShopOptions) {
     return issue(shop, { kind: 'owner', principal: OWNER }, 'owner')
   }
 
-  return { handle, newOwnerKey, hasOwnerKey: () => shop.secrets.has('owner'), shop: shop as Readonly<Shop> }
+  const revoke = (name: string) => revokeTill(shop, name)
+  return { handle, newOwnerKey, revoke, hasOwnerKey: () => shop.secrets.has('owner'), shop: shop as Readonly<Shop> }
 }
 
 export type ShopServer = ReturnType<typeof createShopServer>

@@ -11,6 +11,7 @@ import type { SendMail } from '../mail.ts'
 import type { Journal } from './journal.ts'
 import { type Photos, withReferences } from './media.ts'
 import type {
+  Address,
   Device,
   Invitation,
   JournalRow,
@@ -44,7 +45,7 @@ export interface Shop {
   prefixes: Map<string, string>
   secrets: Map<string, Secret>
   passwords: Map<string, Password>
-  addresses: Map<string, string>
+  addresses: Map<string, Address>
   twoFactors: Map<string, TwoFactor>
   policy: TwoFactorPolicy
   invitations: Map<string, Invitation>
@@ -122,7 +123,7 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
   if (row.kind === 'device') shop.devices.set(row.device.id, row.device)
   if (row.kind === 'password') shop.passwords.set(row.staffId, row)
   if (row.kind === 'secret') put(shop.secrets, row.name, row.secret)
-  if (row.kind === 'address') shop.addresses.set(row.staffId, row.email)
+  if (row.kind === 'address') shop.addresses.set(row.staffId, row)
   if (row.kind === 'twoFactor') put(shop.twoFactors, row.staffId, row.twoFactor)
   if (row.kind === 'policy') shop.policy = row.policy
   if (row.kind === 'invitation') put(shop.invitations, row.staffId, row.invitation)

@@ -3,9 +3,10 @@ import { rightsVersion, staffRole } from '../../shared/access/roles.ts'
 import { staffInStore } from '../../shared/access/write-stores.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
+import { type Call, createAttempts, doubling, type Routes, refuse, textOf } from './call.ts'
 import { encodedFacts, issue, sameText } from './secrets.ts'
 import type { Shop } from './shop.ts'
+import { createPinMarks } from './views.ts'
 
 /** What a till sends along to prove that a member typed their PIN on it. */
 
@@ -19,17 +20,19 @@ function pinMatches({ pinHash, pinSalt, pinIterations = 100_000 }: Staff, pin: s
 }
 
 export function grantRoutes(shop: Shop): Routes {
-  const guarded = createAttempts(shop.now)
+  const guarded = createAttempts(shop.now, undefined, doubling)
+  const seenBy = createPinMarks(shop)
 
   function grant({ body, principal }: Call) {
     const staffId = textOf(body.staffId)
     const deviceId = textOf(body.deviceId)
-    if (principal.kind === 'device' && principal.deviceId !== deviceId) {
-      refuse(403, 'FORBIDDEN', 'A till asks for grants of its own only')
+    if (principal.kind !== 'owner' && principal.deviceId !== deviceId) {
+      refuse(403, 'FORBIDDEN', 'A device asks for grants of its own only')
     }
     const { state } = shop
     const found = findById(state.staff, staffId)
-    const member = guarded(staffId, () =>
+    // Whoever guesses at one device keeps nobody from signing in at another.
+    const member = guarded(`${staffId} ${principal.staffId ?? deviceId}`, () =>
       found && found.active !== false && pinMatches(found, textOf(body.pin)) ? found : null,
     )
     if (!member) return refuse(403, 'INVALID_PIN', 'Wrong PIN.')
@@ -37,18 +40,18 @@ export function grantRoutes(shop: Shop): Routes {
     if (!staffInStore(state, member, storeId)) {
       refuse(403, 'STAFF_STORE_DENIED', 'Not assigned to the shop of this till')
     }
-    const version = rightsVersion(state, member)
     const facts = {
       id: randomUUID(),
       staffId,
       deviceId,
       role: staffRole(state, member, storeId) ?? '',
       storeId,
-      rightsVersion: version,
+      rightsVersion: rightsVersion(state, member),
       expiresAt: shop.now() + GRANT_MS,
     }
     const text = issue(shop, { kind: 'grant', grant: facts }, encodedFacts(facts))
-    return { grant: text, expiresAt: facts.expiresAt, rightsVersion: version }
+    // Whoever asks tells by it, from the member as they see them, when these rights have changed.
+    return { grant: text, expiresAt: facts.expiresAt, rightsVersion: rightsVersion(state, seenBy(principal, member)) }
   }
 
   return { 'POST /api/staff/grant': [['owner', 'device', 'staff'], grant] }

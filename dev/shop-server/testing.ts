@@ -48,7 +48,8 @@ export function opened(more: Partial<State> = {}) {
     server = start()
   }
   const newKey = () => server.newOwnerKey()
-  return { journal, clock, mails, newFetch, browser, restart, newKey, key: newKey(), shop: () => server.shop }
+  const revoke = (name: string) => server.revoke(name)
+  return { journal, clock, mails, newFetch, browser, restart, newKey, revoke, key: newKey(), shop: () => server.shop }
 }
 
 export async function openTill(more: Partial<State> = {}) {
@@ -77,4 +78,26 @@ export const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): Cl
     { lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...data },
     { actor: 'ana', ...more },
   )
+}
+
+export const PASSWORD = 'correct horse'
+
+/** Mia reads the figures of both shops, and works as a cashier in the main one. */
+export async function office() {
+  const staff = [
+    { id: 'owner', name: 'Owner', role: 'owner', active: true },
+    { id: 'ana', name: 'Ana', role: 'cashier', active: true },
+    { id: 'mia', name: 'Mia', role: 'manager', active: true, storeRoles: { main: 'cashier' } },
+  ]
+  const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
+  const made = await openTill({ staff, stores })
+  await made.owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
+  const mia = made.browser()
+  await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
+  const push = async (type: string, data: object, more = {}) => {
+    const commands = [command(type, { ...data }, { actor: 'mia', deviceId: 'desk', ...more })]
+    const [, { code }] = await mia('POST /api/commands', { commands })
+    return code ?? 'accepted'
+  }
+  return { ...made, mia, push }
 }

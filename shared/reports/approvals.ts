@@ -79,6 +79,10 @@ function approvalRow(state: State, row: Approved): ApprovalRow {
   }
 }
 
+/** The shop in which a manager approved something; nothing for a row that needed nobody. */
+export const approvalShop = (state: State, row: AuditRow): string | null =>
+  row.approval ? approvalRow(state, row as Approved).storeId : null
+
 export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>): ApprovalSummary {
   const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || nearDay(day))
     .map((row) => approvalRow(state, row as Approved))

@@ -6,6 +6,8 @@ interface ListRow {
   readonly phones: 'kept' | 'emptied'
   /** Practice starts from the shop's rows, or without any: they would count as practised. */
   readonly training: 'kept' | 'emptied' | 'leftOut'
+  /** Its rows tell what one shop took: an account gets those of the shops whose reports it reads. */
+  readonly books?: 'ofShop'
 }
 
 type ListName = {
@@ -17,13 +19,13 @@ const LISTS: Readonly<Record<ListName, ListRow>> = {
   customers: { phones: 'emptied', training: 'kept' },
   documents: { phones: 'emptied', training: 'emptied' },
   audit: { phones: 'emptied', training: 'emptied' },
-  cashMovements: { phones: 'emptied', training: 'emptied' },
-  voids: { phones: 'emptied', training: 'emptied' },
+  cashMovements: { phones: 'emptied', training: 'emptied', books: 'ofShop' },
+  voids: { phones: 'emptied', training: 'emptied', books: 'ofShop' },
   accounts: { phones: 'emptied', training: 'kept' },
   accountPayments: { phones: 'emptied', training: 'kept' },
   valueEntries: { phones: 'emptied', training: 'kept' },
   valueReceipts: { phones: 'emptied', training: 'kept' },
-  paymentCorrections: { phones: 'emptied', training: 'kept' },
+  paymentCorrections: { phones: 'emptied', training: 'kept', books: 'ofShop' },
   engagements: { phones: 'emptied', training: 'kept' },
   engagementArchive: { phones: 'emptied', training: 'kept' },
   stockMovements: { phones: 'emptied', training: 'emptied' },
@@ -44,7 +46,7 @@ const LISTS: Readonly<Record<ListName, ListRow>> = {
   paymentMethods: { phones: 'kept', training: 'kept' },
   reasons: { phones: 'kept', training: 'kept' },
   tickets: { phones: 'kept', training: 'emptied' },
-  shifts: { phones: 'kept', training: 'emptied' },
+  shifts: { phones: 'kept', training: 'emptied', books: 'ofShop' },
   kitchenOrders: { phones: 'kept', training: 'emptied' },
   staffSessions: { phones: 'kept', training: 'emptied' },
   stations: { phones: 'kept', training: 'kept' },
@@ -54,25 +56,25 @@ const LISTS: Readonly<Record<ListName, ListRow>> = {
   priceLists: { phones: 'kept', training: 'kept' },
   customerGroups: { phones: 'kept', training: 'kept' },
   orderTypes: { phones: 'kept', training: 'kept' },
-  ticketPayments: { phones: 'kept', training: 'kept' },
+  ticketPayments: { phones: 'kept', training: 'kept', books: 'ofShop' },
   availability: { phones: 'kept', training: 'kept' },
-  tips: { phones: 'kept', training: 'kept' },
-  paymentProofs: { phones: 'kept', training: 'kept' },
-  saleCustomers: { phones: 'kept', training: 'kept' },
-  drawerOpenings: { phones: 'kept', training: 'emptied' },
+  tips: { phones: 'kept', training: 'kept', books: 'ofShop' },
+  paymentProofs: { phones: 'kept', training: 'kept', books: 'ofShop' },
+  saleCustomers: { phones: 'kept', training: 'kept', books: 'ofShop' },
+  drawerOpenings: { phones: 'kept', training: 'emptied', books: 'ofShop' },
   serials: { phones: 'kept', training: 'kept' },
-  bills: { phones: 'kept', training: 'kept' },
-  billReleases: { phones: 'kept', training: 'kept' },
-  receiptDocuments: { phones: 'kept', training: 'emptied' },
-  receiptShares: { phones: 'kept', training: 'kept' },
+  bills: { phones: 'kept', training: 'kept', books: 'ofShop' },
+  billReleases: { phones: 'kept', training: 'kept', books: 'ofShop' },
+  receiptDocuments: { phones: 'kept', training: 'emptied', books: 'ofShop' },
+  receiptShares: { phones: 'kept', training: 'kept', books: 'ofShop' },
   trainingSessions: { phones: 'kept', training: 'leftOut' },
-  timeEntries: { phones: 'kept', training: 'emptied' },
+  timeEntries: { phones: 'kept', training: 'emptied', books: 'ofShop' },
   // These tell what colleagues earn: the team plugin takes them out of what devices receive.
-  commissionStatements: { phones: 'kept', training: 'emptied' },
+  commissionStatements: { phones: 'kept', training: 'emptied', books: 'ofShop' },
   commissionRules: { phones: 'kept', training: 'leftOut' },
-  servicePools: { phones: 'kept', training: 'kept' },
+  servicePools: { phones: 'kept', training: 'kept', books: 'ofShop' },
 }
 
-export function listsWhere(place: keyof ListRow, fate: ListRow['training']): readonly string[] {
+export function listsWhere(place: keyof ListRow, fate: NonNullable<ListRow[keyof ListRow]>): readonly string[] {
   return Object.entries(LISTS).flatMap(([name, row]) => (row[place] === fate ? name : []))
 }

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import { rightsVersion } from '../../shared/access/roles.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command } from '../../shared/testing/shop.ts'
+import { verifyPin } from '../../web/device/pin-crypto.ts'
+import { coffee, office, openTill, PASSWORD, PIN } from './testing.ts'
+
+/** Who gets in, tried as a manager of one shop would who wants more. Mia runs the beach, and is a cashier in the main one. */
+
+const stateOf = ([, { state }]: [number, { state?: unknown }]) => state as State
+
+test('an account holds the books of its own shops, and nobody’s PIN', async () => {
+  const { mia, owner, till, grant } = await office()
+  const sold = coffee({ grant })
+  expect(await till('POST /api/commands', { commands: [sold] })).toMatchObject([200, { rejected: [] }])
+  const held = stateOf(await mia('GET /api/bootstrap'))
+  expect([held.sales, held.history?.partial]).toEqual([[], true])
+  for (const query of [`id=${sold.id}`, 'storeId=main']) {
+    expect(await mia(`GET /api/sales?${query}`)).toMatchObject([200, { sales: [] }])
+  }
+  expect(await mia('GET /api/reports?kind=constructor&storeId=beach')).toMatchObject([501, {}])
+
+  const ownerIn = (state: State) => state.staff.find(({ id }) => id === 'owner')!
+  const opens = async (state: State) => verifyPin(PIN, ownerIn(state))
+  expect([await opens(held), await opens(stateOf(await till('GET /api/bootstrap')))]).toEqual([false, true])
+  // What it is told of a manager's rights fits what it sees of them, until the PIN changes.
+  const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
+  const [, { rightsVersion: version }] = await mia('POST /api/staff/grant', approver)
+  expect(rightsVersion(held, ownerIn(held))).toBe(version)
+  const changed = command('entity.upsert', { id: 'owner', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [changed] })
+  const now = stateOf(await mia('GET /api/bootstrap'))
+  expect(rightsVersion(now, ownerIn(now))).not.toBe(version)
+})
+
+test('an account acts as its own member, with the role of every shop that it touches', async () => {
+  const { mia, push, till, grant: ofAna } = await office()
+  const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
+  const [, { grant }] = await mia('POST /api/staff/grant', approver)
+  const dearer = (more: object) => push('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', ...more })
+  expect(await dearer({ actor: 'owner', grant })).toBe('STAFF_ACTOR_MISMATCH')
+  // A manager in the one that she names, and a cashier where the money comes from.
+  const signed = { actor: 'ana', deviceId: 'till-1', grant: ofAna }
+  const table = { id: 't1', name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }
+  const part = { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 5_000 }
+  const commands = [command('ticket.save', table, signed), command('ticket.pay', part, signed)]
+  expect(await till('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  const back = { paymentId: 'p1', reason: 'Changed their mind', storeId: 'beach' }
+  expect(await push('ticket.refundPayment', back)).toBe('STAFF_PERMISSION_DENIED')
+})
+
+test('nobody takes the id of a till, and a lost till reads nothing', async () => {
+  const { owner, browser, till, shop, restart, revoke } = await office()
+  const account = browser()
+  const signIn = { account: 'mia', password: PASSWORD, deviceId: 'till-1' }
+  const [, { principal }] = await account('POST /api/session/account', signIn)
+  expect(principal).toMatchObject({ staffId: 'mia', deviceId: expect.not.stringContaining('till-1') })
+  expect(await owner('POST /api/devices/enroll', { deviceId: 'till-1', storeId: 'main' })).toMatchObject([409, {}])
+  const [, { ticket }] = await account('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+  const app = { ticket, storeId: 'beach', deviceId: 'till-1' }
+  const [, made] = await account('POST /api/app/enroll', app)
+  expect([made.deviceId === 'till-1', shop().devices.get('till-1')?.storeId]).toEqual([false, 'main'])
+
+  expect((await till('GET /api/bootstrap'))[0]).toBe(200)
+  expect(() => revoke('Kitchen')).toThrow('Bar (till-1)')
+  revoke('bar')
+  restart()
+  expect((await till('GET /api/bootstrap'))[0]).toBe(401)
+  const [, { devices }] = await owner('GET /api/fleet')
+  expect(devices).toContainEqual(expect.objectContaining({ id: 'till-1', active: false }))
+  // Found again, it gets a new key: the old one stays shut out.
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  expect((await browser()('POST /api/devices/enroll', { code, deviceId: 'till-1' }))[0]).toBe(200)
+  expect((await till('GET /api/bootstrap'))[0]).toBe(401)
+})
+
+test('whoever leaves the team comes back through no door that was left open', async () => {
+  const { owner, browser, mails } = await office()
+  const write = (data: object) =>
+    owner('POST /api/commands', { commands: [command('entity.upsert', { ...data }, { entity: 'staff' })] })
+  const app = browser()
+  const [, { ticket }] = await app('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+  await write({ id: 'mia', active: false })
+  const enrol = { ticket, storeId: 'beach', deviceId: 'tablet' }
+  expect(await app('POST /api/app/enroll', enrol)).toMatchObject([403, { code: 'ENROLL_TICKET_INVALID' }])
+
+  await owner('POST /api/accounts/invites', { name: 'Komang', email: 'komang@shop.example', role: 'manager' })
+  const [, { invites }] = await owner('GET /api/accounts/invites')
+  const [{ staffId }] = invites as [{ staffId: string }]
+  const token = (text = '') => new URL(text.slice(text.indexOf('http'))).searchParams.get('t')
+  const check = () => browser()('POST /api/accounts/link', { kind: 'invite', token: token(mails.at(-1)?.text) })
+  expect((await check())[0]).toBe(200)
+  await write({ id: staffId, email: 'komang.b@shop.example' })
+  expect((await check())[0]).toBe(410)
+  await browser()('POST /api/accounts/reset', { account: 'komang@shop.example' })
+  expect(mails).toHaveLength(1)
+  expect((await owner('GET /api/accounts/invites'))[1].invites).toMatchObject([{ status: 'revoked' }])
+})
+
+test('patience finds no PIN, and keeps nobody else from signing in', async () => {
+  const { till, clock, owner, browser } = await openTill()
+  const guess = (pin = '0000') => till('POST /api/staff/grant', { staffId: 'ana', pin, deviceId: 'till-1' })
+  let checked = 0
+  for (let hour = 0; hour < 24 * 7; hour++) {
+    for (let turn = 0; turn < 10; turn++) if ((await guess())[0] === 403) checked += 1
+    clock.now += 3_600_000
+  }
+  expect(checked).toBeLessThan(30)
+  expect((await guess(PIN))[0]).toBe(429)
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const other = browser()
+  const [, { token }] = await other('POST /api/devices/enroll', { code, deviceId: 'till-2' })
+  await other('POST /api/session', { token })
+  const signIn = { staffId: 'ana', pin: PIN, deviceId: 'till-2' }
+  expect((await other('POST /api/staff/grant', signIn))[0]).toBe(200)
+})
