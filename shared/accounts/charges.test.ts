@@ -61,7 +61,6 @@ describe('charging the account of a customer', () => {
     ['no customer', {}, { customerId: null }, 'ACCOUNT_CUSTOMER_REQUIRED'],
     ['the account of somebody else', { accountId: 'cust:ana' }, {}, 'INVALID_PAYMENT'],
     ['an account that does not exist', { accountId: 'folio-1' }, {}, 'UNKNOWN_ACCOUNT'],
-    ['a route to another account', { routes: [{ categoryId: 'food', accountId: 'folio-1' }] }, {}, 'NOT_AVAILABLE'],
   ])('refuses %s', (_name, payment, data, code) => {
     expect(refusal(() => run(withCustomer(), charge(payment, data)))).toContain(code)
   })

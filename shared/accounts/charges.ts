@@ -1,41 +1,25 @@
 import { roleBase } from '../access/roles.ts'
-import { fail, unavailable } from '../core/errors.ts'
+import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { addDays } from '../core/time.ts'
-import { allowKeys, assertArray, assertId, findById } from '../core/validate.ts'
+import { findById } from '../core/validate.ts'
 import type { EffectiveSale } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
-import type { AccountRoute, PaymentRow, PricedBasket } from '../sale/rows.ts'
+import type { PaymentRow, PricedBasket } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { receivableBalance } from './ledger.ts'
-import { type Account, accountCustomerId, customerAccountId, findAccount, limitPolicyOf, termsOf } from './model.ts'
+import { receivableBalance, rowAccount, saleAccountParts } from './ledger.ts'
+import {
+  type Account,
+  accountCustomerId,
+  customerAccountId,
+  findAccount,
+  limitPolicyOf,
+  servesStore,
+  termsOf,
+} from './model.ts'
 
-/** Account payments of sales and refunds. For now a row may charge the account of the sale's customer, and no other. */
-
-const MAX_ROUTES = 50
-
-/** The routing rules that a till saw; they are kept as they were and not looked up again. */
-export function frozenRoutes(_state: State, routes: unknown, path: string): AccountRoute[] {
-  return assertArray(routes, path, { max: MAX_ROUTES }).map((entry, index) => {
-    const at = `${path}[${index}]`
-    const data = allowKeys(entry, ['categoryId', 'accountId'], at)
-    return {
-      categoryId: assertId(data.categoryId, `${at}.categoryId`),
-      accountId: assertId(data.accountId, `${at}.accountId`),
-    }
-  })
-}
-
-/** Cuts account rows along their routing rules; an empty list means that none apply, and is not stored. */
-export function routeAccountRows(_state: State, rows: PaymentRow[], _basket: PricedBasket): PaymentRow[] {
-  return rows.map((row) => {
-    if (!row.routes || row.type !== 'account') return row
-    if (row.routes.length) unavailable('Routing a charge to another account')
-    const { routes: _routes, ...unrouted } = row
-    return unrouted
-  })
-}
+/** Account payments of sales and refunds: whom they charge, when that falls due, and how much the account may owe. */
 
 type ChargedSale = Pick<PricedBasket, 'storeId' | 'customerId'>
 
@@ -47,13 +31,15 @@ function chargedAccount(state: State, row: PaymentRow, sale: ChargedSale, path: 
   }
   const account = findAccount(state, id)
   if (!account) return fail('UNKNOWN_ACCOUNT', `${path}.accountId references unknown account "${id}"`)
-  if (account.kind !== 'customer') unavailable('Charging an account other than that of the customer')
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `${path}: account "${account.label}" is closed`)
+  if (!servesStore(account, sale.storeId)) {
+    fail('ACCOUNT_STORE_DENIED', `${path}: account "${account.label}" is not open to this shop`)
+  }
   return account
 }
 
 /** Raising a credit limit takes an owner or a manager, and never the manager who makes the charge. */
-function assertOverride(state: State, command: Command): string {
+export function assertOverride(state: State, command: Command): string {
   const approver = findById(state.staff, command.approval?.staffId)
   const base = approver && approver.active !== false ? roleBase(state, approver.role) : null
   const allowed = base === 'owner' || (base === 'manager' && approver?.id !== command.actor)
@@ -116,40 +102,33 @@ export function imputeAccountRows(
   command: Command,
   replaced: readonly PaymentRow[] = [],
 ): void {
-  const charged: PaymentRow[] = []
-  let account: Account | null = null
+  const charged = new Map<string, { account: Account; rows: PaymentRow[] }>()
   for (const [index, row] of rows.entries()) {
-    if (row.type !== 'account') continue
-    charged.push(row)
-    if (plainCharge(state, row, sale)) continue
-    account = chargedAccount(state, row, sale, `data.payments[${index}]`)
+    if (row.type !== 'account' || plainCharge(state, row, sale)) continue
+    const account = chargedAccount(state, row, sale, `data.payments[${index}]`)
     if (row.accountId) row.accountName = account.label
     const terms = termsOf(state, account, sale.storeId)
     if (!row.dueAt && terms > 0) row.dueAt = addDays(command.at, terms)
+    const known = charged.get(account.id)
+    if (known) known.rows.push(row)
+    else charged.set(account.id, { account, rows: [row] })
   }
-  if (!account) return
-  const owed = replaced.filter((row) => row.type === 'account')
-  checkLimit(
-    state,
-    account,
-    charged,
-    sale,
-    command,
-    sum(owed, (row) => row.amount),
-  )
+  const before = saleAccountParts({ customerId: sale.customerId, payments: replaced })
+  for (const { account, rows: own } of charged.values()) {
+    checkLimit(state, account, own, sale, command, before.get(account.id) ?? 0)
+  }
 }
 
-/** What each account named by a sale may still get back, less what earlier refunds gave it. */
+/** What each account that a sale charged may still get back, less what earlier refunds gave it. */
 function chargedRoom(state: State, sale: EffectiveSale): Map<string, number> {
   const room = new Map<string, number>()
   const add = (rows: readonly PaymentRow[], sign: 1 | -1) => {
     for (const row of rows) {
-      if (row.type !== 'account' || !row.accountId) continue
-      room.set(row.accountId, (room.get(row.accountId) ?? 0) + sign * row.amount)
+      const account = row.type === 'account' ? rowAccount(sale, row) : null
+      if (account) room.set(account, (room.get(account) ?? 0) + sign * row.amount)
     }
   }
   add(sale.payments, 1)
-  if (room.size === 0) return room
   for (const refund of refundedSoFar(state, sale.id)) add(refund.payments, -1)
   return room
 }
@@ -157,7 +136,6 @@ function chargedRoom(state: State, sale: EffectiveSale): Map<string, number> {
 /** Sends money back to the accounts that a sale charged; true when it named any. */
 export function refundAccountRows(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): boolean {
   const refunded = rows.filter((row) => row.type === 'account')
-  const room = chargedRoom(state, sale)
   const first = sale.payments.find((row) => row.type === 'account' && row.accountId)?.accountId
   if (!first) {
     const own = sale.customerId === null ? null : customerAccountId(sale.customerId)
@@ -167,6 +145,7 @@ export function refundAccountRows(state: State, sale: EffectiveSale, rows: reado
     for (const row of refunded) delete row.accountId
     return false
   }
+  const room = chargedRoom(state, sale)
   for (const row of refunded) {
     row.accountId ??= first
     const left = Math.max(0, room.get(row.accountId) ?? 0)

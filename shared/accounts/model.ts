@@ -1,3 +1,4 @@
+import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
@@ -26,10 +27,10 @@ export function accountCustomerId(id: unknown): string | null {
 }
 
 export function findAccount(state: State, id: unknown): Account | null {
-  const stored = findById(state.accounts, id) as Partial<Account> | undefined
+  const stored = rowById(state.accounts, id) as Partial<Account> | undefined
   const customerId = accountCustomerId(id)
   if (customerId === null) return (stored as Account | undefined) ?? null
-  const customer = findById(state.customers, customerId)
+  const customer = rowById(state.customers, customerId)
   if (!customer && !stored) return null
   return {
     id: customerAccountId(customerId),
@@ -51,6 +52,9 @@ export function findAccount(state: State, id: unknown): Account | null {
 export function accountChildren(state: State, id: string): OpenedAccount[] {
   return (state.accounts ?? []).filter((row): row is OpenedAccount => row.kind !== 'customer' && row.parentId === id)
 }
+
+export const servesStore = ({ storeIds }: Pick<Account, 'storeIds'>, storeId: string): boolean =>
+  storeIds.length === 0 || storeIds.includes(storeId)
 
 /** Whole days to pay a charge. */
 export function termsOf(state: State, account: Account, storeId: string | null): number {

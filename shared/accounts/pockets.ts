@@ -45,7 +45,7 @@ export function accountPockets(state: State, accountId: string, at: string = NEV
 }
 
 /** The pockets that an account has to empty before it closes. */
-const TO_SETTLE: readonly Pocket[] = ['receivable', 'deposit', 'guarantee']
+export const TO_SETTLE: readonly Pocket[] = ['receivable', 'deposit', 'guarantee']
 
 /** A credit isn't settled either. */
 export const pocketsSettled = (pockets: Pockets, which: readonly Pocket[] = TO_SETTLE): boolean =>

@@ -1,4 +1,5 @@
-import { imputeAccountRows, routeAccountRows } from '../accounts/charges.ts'
+import { imputeAccountRows } from '../accounts/charges.ts'
+import { routeAccountRows } from '../accounts/routes.ts'
 import { assertOrderTypeRules } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'

@@ -10,8 +10,8 @@ import type { PaymentRow } from './rows.ts'
 /** The payments that a refund would have without naming any; none when the engine will refuse it anyway. */
 function paymentsAsPaid(state: State, data: unknown): PaymentRow[] {
   try {
-    const { saleId, total, valueTotal = 0 } = refundPreview(state, data)
-    return impliedRefundPayments(state, refundableSale(state, saleId), total + valueTotal)
+    const { saleId, total, valueTotal = 0, lines } = refundPreview(state, data)
+    return impliedRefundPayments(state, refundableSale(state, saleId), total + valueTotal, lines)
   } catch (error) {
     if (error instanceof EngineError) return []
     throw error

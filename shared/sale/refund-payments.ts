@@ -1,4 +1,5 @@
 import { refundAccountRows } from '../accounts/charges.ts'
+import { rowAccount } from '../accounts/ledger.ts'
 import { fail } from '../core/errors.ts'
 import { allocate, type CashRoundingMode, prorate, roundCash, sum } from '../core/money.ts'
 import {
@@ -15,7 +16,7 @@ import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
 import { storeCashRounding } from './cash-rounding.ts'
-import type { EffectiveSale } from './receipt-rows.ts'
+import type { EffectiveSale, RefundLine } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
 import { MAX_PAYMENTS, PAYMENT_KEYS } from './settlement.ts'
@@ -105,18 +106,35 @@ function namedPayments(state: State, sale: EffectiveSale, payments: unknown, due
   return rows
 }
 
-/** What each payment of the sale can still give back: a method's earlier refunds come off its rows in their order. */
+/** The account, deposit or card behind a payment, and how much of it: one method may have drawn on several. */
+function sourcesOf(sale: EffectiveSale, row: PaymentRow): Array<{ source: string; amount: number }> {
+  if (row.deposits?.length) return row.deposits.map(({ depositId, amount }) => ({ source: depositId, amount }))
+  const account = row.type === 'account' ? rowAccount(sale, row) : (row.depositId ?? row.account)
+  return [{ source: account ?? '', amount: row.amount }]
+}
+
+/**
+ * What each payment of the sale can still give back. Earlier refunds come off the account, deposit or card that they went
+ * to; what can't be told so comes off the rows of its method in their order.
+ */
 function remainingAmounts(state: State, sale: EffectiveSale): number[] {
   const returned = new Map<string, number>()
-  for (const { methodId, amount } of returnedRows(state, sale)) {
-    returned.set(methodId, (returned.get(methodId) ?? 0) + amount)
+  const add = (key: string, amount: number) => returned.set(key, (returned.get(key) ?? 0) + amount)
+  for (const row of returnedRows(state, sale)) {
+    add(row.methodId, row.amount)
+    for (const { source, amount } of sourcesOf(sale, row)) add(`${row.methodId} ${source}`, amount)
   }
-  return sale.payments.map(({ methodId, amount }) => {
-    const before = returned.get(methodId) ?? 0
-    const taken = Math.min(amount, before)
-    returned.set(methodId, before - taken)
-    return amount - taken
+  const take = (methodId: string, key: string, most: number) => {
+    const taken = Math.min(most, returned.get(key) ?? 0, returned.get(methodId) ?? 0)
+    add(methodId, -taken)
+    if (key !== methodId) add(key, -taken)
+    return taken
+  }
+  const left = sale.payments.map((row) => {
+    const source = sourcesOf(sale, row)[0]?.source ?? ''
+    return row.amount - take(row.methodId, `${row.methodId} ${source}`, row.amount)
   })
+  return sale.payments.map(({ methodId }, index) => (left[index] ?? 0) - take(methodId, methodId, left[index] ?? 0))
 }
 
 /** Exact shares of what is due, none above what is left of its payment; whole numbers keep the largest sums exact. */
@@ -139,25 +157,73 @@ function spreadDue(due: number, remaining: readonly number[]): number[] {
   return parts.map((part) => part.share)
 }
 
+type Returned = Pick<RefundLine, 'categoryId' | 'total'>
+
+/** Where an account had sent categories on to others, each line goes back to the account that was charged for it. */
+function followRoutes(sale: EffectiveSale, shares: number[], remaining: readonly number[], lines: readonly Returned[]) {
+  const { payments } = sale
+  for (const from of new Set(payments.map((row) => row.routedFrom))) {
+    if (from === undefined) continue
+    const charged = (row: PaymentRow) => row.type === 'account' && (row.routedFrom ?? rowAccount(sale, row)) === from
+    const places = [...payments.keys()].filter((index) => charged(payments[index] as PaymentRow))
+    const sentOn = new Set(places.flatMap((index) => payments[index]?.routeCategoryIds ?? []))
+    const weights = places.map((index) => {
+      const own = payments[index]?.routeCategoryIds
+      return sum(lines, ({ categoryId, total }) => {
+        const belongs = own ? own.includes(categoryId ?? '') : !sentOn.has(categoryId ?? '')
+        return belongs ? total : 0
+      })
+    })
+    let rest = sum(places, (index) => shares[index])
+    const wanted = allocate(rest, weights)
+    for (const [place, index] of places.entries()) {
+      shares[index] = Math.min(wanted[place] ?? 0, remaining[index] ?? 0)
+      rest -= shares[index]
+    }
+    for (const index of places) {
+      const more = Math.min(rest, (remaining[index] ?? 0) - (shares[index] ?? 0))
+      shares[index] = (shares[index] ?? 0) + more
+      rest -= more
+    }
+  }
+}
+
 /** The payments of a refund "as paid": what is due goes back in the proportions in which the sale was paid. */
-export function impliedRefundPayments(state: State, sale: EffectiveSale, due: number): PaymentRow[] {
-  const shares = spreadDue(due, remainingAmounts(state, sale))
-  return sale.payments.flatMap(({ methodId, name, type, depositId, account, accountId }, index): PaymentRow[] => {
+export function impliedRefundPayments(
+  state: State,
+  sale: EffectiveSale,
+  due: number,
+  lines: readonly Returned[],
+): PaymentRow[] {
+  const remaining = remainingAmounts(state, sale)
+  const shares = spreadDue(due, remaining)
+  followRoutes(sale, shares, remaining, lines)
+  const named = sale.payments.some((row) => row.type === 'account' && row.accountId)
+  return sale.payments.flatMap((row, index): PaymentRow[] => {
+    const { methodId, name, type, depositId, account } = row
     const amount = shares[index]
     if (!amount) return []
+    // Beside a charge to another account, that of the customer has to be named as well.
+    const accountId = named && type === 'account' ? rowAccount(sale, row) : row.accountId
     const origin = {
       ...(depositId !== undefined && { depositId }),
       ...(account !== undefined && { account }),
-      ...(accountId !== undefined && { accountId }),
+      ...(accountId && { accountId }),
     }
     return [{ methodId, name, type, amount, ...origin }]
   })
 }
 
 /** The payments that a refund names, or those that its sale implies. */
-export function refundPayments(state: State, sale: EffectiveSale, payments: unknown, due: number): PaymentRow[] {
+export function refundPayments(
+  state: State,
+  sale: EffectiveSale,
+  payments: unknown,
+  due: number,
+  lines: readonly Returned[],
+): PaymentRow[] {
   if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due)
-  const rows = impliedRefundPayments(state, sale, due)
+  const rows = impliedRefundPayments(state, sale, due, lines)
   if (rows.some((row) => row.accountId)) refundAccountRows(state, sale, rows)
   if (rows.some((row) => paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual')) {
     fail('PAYMENT_ATTEMPT_REQUIRED', 'a refund of an integrated payment names its payments and their refund attempt')

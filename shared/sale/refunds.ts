@@ -75,9 +75,9 @@ export function refundableSale(state: State, value: unknown): EffectiveSale {
   return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${saleId}" is a refund, not a sale`)
 }
 
-function asPaid(state: State, sale: EffectiveSale, due: number): PaymentRow[] | null {
+function asPaid(state: State, sale: EffectiveSale, due: number, lines: readonly RefundLine[]): PaymentRow[] | null {
   try {
-    const rows = impliedRefundPayments(state, sale, due)
+    const rows = impliedRefundPayments(state, sale, due, lines)
     return rows.some((row) => isQris(state, row)) ? null : rows
   } catch (error) {
     if (error instanceof EngineError) return null
@@ -105,7 +105,7 @@ export function refundPreview(state: State, value: unknown): RefundPreview {
     discount: sum(lines, (line) => line.discount + line.ticketDiscount),
     tax: sum(lines, (line) => line.tax),
     serviceCharge: sum(lines, (line) => line.serviceCharge),
-    asPaid: asPaid(state, sale, total + valueTotal),
+    asPaid: asPaid(state, sale, total + valueTotal, lines),
     ...(valueLines.length && { valueLines, valueTotal }),
   }
 }
@@ -243,7 +243,7 @@ function returnMoney(
   { lines, total, valueTotal }: RefundedLines,
   { id, voided, full }: { id: string; voided: boolean; full: boolean },
 ): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> & TipFields {
-  const payments = refundPayments(state, sale, command.data.payments, total + valueTotal)
+  const payments = refundPayments(state, sale, command.data.payments, total + valueTotal, lines)
   returnValueMoney(sale, payments, valueTotal)
   returnDeposits(state, sale, payments)
   returnPrepaid(state, sale, payments, id, command.at)

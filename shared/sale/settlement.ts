@@ -1,4 +1,4 @@
-import { frozenRoutes } from '../accounts/charges.ts'
+import { frozenRoutes } from '../accounts/routes.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
 import {

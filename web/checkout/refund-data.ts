@@ -81,7 +81,11 @@ export const refundedTotal = (preview: RefundPreview): number => preview.total +
 
 /** The payments that give the money back; none where nothing is owed, or where the engine finds them itself. */
 export function refundRows(preview: RefundPreview, methodId: string) {
-  if (methodId === AS_PAID) return preview.asPaid?.map((row) => ({ methodId: row.methodId, amount: row.amount }))
+  if (methodId === AS_PAID) {
+    return preview.asPaid?.map(({ methodId: paidBy, amount, accountId, depositId }) => {
+      return { methodId: paidBy, amount, ...(accountId && { accountId }), ...(depositId && { depositId }) }
+    })
+  }
   const amount = refundedTotal(preview)
   return amount > 0 ? [{ methodId, amount }] : undefined
 }
@@ -100,7 +104,7 @@ export function moneyBack(
   preview: RefundPreview,
   methodId: string,
 ): Map<string, number> {
-  const rows = refundPayments(state, sale, refundRows(preview, methodId), refundedTotal(preview))
+  const rows = refundPayments(state, sale, refundRows(preview, methodId), refundedTotal(preview), preview.lines)
   refundSurcharges(state, sale, rows)
   refundRoundings(state, sale, rows)
   const back = new Map<string, number>()

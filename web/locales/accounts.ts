@@ -409,4 +409,20 @@ export const accounts = {
     id: 'Email dibuka dengan rekening koran.',
     fr: 'E-mail ouvert avec le relevé.',
   },
+  'syncStatus.type.account.settle': { en: 'Settlement', id: 'Pelunasan', fr: 'Règlement' },
+  'syncStatus.type.account.open': { en: 'New account', id: 'Akun baru', fr: 'Nouveau compte' },
+  'syncStatus.type.account.update': { en: 'Account', id: 'Akun', fr: 'Compte' },
+  'syncStatus.type.account.transfer': {
+    en: 'Transfer to an account',
+    id: 'Pemindahan tagihan',
+    fr: 'Transfert de compte',
+  },
+  'syncStatus.type.account.close': { en: 'Account closed', id: 'Penutupan akun', fr: 'Clôture de compte' },
+  'syncStatus.type.account.reopen': {
+    en: 'Account reopened',
+    id: 'Pembukaan kembali akun',
+    fr: 'Réouverture de compte',
+  },
+  'syncStatus.type.account.writeoff': { en: 'Write-off', id: 'Penghapusan piutang', fr: 'Passage en perte' },
+  'syncStatus.type.account.post': { en: 'Charge to an account', id: 'Tagihan ke akun', fr: 'Débit de compte' },
 } satisfies TextRows

@@ -1,0 +1,160 @@
+import { fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
+import { addDays } from '../core/time.ts'
+import { allowKeys, assertId, assertISODate, assertMoney, isPlainObject } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { accountDuesOf, owedOf } from './dues.ts'
+import { receivableBalance } from './ledger.ts'
+import { type Account, termsOf } from './model.ts'
+import { accountNamed, assertOpen, reasonGiven, storeNamed } from './named.ts'
+import { storeAccount } from './open.ts'
+import { accountPockets, type Pockets, pocketsSettled, TO_SETTLE } from './pockets.ts'
+import type { AccountMove, WriteOff } from './rows.ts'
+
+/** What an account owes moves to another, is given up, or goes along when the account closes. */
+
+const dueDate = (value: unknown, path: string) => (value == null ? null : assertISODate(value, path))
+
+/** An amount up to what is owed; all of it where none is named. */
+function upTo(ceiling: number, value: unknown, owedBy: string): number {
+  const amount = value == null ? ceiling : assertMoney(value, 'data.amount', { min: 1 })
+  if (amount === 0 || amount > ceiling) {
+    fail('ALLOCATION_EXCEEDS_DUE', `${amount} exceeds the ${ceiling} due ${owedBy}`)
+  }
+  return amount
+}
+
+interface Transfer {
+  baseId: string
+  kind: AccountMove['kind']
+  from: Account
+  to: Account
+  amount: number
+  storeId: string
+  saleId?: string | null
+  dueAt: string | null
+  why: ReturnType<typeof reasonGiven>
+}
+
+/** Both sides of an amount that moves. */
+function transferPair(state: State, transfer: Transfer, command: Command): [AccountMove, AccountMove] {
+  const { baseId, kind, from, to, amount, storeId, saleId, why } = transfer
+  const [out, into] = [`${baseId}:1`, `${baseId}:2`]
+  state.valueEntries ??= []
+  if (rowById(state.valueEntries, out)) fail('DUPLICATE', `entries of "${baseId}" already exist`)
+  const dueAt = transfer.dueAt ?? addDays(command.at, termsOf(state, to, storeId))
+  const { actor, deviceId, at } = command
+  const common = { storeId, actor, deviceId, at, ...why, kind, commandId: baseId }
+  const pair: [AccountMove, AccountMove] = [
+    {
+      ...{ id: out, accountId: from.id, bucket: 'receivable', amount: -amount },
+      ...(saleId && { saleId }),
+      linkedId: into,
+      ...common,
+    },
+    {
+      ...{ id: into, accountId: to.id, bucket: 'receivable', amount, dueAt, linkedId: out },
+      ...(saleId && { fromSaleId: saleId }),
+      ...common,
+    },
+  ]
+  state.valueEntries.push(...pair)
+  return pair
+}
+
+const TRANSFER_KEYS = [
+  'id',
+  'fromAccountId',
+  'toAccountId',
+  'amount',
+  'saleId',
+  'reason',
+  'reasonId',
+  'dueAt',
+  'storeId',
+] as const
+
+/** `account.transfer` */
+export function transferBalance(state: State, command: Command): [AccountMove, AccountMove] {
+  const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
+  const from = accountNamed(state, data.fromAccountId, 'data.fromAccountId')
+  const to = accountNamed(state, data.toAccountId, 'data.toAccountId')
+  if (from.id === to.id) fail('ACCOUNT_TRANSFER_SAME', 'an amount moves between two different accounts')
+  assertOpen(to)
+  const why = reasonGiven(data)
+  const store = storeNamed(state, data.storeId)
+  const saleId = data.saleId == null ? null : assertId(data.saleId, 'data.saleId')
+  const dues = accountDuesOf(state, from.id, command.at)
+  const owed = saleId === null ? dues : { ...dues, rows: dues.rows.filter((row) => row.saleId === saleId) }
+  const on = saleId === null ? '' : `on receipt "${saleId}" `
+  const amount = upTo(owedOf(owed), data.amount, `${on}by account "${from.label}"`)
+  const dueAt = dueDate(data.dueAt, 'data.dueAt')
+  const baseId = assertId(data.id ?? command.id, 'data.id')
+  const transfer = { baseId, kind: 'transfer', from, to, amount, storeId: store.id, saleId, dueAt, why } as const
+  return transferPair(state, transfer, command)
+}
+
+/** Takes what a closing account still owes to another. */
+function carryBalance(state: State, from: Account, amount: number, storeId: string, command: Command): string {
+  const { carryTo } = command.data
+  if (!isPlainObject(carryTo)) return fail('INVALID_FIELD', 'data.carryTo must be an object')
+  const target = allowKeys(carryTo, ['accountId', 'dueAt'], 'data.carryTo')
+  const to = accountNamed(state, target.accountId, 'data.carryTo.accountId')
+  if (to.id === from.id) fail('ACCOUNT_TRANSFER_SAME', 'a balance is carried to another account')
+  assertOpen(to)
+  const dueAt = dueDate(target.dueAt, 'data.carryTo.dueAt')
+  const why = reasonGiven(command.data)
+  transferPair(state, { baseId: command.id, kind: 'carry', from, to, amount, storeId, dueAt, why }, command)
+  return to.id
+}
+
+function assertSettled(account: Account, pockets: Pockets): void {
+  if (pocketsSettled(pockets)) return
+  const held = TO_SETTLE.filter((pocket) => pockets[pocket] !== 0).map((pocket) => `${pocket} ${pockets[pocket]}`)
+  fail('ACCOUNT_NOT_SETTLED', `account "${account.label}" still holds ${held.join(', ')}`)
+}
+
+/** `account.close` */
+export function closeAccount(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'carryTo', 'reason', 'reasonId', 'storeId'], 'data')
+  const account = accountNamed(state, data.id, 'data.id')
+  if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is already closed`)
+  const store = storeNamed(state, data.storeId)
+  const pockets = accountPockets(state, account.id, command.at)
+  const carries = data.carryTo != null && pockets.receivable > 0
+  const carriedTo = carries ? carryBalance(state, account, pockets.receivable, store.id, command) : null
+  assertSettled(account, carries ? { ...pockets, receivable: 0 } : pockets)
+  const closing = { status: 'closed', closedAt: command.at, closedBy: command.actor } as const
+  storeAccount(state, account, { ...closing, ...(carriedTo && { carriedTo }) }, command)
+}
+
+/** `account.reopen` */
+export function reopenAccount(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'reason', 'reasonId'], 'data')
+  const account = accountNamed(state, data.id, 'data.id')
+  if (account.status !== 'closed') fail('INVALID_FIELD', `account "${account.label}" is open`)
+  const { reason: reopenReason } = reasonGiven(data)
+  const again = { reopenedAt: command.at, reopenedBy: command.actor, reopenReason }
+  storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...again }, command)
+}
+
+/** `account.writeoff`: what nobody will pay any more, outside revenue. */
+export function writeOffBalance(state: State, command: Command): WriteOff {
+  const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'reason', 'reasonId', 'storeId'], 'data')
+  const account = accountNamed(state, data.accountId, 'data.accountId')
+  const why = reasonGiven(data)
+  const store = storeNamed(state, data.storeId)
+  const id = assertId(data.id ?? command.id, 'data.id')
+  state.valueEntries ??= []
+  if (rowById(state.valueEntries, id)) fail('DUPLICATE', `entry "${id}" already exists`)
+  const owed = Math.max(0, receivableBalance(state, account.id))
+  const amount = upTo(owed, data.amount, `by account "${account.label}"`)
+  const entry: WriteOff = {
+    ...{ id, accountId: account.id, bucket: 'receivable', amount: -amount, kind: 'writeoff' },
+    ...why,
+    ...{ storeId: store.id, actor: command.actor, deviceId: command.deviceId, at: command.at },
+  }
+  state.valueEntries.push(entry)
+  return entry
+}

@@ -1,0 +1,138 @@
+import { fail } from '../core/errors.ts'
+import { editRow, rowById } from '../core/row-index.ts'
+import { allowKeys, assertId, findById, type PlainObject } from '../core/validate.ts'
+import type { Customer } from '../schemas/people.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { type AccountFields, accountFields, assertGroup, validateMembers } from './fields.ts'
+import type { Account } from './model.ts'
+import { accountNamed } from './named.ts'
+import { routeRules } from './routes.ts'
+import type { AccountRow, OpenedAccount, OpenedKind } from './rows.ts'
+
+/** Opening accounts, and changing what was agreed on them. */
+
+export const OPEN_KINDS: readonly OpenedKind[] = ['folio', 'agent', 'company', 'provider', 'authority', 'bearer']
+
+const FIELD_KEYS = [
+  'customerId',
+  'label',
+  'from',
+  'to',
+  'storeIds',
+  'creditLimit',
+  'limitPolicy',
+  'termsDays',
+  'overdraftToReceivable',
+  'note',
+  'parentId',
+  'routes',
+  'members',
+] as const
+
+/** Writes what changed of an account; an empty list goes. That of a customer gets its row with the first change. */
+export function storeAccount(
+  state: State,
+  account: Account,
+  patch: Partial<OpenedAccount>,
+  command: Command,
+): AccountRow {
+  state.accounts ??= []
+  let row = findById(state.accounts, account.id)
+  if (!row) {
+    const customerId = account.customerId ?? ''
+    row = { id: account.id, kind: 'customer', customerId, status: 'open', createdAt: command.at, updatedAt: command.at }
+    state.accounts.push(row)
+  }
+  const stored = editRow<AccountRow>(state.accounts, row)
+  Object.assign(stored, patch, { updatedAt: command.at })
+  for (const list of ['members', 'routes'] as const) {
+    if (list in patch && !patch[list]?.length) delete (stored as Partial<OpenedAccount>)[list]
+  }
+  return stored
+}
+
+const parentOf = (data: PlainObject) => (data.parentId == null ? null : assertId(data.parentId, 'data.parentId'))
+
+/** `account.open` */
+export function openAccount(state: State, command: Command): AccountRow {
+  const data = allowKeys(command.data, ['id', 'kind', ...FIELD_KEYS], 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  if (id.includes(':')) {
+    fail('INVALID_ID', 'data.id: an account id has no colon (cust:… and card:… are implicit)')
+  }
+  if (rowById(state.accounts, id)) fail('DUPLICATE', `account "${id}" already exists`)
+  const kind = OPEN_KINDS.find((one) => one === data.kind)
+  if (!kind) return fail('INVALID_FIELD', `data.kind must be one of ${OPEN_KINDS.join(', ')}`)
+  if (data.label == null) fail('INVALID_STRING', 'data.label is required')
+  const { members, ...fields } = accountFields(state, data, kind)
+  const row: OpenedAccount = {
+    id,
+    kind,
+    customerId: null,
+    label: '',
+    status: 'open',
+    from: null,
+    to: null,
+    storeIds: [],
+    creditLimit: null,
+    limitPolicy: null,
+    termsDays: null,
+    parentId: parentOf(data),
+    overdraftToReceivable: kind === 'folio',
+    note: '',
+    ...fields,
+    ...(members?.length && { members }),
+    openedBy: command.actor,
+    createdAt: command.at,
+    updatedAt: command.at,
+  }
+  if (row.parentId) assertGroup(state, row)
+  const routes = data.routes == null ? [] : routeRules(state, data.routes, id)
+  if (routes.length) row.routes = routes
+  state.accounts ??= []
+  state.accounts.push(row)
+  return row
+}
+
+/** Its limit and terms are the customer's; the rest of what may change has a row of its own. */
+const OF_CUSTOMER = ['creditLimit', 'limitPolicy', 'termsDays'] as const
+const FOREIGN = ['customerId', 'label', 'from', 'to', 'storeIds', 'overdraftToReceivable'] as const
+
+function updateCustomer(state: State, account: Account, fields: AccountFields, data: PlainObject, command: Command) {
+  const foreign = ['parentId', 'routes', ...FOREIGN].find((key) => data[key] !== undefined)
+  if (foreign) fail('INVALID_FIELD', `data.${foreign} is not a field of a customer account`)
+  const members = data.members === undefined ? null : validateMembers(state, data.members, account.customerId)
+  const customer = findById(state.customers, account.customerId)
+  if (customer) {
+    const row = editRow<Customer>(state.customers, customer)
+    row.updatedAt = command.at
+    for (const key of OF_CUSTOMER) {
+      if (fields[key] === null) delete row[key]
+      else if (fields[key] !== undefined) Object.assign(row, { [key]: fields[key] })
+    }
+  }
+  if (fields.note === undefined && !members) return
+  storeAccount(
+    state,
+    account,
+    { ...(fields.note !== undefined && { note: fields.note }), ...(members && { members }) },
+    command,
+  )
+}
+
+/** `account.update` */
+export function updateAccount(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', ...FIELD_KEYS], 'data')
+  const account = accountNamed(state, data.id, 'data.id')
+  const fields = accountFields(state, data, account.kind)
+  const { kind } = account
+  if (kind === 'customer') {
+    updateCustomer(state, account, fields, data, command)
+    return
+  }
+  const parent = data.parentId === undefined ? {} : { parentId: parentOf(data) }
+  const routes = data.routes === undefined ? {} : { routes: routeRules(state, data.routes, account.id) }
+  if (data.parentId !== undefined || fields.storeIds) assertGroup(state, { ...account, ...fields, ...parent, kind })
+  storeAccount(state, account, { ...fields, ...parent, ...routes }, command)
+}

@@ -1,0 +1,130 @@
+import type { Shift } from '../cash/rows.ts'
+import { fail } from '../core/errors.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
+import { addDays } from '../core/time.ts'
+import {
+  allowKeys,
+  assertId,
+  assertISODate,
+  assertMoney,
+  assertString,
+  findById,
+  type PlainObject,
+} from '../core/validate.ts'
+import { resolveShift } from '../sale/shift.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { addPiece, isReceiptId } from '../value/new-piece.ts'
+import { receivableBalance } from './ledger.ts'
+import { type Account, limitPolicyOf, servesStore, termsOf } from './model.ts'
+import { accountNamed, assertOpen, storeNamed } from './named.ts'
+import type { AccountPost } from './rows.ts'
+
+/** Charges from outside the till, such as an excursion: the service was given, so no limit refuses them. */
+
+const POST_KEYS = [
+  'id',
+  'accountId',
+  'amount',
+  'reference',
+  'label',
+  'categoryId',
+  'source',
+  'storeId',
+  'shiftId',
+  'dueAt',
+  'note',
+] as const
+
+/** The shift in whose report such a charge shows; it moves no money, so there may be none. */
+export function openShiftOf(state: State, storeId: string, deviceId: string, actor: string): Shift | null {
+  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
+  if (open.length === 1) return open[0] ?? null
+  const here = open.filter((shift) => shift.deviceId === deviceId)
+  return here.find((shift) => shift.staffId === actor) ?? here[0] ?? null
+}
+
+const textOf = (data: PlainObject, key: string, max: number) =>
+  data[key] == null ? '' : assertString(data[key], `data.${key}`, { max }).trim()
+
+/** A charge that came before under the same reference: it is recorded once. */
+function postedBefore(state: State, requested: Account, reference: string, amount: number): AccountPost | null {
+  const posts = rowsWith(state.valueReceipts, 'type', 'ACCOUNT_POST') as AccountPost[]
+  const earlier = posts.find((row) => row.reference === reference && row.postedTo === requested.id)
+  if (!earlier || earlier.amount === amount) return earlier ?? null
+  return fail(
+    'ACCOUNT_POST_EXISTS',
+    `a charge of reference "${reference}" was already posted to "${requested.label}" for ${earlier.amount}`,
+  )
+}
+
+function categoryOf(state: State, value: unknown): string | null {
+  if (value == null) return null
+  const id = assertId(value, 'data.categoryId')
+  if (findById(state.categories, id)) return id
+  return fail('UNKNOWN_REFERENCE', `data.categoryId references unknown category "${id}"`)
+}
+
+/** The account that pays for a category: the one that was named, or the one that it sends such charges on to. */
+function payerOf(state: State, requested: Account, categoryId: string | null): Account {
+  const row = rowById(state.accounts, requested.id)
+  const routes = (row && 'routes' in row && row.routes) || []
+  const route = categoryId === null ? undefined : routes.find((rule) => rule.categoryId === categoryId)
+  return route ? accountNamed(state, route.accountId, 'data.routes.accountId') : requested
+}
+
+/** Records a charge, also on behalf of a plugin's own command. */
+export function postAccountCharge(state: State, command: Command, given: PlainObject = command.data): AccountPost {
+  const data = allowKeys(given, POST_KEYS, 'data')
+  const requested = accountNamed(state, data.accountId, 'data.accountId')
+  const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
+  const reference = assertString(data.reference, 'data.reference', { min: 1, max: 120 }).trim()
+  if (!reference) fail('INVALID_STRING', 'data.reference is required')
+  const earlier = postedBefore(state, requested, reference, amount)
+  if (earlier) return earlier
+  const id = assertId(data.id ?? command.id, 'data.id')
+  if (isReceiptId(state, id)) fail('ACCOUNT_POST_EXISTS', `data.id: "${id}" already exists`)
+  const store = storeNamed(state, data.storeId)
+  const categoryId = categoryOf(state, data.categoryId)
+  const account = payerOf(state, requested, categoryId)
+  assertOpen(account)
+  if (!servesStore(account, store.id)) {
+    fail('ACCOUNT_STORE_DENIED', `account "${account.label}" is not open to this shop`)
+  }
+  const terms = termsOf(state, account, store.id)
+  const dueAt = data.dueAt == null ? null : assertISODate(data.dueAt, 'data.dueAt')
+  const { actor, deviceId, at } = command
+  const shift =
+    data.shiftId == null
+      ? openShiftOf(state, store.id, deviceId, actor)
+      : resolveShift(state, data.shiftId, store.id, deviceId)
+  const before = receivableBalance(state, account.id)
+  const after = before + amount
+  const limit = account.creditLimit
+  return addPiece<AccountPost>(state, {
+    id,
+    type: 'ACCOUNT_POST',
+    accountId: account.id,
+    accountName: account.label,
+    postedTo: requested.id,
+    ...(account.id !== requested.id && { routedFrom: requested.id }),
+    ...(categoryId && { categoryId }),
+    customerId: account.customerId,
+    storeId: store.id,
+    storeName: store.name,
+    amount,
+    payments: [],
+    reference,
+    label: textOf(data, 'label', 200),
+    source: textOf(data, 'source', 80),
+    note: textOf(data, 'note', 1000),
+    dueAt: dueAt ?? (terms > 0 ? addDays(at, terms) : null),
+    balanceBefore: before,
+    balanceAfter: after,
+    ...(limit !== null &&
+      after > limit && {
+        overLimit: { limit, balance: after, policy: limitPolicyOf(state, account, store.id), external: true as const },
+      }),
+    ...{ shiftId: shift?.id ?? null, actor, deviceId, at },
+  })
+}

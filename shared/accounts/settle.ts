@@ -1,0 +1,293 @@
+import { SETTLED, type TakenMoney, takeMoney } from '../cash/outside-sales.ts'
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { allocate, sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import { allowKeys, assertArray, assertId, assertMoney, assertString, type PlainObject } from '../core/validate.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { addPiece, isReceiptId, pieceStore } from '../value/new-piece.ts'
+import { accountDuesOf, type DueRow } from './dues.ts'
+import { receivableBalance, settlementPieces } from './ledger.ts'
+import { type Account, accountChildren, customerAccountId, findAccount } from './model.ts'
+import { accountNamed } from './named.ts'
+import type { AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
+
+/** Money received against what a customer, an account or a whole group owes. */
+
+const MAX_ALLOCATIONS = 200
+const SHARED_KEYS = ['id', 'amount', 'payments', 'storeId', 'shiftId', 'note', 'allocations'] as const
+
+type Store = ReturnType<typeof pieceStore>
+
+/** The charges that a settlement names; what they leave of it pays the oldest. */
+function allocationsOf(rows: readonly DueRow[], value: unknown, amount: number): Allocation[] {
+  const path = 'data.allocations'
+  const allocations: Allocation[] = []
+  for (const [index, entry] of assertArray(value, path, { min: 1, max: MAX_ALLOCATIONS }).entries()) {
+    const at = `${path}[${index}]`
+    const data = allowKeys(entry, ['saleId', 'amount'], at)
+    const saleId = assertId(data.saleId, `${at}.saleId`)
+    if (allocations.some((other) => other.saleId === saleId)) fail('DUPLICATE', `${at}.saleId is listed twice`)
+    const share = assertMoney(data.amount, `${at}.amount`, { min: 1 })
+    const left = rows.find((row) => row.saleId === saleId)?.remaining ?? 0
+    if (share > left) {
+      fail('ALLOCATION_EXCEEDS_DUE', `${at}: ${share} exceeds the ${left} due on receipt "${saleId}"`)
+    }
+    allocations.push({ saleId, amount: share })
+  }
+  if (sum(allocations, (row) => row.amount) > amount) {
+    fail('ALLOCATION_EXCEEDS_DUE', `allocations exceed the ${amount} settled`)
+  }
+  return allocations
+}
+
+const noteOf = (data: PlainObject) => (data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }))
+
+function settlementId(state: State, data: PlainObject, command: Command): string {
+  const id = assertId(data.id ?? command.id, 'data.id')
+  if (isReceiptId(state, id)) fail('SETTLEMENT_EXISTS', `data.id: "${id}" already exists`)
+  return id
+}
+
+interface Payable {
+  id: string
+  label: string
+}
+
+function assertOwed(state: State, { id, label }: Payable, amount: number): number {
+  const balance = receivableBalance(state, id)
+  if (amount > balance) fail('SETTLEMENT_EXCEEDS_BALANCE', `${amount} exceeds the ${balance} due by "${label}"`)
+  return balance
+}
+
+/** The money and the charges of a settlement that pays one account. */
+function paidBy(state: State, account: Payable, amount: number, store: Store, data: PlainObject, command: Command) {
+  const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId, SETTLED)
+  const allocations =
+    data.allocations == null
+      ? null
+      : allocationsOf(accountDuesOf(state, account.id, command.at).rows, data.allocations, amount)
+  return {
+    money,
+    trail: { actor: command.actor, deviceId: command.deviceId, at: command.at, ...(allocations && { allocations }) },
+  }
+}
+
+/** What a settlement says of its money, in the order in which it is stored. */
+function moneyOf(amount: number, before: number, { payments, tendered, change, surcharge }: TakenMoney) {
+  return {
+    ...{ amount, payments, tendered, change },
+    ...(surcharge && { surcharge }),
+    ...{ balanceBefore: before, balanceAfter: before - amount },
+  }
+}
+
+/** A settlement by customer has rows of its own, as it had before there were accounts. */
+function settleCustomer(state: State, command: Command): CustomerSettlement {
+  const data = allowKeys(command.data, ['customerId', ...SHARED_KEYS], 'data')
+  const id = settlementId(state, data, command)
+  const customerId = assertId(data.customerId, 'data.customerId')
+  const customer = rowById(state.customers, customerId)
+  if (!customer) return fail('UNKNOWN_CUSTOMER', `data.customerId references unknown customer "${customerId}"`)
+  const store = pieceStore(state, data)
+  const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
+  const account = { id: customerAccountId(customerId), label: customer.name }
+  const before = assertOwed(state, account, amount)
+  const { money, trail } = paidBy(state, account, amount, store, data, command)
+  const row: CustomerSettlement = {
+    ...{ id, type: 'SETTLEMENT', customerId, customerName: customer.name, storeId: store.id, storeName: store.name },
+    ...moneyOf(amount, before, money),
+    ...{ note: noteOf(data), shiftId: money.shiftId, staffId: money.staffId },
+    ...trail,
+  }
+  state.accountPayments ??= []
+  state.accountPayments.push(row)
+  return row
+}
+
+/** A provider's notice that came before: the same money is recorded once, another amount is refused. */
+export function settledReference(state: State, data: PlainObject, amount: number): AccountSettlement | null {
+  if (data.reference == null || !state.valueReceipts) return null
+  const reference = assertString(data.reference, 'data.reference', { min: 1, max: 120 })
+  const earlier = settlementPieces(state).filter(
+    (row) => row.reference === reference && (row.groupAccountId ?? row.accountId) === data.accountId,
+  )
+  const total = sum(earlier, (row) => row.amount)
+  if (!earlier.length || total === amount) return earlier[0] ?? null
+  return fail('SETTLEMENT_EXISTS', `a settlement of reference "${reference}" already exists for ${total}`)
+}
+
+const ofAccount = (state: State, account: Account) => ({
+  customerId: account.customerId,
+  customerName: rowById(state.customers, account.customerId)?.name ?? '',
+})
+
+const referenceOf = (data: PlainObject) =>
+  data.reference == null ? {} : { reference: assertString(data.reference, 'data.reference', { min: 1, max: 120 }) }
+
+/** Cuts payments into parts, in their order. What was handed over beyond a row, and its change, go with its last part. */
+export function splitPayments(payments: readonly PaymentRow[], amounts: readonly number[]): PaymentRow[][] {
+  const parts: PaymentRow[][] = amounts.map(() => [])
+  const needs = [...amounts]
+  let place = 0
+  for (const { tendered, surcharge = 0, ...row } of payments) {
+    const pieces: PaymentRow[] = []
+    for (let left = row.amount; left > 0 && place < parts.length; ) {
+      const need = needs[place] ?? 0
+      const share = Math.min(need, left)
+      if (share > 0) {
+        const piece = { ...row, amount: share }
+        pieces.push(piece)
+        parts[place]?.push(piece)
+      }
+      left -= share
+      needs[place] = need - share
+      if (needs[place] === 0) place += 1
+    }
+    const fees = allocate(
+      surcharge,
+      pieces.map((piece) => piece.amount),
+    )
+    for (const [index, piece] of pieces.entries()) if (fees[index]) piece.surcharge = fees[index]
+    const last = pieces.at(-1)
+    if (last && tendered !== undefined) last.tendered = last.amount + tendered - row.amount
+  }
+  return parts
+}
+
+interface GroupShare {
+  account: Account
+  balance: number
+  room: number
+  amount: number
+  allocations: Allocation[]
+}
+
+/** Spreads money over what a master and its members owe, the oldest charge first and the master first among equals. */
+function spreadOverGroup(state: State, accounts: readonly Account[], amount: number, at: string): GroupShare[] {
+  const shares = accounts.map((account): GroupShare => {
+    const balance = receivableBalance(state, account.id)
+    return { account, balance, room: Math.max(0, balance), amount: 0, allocations: [] }
+  })
+  const due = sum(shares, (share) => share.room)
+  if (amount > due) {
+    fail('SETTLEMENT_EXCEEDS_BALANCE', `${amount} exceeds the ${due} due by the group "${accounts[0]?.label}"`)
+  }
+  const open = shares.flatMap((share) =>
+    accountDuesOf(state, share.account.id, at)
+      .rows.filter((row) => row.remaining > 0)
+      .map((row) => ({ share, row })),
+  )
+  open.sort((one, other) => (one.row.at < other.row.at ? -1 : one.row.at > other.row.at ? 1 : 0))
+  let rest = amount
+  const take = (share: GroupShare, most: number) => {
+    const part = Math.min(rest, most, share.room)
+    share.amount += part
+    share.room -= part
+    rest -= part
+    return part
+  }
+  for (const { share, row } of open) {
+    const part = take(share, row.remaining)
+    if (part > 0) share.allocations.push({ saleId: row.saleId, amount: part })
+  }
+  for (const share of shares) take(share, rest)
+  return shares.filter((share) => share.amount > 0)
+}
+
+function settleGroup(
+  state: State,
+  master: Account,
+  id: string,
+  amount: number,
+  store: Store,
+  data: PlainObject,
+  command: Command,
+): AccountSettlement {
+  if (data.allocations != null) {
+    fail('INVALID_FIELD', 'data.allocations: a group settlement pays its accounts oldest receipt first')
+  }
+  const members = accountChildren(state, master.id).map((row) => findAccount(state, row.id) as Account)
+  const shares = spreadOverGroup(state, [master, ...members], amount, command.at)
+  const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId, SETTLED)
+  const parts = splitPayments(
+    money.payments,
+    shares.map((share) => share.amount),
+  )
+  const [note, reference] = [noteOf(data), referenceOf(data)]
+  const ids = shares.map((_share, index) => (index === 0 ? id : `${id}:${index + 1}`))
+  const taken = ids.slice(1).find((other) => isReceiptId(state, other))
+  if (taken) fail('SETTLEMENT_EXISTS', `data.id: "${taken}" already exists`)
+  const pieces = shares.map(({ account, balance, amount: share, allocations }, index): AccountSettlement => {
+    const payments = parts[index] ?? []
+    const tendered = sum(payments, (row) => row.tendered ?? row.amount)
+    const surcharge = sum(payments, (row) => row.surcharge)
+    const part = { ...money, payments, tendered, change: tendered - share, surcharge }
+    return {
+      ...{ id: ids[index] ?? id, type: 'SETTLEMENT', accountId: account.id, accountName: account.label },
+      ...{ groupAccountId: master.id, groupId: id },
+      ...ofAccount(state, account),
+      ...{ storeId: store.id, storeName: store.name },
+      ...moneyOf(share, balance, part),
+      note,
+      ...reference,
+      ...{ shiftId: money.shiftId, staffId: money.staffId },
+      ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+      ...(allocations.length && { allocations }),
+    }
+  })
+  for (const piece of pieces) addPiece(state, piece)
+  return pieces[0] as AccountSettlement
+}
+
+/** Records money for an account, or for the whole group of a master. */
+export function settleAccount(
+  state: State,
+  command: Command,
+  { id, amount, data }: { id: string; amount: number; data: PlainObject },
+): AccountSettlement {
+  const account = accountNamed(state, data.accountId, 'data.accountId')
+  const store = pieceStore(state, data)
+  if (accountChildren(state, account.id).length) {
+    return settleGroup(state, account, id, amount, store, data, command)
+  }
+  const before = assertOwed(state, account, amount)
+  const reference = referenceOf(data)
+  const settled = settlementPieces(state).filter((row) => row.accountId === account.id)
+  if (reference.reference && settled.some((row) => row.reference === reference.reference)) {
+    fail('SETTLEMENT_EXISTS', `a settlement of reference "${reference.reference}" already exists`)
+  }
+  const { money, trail } = paidBy(state, account, amount, store, data, command)
+  return addPiece<AccountSettlement>(state, {
+    ...{ id, type: 'SETTLEMENT', accountId: account.id, accountName: account.label },
+    ...ofAccount(state, account),
+    ...{ storeId: store.id, storeName: store.name },
+    ...moneyOf(amount, before, money),
+    note: noteOf(data),
+    ...reference,
+    ...{ shiftId: money.shiftId, staffId: money.staffId },
+    ...trail,
+  })
+}
+
+/** `account.settle` */
+export function accountCommand(state: State, command: Command): CustomerSettlement | AccountSettlement {
+  if (command.data.accountId == null) return settleCustomer(state, command)
+  const data = allowKeys(command.data, ['accountId', 'reference', ...SHARED_KEYS], 'data')
+  const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
+  const earlier = settledReference(state, data, amount)
+  if (earlier) return earlier
+  return settleAccount(state, command, { id: settlementId(state, data, command), amount, data })
+}
+
+/** Copies what customers paid into the list of all such rows, each once; every reader counts both as one. */
+export function migrateAccountPayments(state: State): State {
+  const missing = (state.accountPayments ?? []).filter((row) => !rowById(state.valueReceipts, row.id))
+  if (!missing.length) return state
+  const copies = missing.map((row) => {
+    return { ...clone(row), accountId: customerAccountId(row.customerId), migrated: true as const }
+  })
+  return { ...state, valueReceipts: [...(state.valueReceipts ?? []), ...copies] }
+}

@@ -1,0 +1,195 @@
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { assertISODate } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { AGE_BUCKETS, type AgedBalance, agedDues, type DueRow, duesOf } from './dues.ts'
+import { type ReceivableMove, receivableMoves } from './ledger.ts'
+import { type Account, findAccount, termsOf } from './model.ts'
+import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
+import type { AccountKind } from './rows.ts'
+
+/** What an account did over a period, and what every account owes. */
+
+export interface StatementLine {
+  id: string
+  kind: ReceivableMove['kind']
+  amount: number
+  /** What was owed after it. */
+  balance: number
+  saleId: string | null
+  number: string | null
+  storeId: string | null
+  at: string
+  dueAt: string | null
+}
+
+export interface AccountStatement {
+  account: Account
+  from: string | null
+  to: string | null
+  opening: number
+  closing: number
+  lines: StatementLine[]
+  /** What is still to pay. */
+  dues: DueRow[]
+  /** Paid beyond every charge. */
+  credit: number
+  aged: AgedBalance
+  pockets: Pockets
+  group?: GroupBalance
+}
+
+const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
+
+interface Period {
+  from?: string | null
+  to?: string | null
+  /** When its dues are read. */
+  at?: string | null
+}
+
+export function accountStatement(
+  state: State,
+  accountId: string,
+  { from = null, to = null, at = null }: Period = {},
+): AccountStatement {
+  const account = findAccount(state, accountId)
+  if (!account) return fail('UNKNOWN_ACCOUNT', `Unknown account "${accountId}"`)
+  const moves = receivableMoves(state, accountId).sort(byTime)
+  const isBefore = (move: ReceivableMove) => from !== null && move.at < from
+  const opening = sum(moves.filter(isBefore), (move) => move.amount)
+  let balance = opening
+  const lines = moves
+    .filter((move) => !isBefore(move) && (to === null || move.at <= to))
+    .map(({ id, kind, amount, saleId, number = null, storeId = null, at: when, dueAt = null }): StatementLine => {
+      balance += amount
+      return { id, kind, amount, balance, saleId, number, storeId, at: when, dueAt }
+    })
+  const instant = at ?? to ?? new Date().toISOString()
+  const dues = duesOf(moves, instant)
+  const group = state.accounts ? groupBalance(state, accountId) : null
+  return {
+    ...{ account, from, to, opening, closing: balance, lines },
+    dues: dues.rows.filter((row) => row.remaining > 0),
+    credit: dues.credit,
+    aged: agedDues(dues, instant),
+    pockets: accountPockets(state, accountId, instant),
+    ...(group && { group }),
+  }
+}
+
+export interface ReceivableRow extends AgedBalance {
+  accountId: string
+  kind: AccountKind
+  label: string
+  customerId: string | null
+  status: 'open' | 'closed'
+  balance: number
+  termsDays: number
+  /** What a master and its members owe together. */
+  groupBalance?: number
+  parentId?: string
+}
+
+export interface ReceivablesReport {
+  kind: 'receivables'
+  at: string
+  storeId: string | null
+  totals: AgedBalance & { credit: number }
+  rows: ReceivableRow[]
+}
+
+export interface ReportFilters {
+  at?: string
+  storeId?: string
+  accountKind?: string
+  /** `1` for accounts with something past due. */
+  overdue?: string
+}
+
+const NOTHING: AgedBalance = { current: 0, d30: 0, d60: 0, d90: 0, over90: 0, total: 0 }
+const AGES = [...AGE_BUCKETS, 'total'] as const
+
+function movesByAccount(state: State): Map<string, ReceivableMove[]> {
+  const accounts = new Map<string, ReceivableMove[]>()
+  for (const move of receivableMoves(state)) {
+    const moves = accounts.get(move.accountId)
+    if (moves) moves.push(move)
+    else accounts.set(move.accountId, [move])
+  }
+  return accounts
+}
+
+/** How late every account is, the latest first. */
+export function receivablesReport(state: State, filters: ReportFilters = {}): ReceivablesReport {
+  const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
+  const { storeId = null, accountKind, overdue } = filters
+  const accounts = movesByAccount(state)
+  const balances = new Map([...accounts].map(([id, moves]) => [id, sum(moves, (move) => move.amount)]))
+  const totals = { ...NOTHING, credit: 0 }
+  const rows: ReceivableRow[] = []
+  for (const [accountId, moves] of accounts) {
+    const account = findAccount(state, accountId)
+    const kind = account?.kind ?? 'customer'
+    if (storeId && account?.storeIds.length && !account.storeIds.includes(storeId)) continue
+    if (accountKind && accountKind !== kind) continue
+    const balance = balances.get(accountId) ?? 0
+    const aged = agedDues(duesOf(moves, at), at)
+    if (aged.total === 0 && balance === 0) continue
+    if (overdue === '1' && aged.total === aged.current) continue
+    for (const age of AGES) totals[age] += aged[age]
+    if (balance < 0) totals.credit -= balance
+    const group = account && state.accounts ? groupBalance(state, accountId, balances) : null
+    rows.push({
+      ...{ accountId, kind, label: account?.label || accountId, customerId: account?.customerId ?? null },
+      ...{ status: account?.status ?? 'open', balance },
+      ...aged,
+      termsDays: account ? termsOf(state, account, storeId) : 0,
+      ...(group && { groupBalance: group.total }),
+      ...(account?.parentId && { parentId: account.parentId }),
+    })
+  }
+  const later = (one: ReceivableRow, other: ReceivableRow) =>
+    other.over90 - one.over90 || other.d90 - one.d90 || other.total - one.total || one.label.localeCompare(other.label)
+  return { kind: 'receivables', at, storeId, totals, rows: rows.sort(later) }
+}
+
+const NEEDS_QUOTES = /[",\n\r;]|^\s*[=+\-@]|^\t/
+const FORMULA = /^\s*[=+\-@]|^[\t\r]/
+const WHOLE_NUMBER = /^-?\d+$/
+
+/** A spreadsheet runs what begins like a formula; only a plain amount may. */
+function cell(value: string | number | null | undefined): string {
+  const text = String(value ?? '')
+  if (!NEEDS_QUOTES.test(text)) return text
+  const guarded = FORMULA.test(text) && !WHOLE_NUMBER.test(text) ? `'${text}` : text
+  return `"${guarded.replaceAll('"', '""')}"`
+}
+
+type Cells = ReadonlyArray<string | number | null | undefined>
+const table = (rows: readonly Cells[]) => rows.map((row) => row.map(cell).join(',')).join('\n')
+
+export function receivablesCsv({ rows }: Pick<ReceivablesReport, 'rows'>): string {
+  const ages = ['current', 'd1_30', 'd31_60', 'd61_90', 'over90']
+  return table([
+    ['account', 'kind', 'label', 'balance', ...ages, 'termsDays'],
+    ...rows.map((row) => [
+      ...[row.accountId, row.kind, row.label, row.balance],
+      ...AGE_BUCKETS.map((age) => row[age]),
+      row.termsDays,
+    ]),
+  ])
+}
+
+/** Every change of what an account owes, or of what all of them do. */
+export function entriesCsv(state: State, accountId: string | null = null): string {
+  return table([
+    ['at', 'account', 'bucket', 'amount', 'kind', 'source', 'dueAt'],
+    ...receivableMoves(state, accountId)
+      .sort(byTime)
+      .map((move) => {
+        const { at, accountId: account, amount, kind, saleId, id, dueAt } = move
+        return [at, account, 'receivable', amount, kind, saleId ?? id, dueAt]
+      }),
+  ])
+}
