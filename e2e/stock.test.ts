@@ -6,6 +6,27 @@ import { confirm, connect, goTo } from './till.ts'
 const shop = useShop()
 const open = useBrowser(shop)
 
+test('an order of any goods names the shop and its units to the supplier, and is found by the words of the list', async () => {
+  await shop.upsert('suppliers', { id: 'subak', name: 'Subak Tani', phone: '0812 3456 7890' })
+  await shop.upsert('items', { id: 'rice', name: 'Beras merah', price: 30_000, cost: 20_000, soldByWeight: true })
+  const { page } = await open()
+  await connect(page, shop, 'console')
+  await goTo(page, 'Stock')
+  await page.getByRole('button', { name: 'Purchases & documents' }).click()
+  await page.getByRole('button', { name: 'New PO' }).click()
+  const sheet = page.getByRole('dialog')
+  await sheet.getByLabel('Supplier').selectOption('Subak Tani')
+  await sheet.getByRole('combobox', { name: 'Scan or search' }).fill('beras')
+  await sheet.getByRole('option', { name: 'Beras merah' }).click()
+  await sheet.getByLabel('Quantity').fill('12.5')
+  await confirm(page, 'Create PO')
+  await page.getByRole('row', { name: 'PO-1 Subak Tani Purchase order' }).getByText('Rp 250.000').waitFor()
+  await page.getByRole('searchbox').fill('ordered')
+  await page.getByRole('row', { name: 'PO-1' }).getByRole('button', { name: 'Open' }).click()
+  const message = await page.getByRole('link', { name: 'WhatsApp' }).getAttribute('href')
+  expect(decodeURIComponent(message ?? '')).toMatch(/\*Purchase order\* PO-1[\s\S]+- Beras merah: 12.5 kg/)
+})
+
 test('who runs the shop sees what runs low, orders it, and receives half of it with its freight', async () => {
   await shop.upsert('suppliers', { id: 'tirta', name: 'CV Tirta' })
   const stock = { stockByStore: { main: 2 }, lowStockThreshold: 6, supplierId: 'tirta' }
@@ -54,5 +75,5 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await page.getByText('Delivery of').waitFor()
   await tap('Purchases & documents')
   await page.getByRole('row', { name: 'Goods receipt' }).first().getByRole('button', { name: 'Open' }).click()
-  await page.getByText('Rp 530.000').waitFor()
+  await page.getByRole('dialog').getByText('Rp 530.000').waitFor()
 })

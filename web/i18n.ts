@@ -116,13 +116,17 @@ function textIn(language: Language, key: string, params: TextParams): string | u
   return forms[pluralForm(language, params.count)] ?? forms.other
 }
 
-function fill(text: string, params: TextParams): string {
-  return text.replace(/\{(\w+)\}/g, (placeholder, name) => String(params[name] ?? placeholder))
+/** 1.5 kg would read as over a thousand where the full stop groups digits; whole numbers may be a year or a code. */
+const written = (value: unknown, language: string) =>
+  typeof value === 'number' && !Number.isInteger(value) ? formatNumber(value, language) : String(value)
+
+function fill(text: string, params: TextParams, language: string): string {
+  return text.replace(/\{(\w+)\}/g, (placeholder, name) => written(params[name] ?? placeholder, language))
 }
 
 function lookUp(language: string, key: string, params: TextParams): string | undefined {
   const text = (isLanguage(language) ? textIn(language, key, params) : undefined) ?? textIn(FALLBACK, key, params)
-  return text === undefined ? undefined : fill(text, params)
+  return text === undefined ? undefined : fill(text, params, language)
 }
 
 /** The text in a language of its own: a receipt's or the customer display's. Screens call `t`. */

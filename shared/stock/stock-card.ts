@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
@@ -16,8 +16,11 @@ export interface StockCardFilter extends SlotFilter {
   to?: string | null
   /** Kinds of movement, as a list or with commas between them. */
   types?: readonly string[] | string | null
-  /** The id of an adjustment reason, or words of the reason. */
+  /** The id of an adjustment reason, or words of the reason or of the paper that moved the goods. */
   reason?: string | null
+  /** Where nobody gave a reason, these kinds of movement are what was looked for too, on papers of that number. */
+  reasonTypes?: string | null
+  reasonPaper?: string | null
   timeZone?: string | null
   limit?: number | string | null
   offset?: number | string | null
@@ -49,12 +52,30 @@ function pageOf({ limit, offset }: StockCardFilter): { limit: number; offset: nu
   return { limit: Math.min(MAX_PAGE, Math.max(1, whole(limit) || PAGE)), offset: Math.max(0, whole(offset)) }
 }
 
+/** What people know the receipt or the paper of a movement by, where it has a name. */
+export function paperNumber({ sales, documents }: Pick<State, 'sales' | 'documents'>, refId: string) {
+  const receipt = rowById(sales, refId)
+  return receipt && 'number' in receipt ? receipt.number : rowById(documents, refId)?.reference
+}
+
+function reasonReader(state: State, { reason, reasonTypes, reasonPaper }: StockCardFilter) {
+  const words = reason?.trim().toLowerCase() ?? ''
+  const kinds = kindsOf(reasonTypes)
+  const paper = reasonPaper?.toLowerCase() ?? ''
+  return (row: StockMovement): boolean => {
+    if (!words || row.reasonId === reason || row.reason.toLowerCase().includes(words)) return true
+    const number = (paperNumber(state, row.refId) || row.refId).toLowerCase()
+    if (number.includes(words)) return true
+    return kinds.includes(row.type) && row.reason.includes(row.refId) && number.includes(paper)
+  }
+}
+
 export function stockCard(
   state: State,
   filter: StockCardFilter = {},
   { unbounded = false }: { unbounded?: boolean } = {},
 ): StockCard {
-  const { storeId, itemId, variantId, reason } = filter
+  const { storeId, itemId, variantId } = filter
   const period = periodOf(filter.from, filter.to, filter.timeZone || reportZone(state))
   const ledger = itemId ? rowsWith(state.stockMovements, 'itemId', itemId) : state.stockMovements
   const moved = ledger
@@ -67,11 +88,11 @@ export function stockCard(
     roundQuantity(now - sum(moved, ({ row, at }) => (isLater(at) ? row.quantity : 0)))
 
   const kinds = kindsOf(filter.types)
-  const words = reason?.toLowerCase() ?? ''
+  const asked = reasonReader(state, filter)
   const matching = moved
     .filter(({ row, at }) => {
       if (at < period.from || at > period.to || (kinds.length && !kinds.includes(row.type))) return false
-      return !words || row.reasonId === reason || row.reason.toLowerCase().includes(words)
+      return asked(row)
     })
     .sort((one, other) => one.at - other.at)
     .map(({ row }) => row)

@@ -7,7 +7,7 @@ import type { CsvFault } from '../../shared/core/csv.ts'
 import { EngineError, Fault } from '../../shared/core/errors.ts'
 import type { ImportFault } from '../../shared/setup/item-import.ts'
 import type { State } from '../../shared/state/model.ts'
-import { hasKey, type TextKey, t } from '../i18n.ts'
+import { formatNumber, hasKey, type TextKey, t } from '../i18n.ts'
 
 /** What any error of the client may carry, whoever raised it. */
 export interface ClientError extends Error {
@@ -50,7 +50,8 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
   function stockRefusal(detail: string): string | null {
     const match = STOCK_REFUSAL.exec(detail)
     if (!match) return maySetUp() ? null : t('till.soldOutRefusedShort')
-    const [, name = '', variantId, stock = '', needed = ''] = match
+    const [, name = '', variantId] = match
+    const [stock = '', needed = ''] = match.slice(3).map((quantity) => formatNumber(quantity))
     const variants = state()?.items.flatMap((item) => item.variants ?? []) ?? []
     const variant = variantId && variants.find((row) => row.id === variantId)
     const item = variant ? `${name} / ${variant.name}` : name

@@ -7,6 +7,7 @@ import { createDocumentsPage } from '../stock/documents-page.ts'
 import { createGoodsReceipt } from '../stock/goods-receipt.ts'
 import { createInventory } from '../stock/inventory.ts'
 import type { ItemPanel } from '../stock/item-panel.ts'
+import { createPurchaseOrderForm } from '../stock/purchase-order-form.ts'
 import { createReception } from '../stock/reception.ts'
 import { createStockAdjust } from '../stock/stock-adjust.ts'
 import { createStockTransfer } from '../stock/stock-transfer.ts'
@@ -23,6 +24,7 @@ export function stockRoom({ client, platform }: Core, { photos }: Till, panel: I
   const reception = createReception(client, { lines, ...receipt })
   const transfer = createStockTransfer(client, lines)
   const sheet = createDocumentSheet(client, { lines, ...photos })
+  const order = createPurchaseOrderForm(client, lines)
   const { suppliers } = createPeopleForms(client, { accessRows: () => [] })
   const supplierTable = createEntityTable(client, { suppliers })
   const documents = createDocumentsPage(client, { supplierTable: () => supplierTable('suppliers') })
@@ -37,6 +39,6 @@ export function stockRoom({ client, platform }: Core, { photos }: Till, panel: I
     },
   })
   return {
-    parts: [inventory, documents, adjust, lines, receipt, reception, transfer, sheet],
+    parts: [inventory, documents, adjust, lines, receipt, reception, transfer, sheet, order],
   } satisfies Screen
 }

@@ -22,6 +22,7 @@ export const stock = {
   'movement.adjustment': { en: 'Adjustment', id: 'Penyesuaian', fr: 'Ajustement' },
   'movement.delivery': { en: 'Delivery', id: 'Pengiriman', fr: 'Livraison' },
   'movement.reception': { en: 'Receiving', id: 'Penerimaan barang', fr: 'Réception' },
+  'movement.purchase': { en: 'Direct purchase', id: 'Pembelian langsung', fr: 'Achat direct' },
   'movement.purchase_receipt': { en: 'Goods receipt', id: 'Penerimaan pembelian', fr: 'Réception d’achat' },
   'movement.production_consumed': { en: 'Used in production', id: 'Dipakai produksi', fr: 'Utilisé en production' },
   'movement.production_output': { en: 'Produced', id: 'Hasil produksi', fr: 'Produit' },
@@ -69,11 +70,7 @@ export const stock = {
   },
   'stockcard.choose': { en: 'Choose an item', id: 'Pilih produk', fr: 'Choisir un article' },
   'stockcard.all': { en: 'All variants', id: 'Semua varian', fr: 'Toutes les variantes' },
-  'stockcard.typesHelp': {
-    en: 'Movement codes, separated by commas (for example purchase_receipt, sale).',
-    id: 'Kode mutasi, dipisahkan koma (misalnya purchase_receipt, sale).',
-    fr: 'Codes de mouvement, séparés par des virgules (par exemple purchase_receipt, sale).',
-  },
+  'stockcard.allTypes': { en: 'All types', id: 'Semua jenis', fr: 'Tous les types' },
   'stockcard.from': { en: 'From', id: 'Dari', fr: 'Du' },
   'stockcard.to': { en: 'To', id: 'Sampai', fr: 'Au' },
   'stockcard.asOf': {
@@ -216,6 +213,7 @@ export const stock = {
   'doc.lines': { en: 'Document lines', id: 'Baris dokumen', fr: 'Lignes du document' },
   'doc.lineItem': { en: 'Document item', id: 'Produk di dokumen', fr: 'Article du document' },
   'doc.lineVariant': { en: 'Document variant', id: 'Varian di dokumen', fr: 'Variante du document' },
+  'stock.pieces': { en: 'pcs', id: 'pcs', fr: 'pcs' },
   'doc.unitCost': { en: 'Unit cost', id: 'Harga beli satuan', fr: 'Coût unitaire' },
   'doc.removeLine': { en: 'Remove line', id: 'Hapus baris', fr: 'Retirer la ligne' },
   'doc.lineRequired': {
@@ -360,6 +358,18 @@ export const stock = {
     en: 'No purchase orders.',
     id: 'Belum ada pesanan pembelian.',
     fr: 'Aucun bon de commande.',
+  },
+  'rp.noOrdersHint': {
+    en: 'Order any goods from a supplier; they may come in parts.',
+    id: 'Pesan barang apa saja ke pemasok; barangnya boleh datang bertahap.',
+    fr: 'Commandez ce que vous voulez à un fournisseur ; la livraison peut se faire en plusieurs fois.',
+  },
+  'rp.newPo': { en: 'New PO', id: 'PO baru', fr: 'Nouveau bon de commande' },
+  'rp.chooseSupplier': { en: 'Choose a supplier', id: 'Pilih pemasok', fr: 'Choisir un fournisseur' },
+  'rp.noSuppliersYet': {
+    en: 'Add the supplier first: Purchases & documents, tab Suppliers.',
+    id: 'Tambahkan pemasoknya dulu: Pembelian & dokumen, tab Pemasok.',
+    fr: 'Ajoutez d’abord le fournisseur : Achats et documents, onglet Fournisseurs.',
   },
   'rp.orders.open': { en: 'Open', id: 'Terbuka', fr: 'En cours' },
   'rp.orders.closed': { en: 'Closed', id: 'Ditutup', fr: 'Clos' },

@@ -31,7 +31,7 @@ export function documentTypeName(type: string): string {
 }
 
 export const documentStatusName = (status: string): string =>
-  tIf(`docStatus.${status}`) ?? tIf(`common.${status}`) ?? status
+  tIf(`docStatus.${status}`) ?? tIf(`rp.status.${status}`) ?? tIf(`common.${status}`) ?? status
 
 type SheetClient = Pick<
   Client,

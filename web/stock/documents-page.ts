@@ -1,5 +1,7 @@
+import { sum } from '../../shared/core/money.ts'
 import { searchText } from '../../shared/core/search-text.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { stockValue } from '../../shared/stock/average-cost.ts'
 import type { StockDocument } from '../../shared/stock/document-rows.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -10,19 +12,35 @@ import { live } from '../ui/live.ts'
 import { pageSearch, showMore, tag } from '../ui/states.ts'
 import { pageHeading, table } from '../ui/tables.ts'
 import { documentStatusName, documentTypeName, WRITTEN_TYPES } from './document-sheet.ts'
+import { seesCosts } from './stock-access.ts'
 import { paperName } from './stock-words.ts'
 
 /** Every paper of the stock room, and whom the goods come from. */
 
+const PRICED: readonly string[] = ['purchase_order', 'purchase_receipt', 'purchase', 'reception']
 const TABS = ['documents', 'suppliers'] as const
 
 export interface DocumentsDeps {
   supplierTable(): Markup
 }
 
+const WAITING: readonly string[] = ['draft', 'ordered', 'sent', 'partial', 'submitted']
+
+/** What the goods of a paper cost, or what it asks to be paid; 0 where it names no price. */
+function documentTotal(document: StockDocument): number {
+  if (document.type === 'supplier_invoice' || document.type === 'supplier_payment') return document.amount
+  if (document.type === 'purchase_receipt' && document.payable !== undefined) return document.payable
+  if (!PRICED.includes(document.type)) return 0
+  const lines = document.lines as ReadonlyArray<{ quantity: number; cost?: number | null }>
+  return sum(lines, ({ quantity, cost }) => stockValue(quantity, cost ?? 0))
+}
+
 const isWritten = ({ type }: StockDocument): boolean => (WRITTEN_TYPES as readonly string[]).includes(type)
 
-export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'can' | 'canView'>, deps: DocumentsDeps) {
+export function createDocumentsPage(
+  client: Pick<Client, 'state' | 'page' | 'can' | 'canView' | 'money' | 'envelope'>,
+  deps: DocumentsDeps,
+) {
   /** Each opens where something can be done about it; what has no such place is only listed. */
   function opener(document: StockDocument): Markup | false {
     const { id, type, status } = document
@@ -32,21 +50,32 @@ export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'can
     return isWritten(document) && open('edit-document')
   }
 
+  const supplierOf = ({ supplierId }: StockDocument) =>
+    supplierId ? (findById(client.state.suppliers, supplierId)?.name ?? t('rp.noSupplier')) : ''
+
   function row(document: StockDocument): Markup {
-    const { type, status, supplierId, note, createdAt } = document
-    const under = supplierId ? (findById(client.state.suppliers, supplierId)?.name ?? supplierId) : note
-    const state = tag(documentStatusName(status), status === 'draft' ? 'orange' : undefined)
-    return html`<tr><td><b>${paperName(document)}</b><small>${under}</small></td><td>${documentTypeName(type)}</td><td>${formatDate(createdAt)}</td><td>${state}</td><td>${opener(document)}</td></tr>`
+    const { type, status, note, createdAt } = document
+    const state = tag(documentStatusName(status), WAITING.includes(status) ? 'orange' : undefined)
+    const worth = seesCosts(client) && documentTotal(document)
+    const total = seesCosts(client) && html`<td class="amount">${worth ? client.money(worth) : '—'}</td>`
+    return html`<tr><td><b>${paperName(document)}</b><small>${supplierOf(document) || note}</small></td><td>${documentTypeName(type)}</td><td>${formatDate(createdAt)}</td>${total}<td>${state}</td><td>${opener(document)}</td></tr>`
   }
+
+  /** By what the list shows, and by all that the paper holds. */
+  const textOf = (document: Readonly<StockDocument>): string =>
+    [documentTypeName(document.type), documentStatusName(document.status), supplierOf(document), searchText(document)]
+      .join(' ')
+      .toLowerCase()
 
   function documentList(): readonly (Markup | '')[] {
     const { state, page } = client
     const words = page.search.trim().toLowerCase()
     const found = state.documents
-      .filter((document) => !words || searchText(document).includes(words))
+      .filter((document) => !words || textOf(document).includes(words))
       .sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
     const shown = found.slice(0, page.listLimit)
-    const headers = [t('documents.document'), t('common.type'), t('common.date'), t('common.status'), '']
+    const total = seesCosts(client) ? [t('common.total')] : []
+    const headers = [t('documents.document'), t('common.type'), t('common.date'), ...total, t('common.status'), '']
     return [
       table(
         headers,
@@ -63,7 +92,11 @@ export function createDocumentsPage(client: Pick<Client, 'state' | 'page' | 'can
     const transfer = ghost(t('nav.directTransfer'), 'stock-transfer', { icon: 'transfer' })
     const add = suppliers
       ? client.can('catalog.write') && primary(t('documents.newSupplier'), 'new-entity', 'suppliers', { icon: 'plus' })
-      : [primary(t('documents.document'), 'new-document', '', { icon: 'plus' }), severalStores && transfer]
+      : [
+          primary(t('documents.document'), 'new-document', '', { icon: 'plus' }),
+          ghost(t('rp.newPo'), 'new-purchase-order', { icon: 'delivery' }),
+          severalStores && transfer,
+        ]
     const labels = { documents: t('tab.documents'), suppliers: t('schema.suppliers') }
     return live(
       'main',

@@ -1,7 +1,7 @@
-import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
+import { paperNumber } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
@@ -11,11 +11,8 @@ import { movementKind, paperName, quantityText } from './stock-words.ts'
 /** How the stock came to be what it is, a line a movement. */
 
 /** The paper that somebody can look up; an id has too many characters to be read. */
-function referenceOf({ sales, documents }: State, { refId }: StockMovement): string {
-  const receipt = rowById(sales, refId)
-  const number = receipt && 'number' in receipt ? receipt.number : rowById(documents, refId)?.reference
-  return paperName({ reference: number, id: refId })
-}
+const referenceOf = (state: State, { refId }: StockMovement): string =>
+  paperName({ reference: paperNumber(state, refId), id: refId })
 
 /** Where nobody gave a reason, the rules write a code and whole ids: it reads as what happened, and on which paper. */
 export function reasonOf(state: State, row: StockMovement): string {
@@ -61,8 +58,6 @@ export function movementTable(
       label: t('common.type'),
       type: 'text',
       value: (row) => movementKind(row.type),
-      // The filter over the table asks for codes.
-      shown: (row) => html`<span title="${row.type}">${movementKind(row.type)}</span>`,
     },
     {
       label: t('doc.reference'),

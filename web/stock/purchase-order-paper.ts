@@ -2,27 +2,29 @@ import { findById } from '../../shared/core/validate.ts'
 import { PAPER_CSS, type PrintPayload } from '../../shared/documents/paper.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.ts'
-import { formatDate, formatNumber, t } from '../i18n.ts'
+import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
+import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
-import { lineName, paperName } from './stock-words.ts'
+import { lineName, packedQuantity, paperName } from './stock-words.ts'
 
 /** An order as its supplier gets it: what and how much, and never a price. */
 
-const quantityText = ({ quantity, unitName }: OrderLine) => [formatNumber(quantity), unitName].filter(Boolean).join(' ')
-
 const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt)
+
+/** Who orders, and where the goods go: a supplier serves many shops, some of them with the same name. */
+function buyer({ stores, settings }: State, { storeId }: PurchaseOrder): string[] {
+  const store = findById(stores, storeId)
+  const name = settings.businessName || store?.name || ''
+  const place = store && store.name !== name ? store.name : ''
+  return [name, place, store?.address || settings.address, store?.phone || settings.phone].filter(Boolean)
+}
 
 /** A message, with the marks that make a line bold in a chat. */
 export function purchaseOrderText(state: State, order: PurchaseOrder): string {
-  const head = [
-    `*${t('rp.poTitle')}* ${paperName(order)}`,
-    findById(state.stores, order.storeId)?.name,
-    orderDate(order),
-    findById(state.suppliers, order.supplierId)?.name,
-  ]
-  const lines = order.lines.map((line) => `- ${lineName(state, line)}: ${quantityText(line)}`)
-  return [...head.filter(Boolean), '', ...lines].join('\n')
+  const supplier = findById(state.suppliers, order.supplierId)
+  const head = [`*${t('rp.poTitle')}* ${paperName(order)}`, orderDate(order), ...buyer(state, order)]
+  const lines = order.lines.map((line) => `- ${lineName(state, line)}: ${packedQuantity(state, line)}`)
+  return [...head, ...(supplier ? ['', `${t('common.supplier')}: ${supplier.name}`] : []), '', ...lines].join('\n')
 }
 
 /** Without a number that can be written to, the chat asks for the contact. */
@@ -33,11 +35,12 @@ export function purchaseOrderLink(state: State, order: PurchaseOrder): string {
 
 export function purchaseOrderPaper(state: State, order: PurchaseOrder): PrintPayload {
   const supplier = findById(state.suppliers, order.supplierId)
-  const store = findById(state.stores, order.storeId)?.name ?? order.storeId
+  const [name, ...address] = buyer(state, order)
   const rows = order.lines.map(
-    (line) => html`<div class="receipt-row"><span>${lineName(state, line)}</span><b>${quantityText(line)}</b></div>`,
+    (line) =>
+      html`<div class="receipt-row"><span>${lineName(state, line)}</span><b>${packedQuantity(state, line)}</b></div>`,
   )
-  const paper = html`<div class="receipt"><div class="receipt-center"><h2>${t('rp.poTitle')}</h2><div>${store}</div><div>${paperName(order)} · ${orderDate(order)}</div><div>${supplier?.name}</div></div><hr>${rows}${
+  const paper = html`<div class="receipt"><div class="receipt-center"><h2>${name}</h2>${address.map((line) => html`<div>${line}</div>`)}</div><hr><div class="receipt-center"><b>${t('rp.poTitle')} ${paperName(order)}</b><div>${orderDate(order)}</div><div>${supplier?.name}</div></div><hr>${rows}${
     supplier?.orderNote && html`<hr><div>${supplier.orderNote}</div>`
   }</div>`
   const text = [purchaseOrderText(state, order).replaceAll('*', ''), supplier?.orderNote].filter(Boolean).join('\n\n')

@@ -14,7 +14,7 @@ import { purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts
 import { createPurchaseOrderSheets, purchaseOrder } from './purchase-order-sheets.ts'
 import { linesCard } from './replenish-lines.ts'
 import { ORDER_FILTERS, type OrderFilter, type ReplenishView } from './replenish-view.ts'
-import { lineName, paperName } from './stock-words.ts'
+import { lineName, packedQuantity, paperName } from './stock-words.ts'
 
 /** What a store ordered, how far it has come, and what can be done about it. */
 
@@ -102,7 +102,7 @@ export function createPurchasesTab(
     const rows = receipts.map((receipt) => {
       const came = receipt.lines.map((line) => {
         const broken = line.damaged > 0 ? ` (−${formatNumber(line.damaged)})` : ''
-        return `${lineName(client.state, line)} ${formatNumber(line.quantity)}${broken}`
+        return `${lineName(client.state, line)} ${packedQuantity(client.state, line)}${broken}`
       })
       const date = formatDate(receipt.receivedAt ?? receipt.createdAt)
       return listRow({ title: t('rp.delivery', { date }), subtitle: came.join(', ') })
@@ -138,11 +138,13 @@ export function createPurchasesTab(
       value: view.orderFilter,
       options: ORDER_FILTERS.map((id) => ({ id, label: t(`rp.orders.${id}`) })),
     })
-    if (!shown) return [filters, empty(t('rp.noOrders'), '')]
+    if (!shown) return [filters, empty(t('rp.noOrders'), t('rp.noOrdersHint'))]
     const list = listGroup(orders.map((order) => row(order, shown)))
     const detail = [lines(shown), deliveries(shown), tools(shown)]
     return [filters, html`<div class="restock-orders">${list}<div class="restock-order">${detail}</div></div>`]
   }
+
+  const heading = () => primary(t('rp.newPo'), 'new-purchase-order', '', { icon: 'plus' })
 
   const actions: ActionTable = {
     'rp-orders-filter': ({ dataset }) => {
@@ -164,5 +166,5 @@ export function createPurchasesTab(
       return payload && print({ id: order.id, label: `${t('rp.poTitle')} ${paperName(order)}`, payload }, width)
     },
   }
-  return { content, actions }
+  return { content, heading, actions }
 }

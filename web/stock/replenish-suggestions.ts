@@ -20,6 +20,7 @@ import {
 } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
+import { nextOrderNumber } from './stock-words.ts'
 
 /** What runs low and why, by supplier, each list one tap from its order. */
 
@@ -146,7 +147,7 @@ export function createSuggestionsTab(
     const summary = t('rp.poSummary', { count: lines.length, total: client.money(total) })
     client.showModal(
       t('rp.makePo'),
-      html`${listGroup(listRow({ title: supplierLabel(suggestion), subtitle: summary }))}${field('reference', t('doc.reference'))}`,
+      html`${listGroup(listRow({ title: supplierLabel(suggestion), subtitle: summary }))}${field('reference', t('doc.reference'), nextOrderNumber(client.state))}`,
       submit,
       { kind: 'dialog', name: 'replenish-po', submit: t('rp.makePo') },
     )

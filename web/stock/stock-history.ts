@@ -14,6 +14,7 @@ import { type LiveMarkup, live } from '../ui/live.ts'
 import { notice, showMore, skeleton, tag } from '../ui/states.ts'
 import { movementTable } from './movement-table.ts'
 import { seesHistory } from './stock-access.ts'
+import { movementKinds, readReason } from './stock-words.ts'
 
 /** Every movement of a period, and what the stock was worth on a day: counted here in the demo, else by the server. */
 
@@ -50,6 +51,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
 
   const asked = () => ({
     ...chosen,
+    ...readReason(chosen.reason),
     offset,
     limit: PAGE,
     storeId: client.page.activeStore,
@@ -111,7 +113,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       ${input('itemId', t('common.item'), 'select', { options: [{ id: '', name: t('stockcard.choose') }, ...tracked.map(choice)] })}
       ${input('variantId', t('doc.lineVariant'), 'select', { options: [{ id: '', name: t('stockcard.all') }, ...variants.map(choice)] })}
       ${input('from', t('stockcard.from'), 'date')}${input('to', t('stockcard.to'), 'date')}
-      ${input('types', t('common.type'), 'text', { help: t('stockcard.typesHelp') })}${input('reason', t('inventory.reasonCol'), 'text')}
+      ${input('types', t('common.type'), 'select', { options: [{ id: '', name: t('stockcard.allTypes') }, ...movementKinds()] })}${input('reason', t('inventory.reasonCol'), 'text')}
     </div>`
   }
 

@@ -15,6 +15,33 @@ export const stockStatusLine = (status: StockStatus | null = 'ok'): Markup =>
 /** A kind of movement without words of its own shows its code. */
 export const movementKind = (type: string): string => tIf(`movement.${type}`) ?? type
 
+const KINDS = [
+  ...['sale', 'sale_component', 'refund', 'refund_component', 'adjustment', 'inventory_count', 'stock_op'],
+  ...['reception', 'delivery', 'purchase', 'purchase_receipt', 'production_consumed', 'production_output'],
+  ...['cost_correction', 'transfer_in', 'transfer_out', 'transfer_shipped', 'transfer_received', 'transfer_cancelled'],
+  ...['staff_transfer_shipped', 'staff_transfer_received', 'staff_transfer_cancelled'],
+]
+
+/** The kinds as a list offers them: those that read alike are one choice, which names them all. */
+export function movementKinds(): Array<{ id: string; name: string }> {
+  const codes = new Map<string, string[]>()
+  for (const kind of KINDS) codes.set(movementKind(kind), [...(codes.get(movementKind(kind)) ?? []), kind])
+  return [...codes]
+    .map(([name, kinds]) => ({ id: kinds.join(), name }))
+    .sort((one, other) => one.name.localeCompare(other.name))
+}
+
+/** What a movement reads as where nobody gave a reason ("Sale A-0012"), taken apart again for whoever looks for it. */
+export function readReason(typed: string): { reasonTypes: string; reasonPaper: string } {
+  const words = typed.trim().toLowerCase()
+  const kinds = movementKinds().map(({ id, name }) => ({ id, name: name.toLowerCase() }))
+  const whole = kinds.filter(({ name }) => words.startsWith(`${name} `))
+  const longest = whole.sort((one, other) => other.name.length - one.name.length)[0]
+  if (longest) return { reasonTypes: longest.id, reasonPaper: words.slice(longest.name.length + 1) }
+  const begun = kinds.filter(({ name }) => words && name.includes(words))
+  return { reasonTypes: begun.map(({ id }) => id).join(), reasonPaper: '' }
+}
+
 /** A figure's minus is as wide as its plus. */
 export const quantityText = (quantity: number): string => formatNumber(quantity).replace('-', '−')
 
@@ -25,6 +52,26 @@ const SHORT_ID = 8
 /** What a paper is called by people: its reference, else the end of its id, which nobody reads whole. */
 export const paperName = ({ reference, id }: { reference?: string | null | undefined; id: string }): string =>
   reference || id.slice(-SHORT_ID)
+
+const ORDER_NUMBER = /^PO-(\d+)$/
+
+/** The number that the next order gets, which its supplier can say on the phone. */
+export function nextOrderNumber({ documents }: Pick<State, 'documents'>): string {
+  const last = documents.reduce(
+    (most, { reference }) => Math.max(most, Number(ORDER_NUMBER.exec(reference ?? '')?.[1] ?? 0)),
+    0,
+  )
+  return `PO-${last + 1}`
+}
+
+/** A quantity with its unit, as somebody packs it: that of the paper, else that of the item. */
+export function packedQuantity(
+  { items }: Pick<State, 'items'>,
+  { itemId, quantity, unitName }: { itemId: string; quantity: number; unitName?: string | undefined },
+): string {
+  const item = findById(items, itemId)
+  return `${formatNumber(quantity)} ${unitName || item?.unit || (item?.soldByWeight ? 'kg' : t('stock.pieces'))}`
+}
 
 /** What a line of a paper is about; the catalogue may have forgotten it since. */
 export function lineName(

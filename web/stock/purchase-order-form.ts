@@ -1,0 +1,63 @@
+import { sum } from '../../shared/core/money.ts'
+import { stockValue } from '../../shared/stock/average-cost.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { formText, formValues } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import type { DocumentLines, WrittenLine } from './document-lines.ts'
+import { nextOrderNumber } from './stock-words.ts'
+
+/** An order of any goods, as somebody writes it: its supplier may bring them in parts. */
+
+type OrderClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'money'
+>
+
+export function createPurchaseOrderForm(
+  client: OrderClient,
+  lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>,
+) {
+  const ordered = ({ cost = 0, ...line }: WrittenLine) => ({ ...line, ...(cost > 0 && { cost }) })
+
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const { storeId, supplierId } = formValues(form)
+    const [reference, note] = [formText(form, 'reference'), formText(form, 'note')]
+    const wanted = lines.readLines(form).map(ordered)
+    await client.command('document.save', {
+      ...{ id: client.uid(), type: 'purchase_order', status: 'ordered', storeId, supplierId, lines: wanted },
+      ...(reference && { reference }),
+      ...(note && { note }),
+    })
+    client.closeModal()
+    client.render()
+    const total = sum(wanted, ({ quantity, cost = 0 }) => stockValue(quantity, cost))
+    client.toast(`${t('rp.poCreated')} · ${t('rp.poSummary', { count: wanted.length, total: client.money(total) })}`)
+  }
+
+  function open(): void {
+    const { state, page } = client
+    const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
+    const suppliers = state.suppliers.map(choice)
+    const stores = state.stores.filter(({ active }) => active !== false).map(choice)
+    const [only] = suppliers.length === 1 ? suppliers : []
+    const details = fieldGroup(t('doc.section.details'), [
+      field('supplierId', t('common.supplier'), only?.id ?? '', 'select', {
+        ...{ options: [...(only ? [] : [{ id: '', name: t('rp.chooseSupplier') }]), ...suppliers], required: true },
+      }),
+      stores.length > 1 && field('storeId', t('common.store'), page.activeStore, 'select', { options: stores }),
+      field('reference', t('doc.reference'), nextOrderNumber(state), 'text', { attrs: { maxlength: 120 } }),
+      field('note', t('common.notes')),
+    ])
+    const body = html`${!suppliers.length && notice(t('rp.noSuppliersYet'), 'warn')}${details}
+      ${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}`
+    client.showModal(t('rp.poTitle'), body, submit, {
+      ...{ name: 'purchase-order', wide: true, scan: lines.scanDocument, submit: t('rp.makePo') },
+    })
+  }
+
+  return { actions: { 'new-purchase-order': open } } satisfies Screen
+}
