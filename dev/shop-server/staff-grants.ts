@@ -50,8 +50,13 @@ export function grantRoutes(shop: Shop): Routes {
       expiresAt: shop.now() + GRANT_MS,
     }
     const text = issue(shop, { kind: 'grant', grant: facts }, encodedFacts(facts))
-    // Whoever asks tells by it, from the member as they see them, when these rights have changed.
-    return { grant: text, expiresAt: facts.expiresAt, rightsVersion: rightsVersion(state, seenBy(principal, member)) }
+    return {
+      grant: text,
+      expiresAt: facts.expiresAt,
+      // Whoever asks tells by it, from the member as they see them, when these rights have changed.
+      rightsVersion: rightsVersion(state, seenBy(principal, member)),
+      now: shop.now(),
+    }
   }
 
   return { 'POST /api/staff/grant': [['owner', 'device', 'staff'], grant] }

@@ -214,6 +214,8 @@ test.each([
   ['nobody', verdict(null), 'approvalRequired'],
   ['a manager', verdict({}), 'approved'],
   ['a manager who approved something else', verdict({ actions: ['discount'] }), 'approvalRequired'],
+  ['a manager who saw a smaller one', verdict({ actions: [{ action: 'comp', amount: 9_999 }] }), 'approvalRequired'],
+  ['a manager who saw this one', verdict({ actions: [{ action: 'comp', amount: 10_000 }] }), 'approved'],
   ['a manager for themselves', verdict({}, 'mia'), 'approvalSelf'],
   ['the owner for themselves', verdict({ staffId: 'owner' }, 'owner'), 'approved'],
   ['a colleague', verdict({ staffId: 'ana' }, 'owner'), 'approvalInvalid'],

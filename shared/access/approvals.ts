@@ -1,5 +1,5 @@
-import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
-import type { Approval, ApprovedNeed } from '../state/command.ts'
+import { findById, isPlainObject } from '../core/validate.ts'
+import type { Approval, ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { approvalNeeds, moneyBack, type NeedsRequest } from './approval-needs.ts'
 import { ceilingState, roleLimits } from './ceilings.ts'
@@ -50,10 +50,25 @@ function beyondApprover(state: State, need: ApprovedNeed, approverRole: string |
   return above(need.amount ?? moneyBack(state, request), limits.refundAmount)
 }
 
-const actionsOf = (approval: Approval) =>
-  Array.isArray(approval.actions)
-    ? approval.actions.map((entry) => (isPlainObject(entry) ? (entry as PlainObject).action : entry))
-    : []
+/** How much of a need the manager saw. What a drawer or a ticket holds may change while they type their PIN. */
+const MEASURES: Readonly<Partial<Record<ApprovalAction, string>>> = {
+  comp: 'amount',
+  discount: 'percent',
+  refund: 'amount',
+  restricted: 'discountIds',
+  permission: 'permissions',
+}
+
+/** Whether this is what a manager approved, and no more than that. */
+function covers(approved: unknown, need: ApprovedNeed): boolean {
+  if (!isPlainObject(approved)) return approved === need.action
+  if (approved.action !== need.action) return false
+  const measure = MEASURES[need.action] ?? ''
+  const [seen, asked] = [approved[measure], need[measure]]
+  if (seen === undefined || asked === undefined) return true
+  if (Array.isArray(asked)) return Array.isArray(seen) && asked.every((id) => seen.includes(id))
+  return Number(asked) <= Number(seen)
+}
 
 /** Whether a command may pass as it stands, and what a manager would have to approve. */
 export function approvalVerdict(request: ApprovalRequest): ApprovalVerdict {
@@ -75,6 +90,7 @@ export function approvalVerdict(request: ApprovalRequest): ApprovalVerdict {
   }
   const measuredOn = ceilingState(state, caps)
   if (needs.some((need) => beyondApprover(measuredOn, need, role, request))) return refuse('approverLimit')
-  const approved = actionsOf(approval)
-  return needs.every((need) => approved.includes(need.action)) ? { ok: true, needs } : refuse('approvalRequired')
+  const approved = Array.isArray(approval.actions) ? approval.actions : []
+  const allowed = needs.every((need) => approved.some((entry) => covers(entry, need)))
+  return allowed ? { ok: true, needs } : refuse('approvalRequired')
 }

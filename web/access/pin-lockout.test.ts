@@ -48,7 +48,7 @@ test('a clock set back never shortens a lock, nor do tries during it', async () 
   clock.now = 5_000
   expect(await refusal(lockout.checkPinAttempt())).toBe(locked)
   expect((await lockout.recordPinFailure()).failCount).toBe(5)
-  clock.now = 30_000
+  clock.now = 25_000
   expect(await refusal(lockout.checkPinAttempt())).toBe('passed')
 })
 

@@ -16,7 +16,7 @@ interface LockoutRecord {
   failCount: number
   /** Epoch milliseconds, as `lastSeen`. */
   lockedUntil: number
-  /** The latest time seen: setting the clock back never shortens a lock. */
+  /** The last time seen. */
   lastSeen: number
 }
 
@@ -55,8 +55,14 @@ const withRemaining = (record: LockoutRecord, remainingMs: number): PinLock => (
 const lockMs = (failures: number) =>
   Math.min(LONGEST_LOCK_MS, FIRST_LOCK_MS * 2 ** Math.min(MOST_DOUBLINGS, failures - PIN_ATTEMPTS))
 
-function counted(record: LockoutRecord, clock: number, operation: Operation): LockoutRecord {
-  const now = Math.max(clock, record.lastSeen)
+/** Setting the clock back shortens no lock, and putting a wrong one right makes none longer. */
+function fromNow(record: LockoutRecord, now: number): LockoutRecord {
+  const { lockedUntil, lastSeen } = record
+  return now < lastSeen ? { ...record, lockedUntil: Math.max(0, now + lockedUntil - lastSeen), lastSeen: now } : record
+}
+
+function counted(before: LockoutRecord, now: number, operation: Operation): LockoutRecord {
+  const record = fromNow(before, now)
   if (operation === 'success') return { failCount: 0, lockedUntil: 0, lastSeen: now }
   if (operation === 'check' || record.lockedUntil > now) return { ...record, lastSeen: now }
   const failCount = Math.min(MOST_FAILURES, record.failCount + 1)

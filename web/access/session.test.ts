@@ -64,7 +64,7 @@ function browser(
   }
   const account = { blocked: () => false, reset() {} }
   const session = createSession(asClient, { watchers: () => [], access, identity, account, resetBasket() {} })
-  const setup = createTillSetup(asClient, { watchers: () => [], access, identity })
+  const setup = createTillSetup(asClient, { watchers: () => [], access, identity, cancelApproval() {} })
   const page = {} as Document
   const enrolment = createEnrolment(asClient, { page, bridge, access, identity, connect: session.connect })
   return { client, calls, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }

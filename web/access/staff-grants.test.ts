@@ -1,12 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rightsVersion } from '../../shared/access/roles.ts'
 import { shop } from '../../shared/testing/shop.ts'
-import type { PageMemory, StaffGrant } from '../app/client.ts'
+import type { Client, PageMemory, StaffGrant, SubmitHandler } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf } from '../device/failure.ts'
 import { hashPin, openGrant, type PinHash, sealGrant, verifyPin } from '../device/pin-crypto.ts'
+import { fakeForm } from '../ui/fake-form.ts'
 import { createPinLockout } from './pin-lockout.ts'
 import { createStaffGrants } from './staff-grants.ts'
+import { createStaffLogin } from './staff-login.ts'
 
 const PIN = '1234'
 const HOUR = 3_600_000
@@ -89,7 +91,7 @@ test('a sealed grant opens with its PIN until it expires', async () => {
 
 test('who signed in online signs in offline later, with the same PIN only', async () => {
   const { client, world, grants } = till()
-  await grants.authenticateStaff('ana', PIN)
+  await grants.authenticateStaff('ana', PIN, () => true)
   expect(client.page.currentGrant?.grant).toBe('signed')
   expect(client.envelope).toMatchObject({ currentStaff: 'ana', sessionLanguageStaff: 'ana' })
 
@@ -166,9 +168,40 @@ test('the demo PIN opens a demo, never a training session over real staff', asyn
   expect(await answerOf(training.grants.verifyStaffPin('ana', '8062'))).toMatch('Wrong PIN.')
 })
 
+test('a till whose clock is a week off says so, and not that the access has expired', async () => {
+  const { world, grants } = till()
+  const wrong = 'The date on this device is wrong: it shows 9 January 1970'
+  world.now = 8 * 24 * HOUR
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toMatch(wrong)
+  // Behind, it sells on.
+  world.answer = () => ({ grant: 'signed', expiresAt: 22 * 24 * HOUR, now: 15 * 24 * HOUR })
+  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  expect(world.notices).toMatchObject([expect.stringContaining(wrong)])
+})
+
+test('a PIN that is checked slowly opens nothing once nobody waits for it', async () => {
+  const { client, world, grants } = till()
+  const form = fakeForm({ staffId: 'ana', pin: PIN })
+  Object.assign(form, { ownerDocument: { contains: () => awaited } })
+  let awaited = true
+  let submit: SubmitHandler | null = null
+  const showModal = (_title: string, _body: unknown, handler: SubmitHandler | null) => {
+    submit = handler
+  }
+  const more = { showModal, render: () => void world.notices.push('drawn') }
+  createStaffLogin({ ...client, ...more } as unknown as Client, grants).switchStaff()
+  const signed = world.answer
+  world.answer = () => {
+    awaited = false
+    return signed()
+  }
+  await (submit as SubmitHandler | null)?.(form)
+  expect([client.page.currentGrant, client.page.currentStaff, world.notices]).toEqual([null, '', []])
+})
+
 test('a change of rights ends the open grant and the sealed one', async () => {
   const { client, world, grants } = till()
-  await grants.authenticateStaff('ana', PIN)
+  await grants.authenticateStaff('ana', PIN, () => true)
   await grants.revokeStaleGrants()
   expect(client.page.currentGrant).not.toBeNull()
 

@@ -10,7 +10,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
 import { grantExpired, openGrant, type SealedGrant, sealGrant, verifyPin } from '../device/pin-crypto.ts'
 import type { ServerError } from '../device/transport.ts'
-import { t } from '../i18n.ts'
+import { formatDate, t } from '../i18n.ts'
 import { PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
@@ -36,8 +36,12 @@ interface GrantAnswer {
   grant?: string
   expiresAt?: number
   rightsVersion?: string
+  /** The server's time, where it tells. */
+  now?: number
 }
 
+/** A sale would stand in the books of another day. */
+const MOST_CLOCK_ERROR_MS = 86_400_000
 /** A cashier with guests waits no longer for a server that doesn't answer, where what it left here opens the till too. */
 const SERVER_WAIT_MS = 5_000
 /** After the page that the sign-in opened has been drawn. */
@@ -78,9 +82,17 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     }
   }
 
+  /** The till sells on by a wrong clock, unless the server would refuse it all: what it granted just now has expired. */
+  function checkClock(expiresAt: number, serverNow = now()): void {
+    const time = formatDate(now(), { day: 'numeric', month: 'long', year: 'numeric' })
+    if (expiresAt <= now()) throw failure('pin.clockWrong', { code: 'CLOCK_WRONG' }, { time })
+    if (Math.abs(now() - serverNow) >= MOST_CLOCK_ERROR_MS) client.toast(t('pin.clockWrong', { time }), { error: true })
+  }
+
   async function grantedOnline(staffId: string, pin: string): Promise<StaffGrant> {
-    const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
+    const { grant, expiresAt = 0, rightsVersion = '', now: serverNow } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')
+    checkClock(expiresAt, serverNow)
     const sealed = { ...(await sealGrant(pin, grant, expiresAt)), ...(rightsVersion && { rightsVersion }) }
     await client.persist((envelope) => ({ ...envelope, grants: { ...envelope.grants, [staffId]: sealed } }))
     return { staffId, grant, expiresAt, rightsVersion }
@@ -141,15 +153,21 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (count) setTimeout(() => client.toast(t('pin.tasksWaiting', { count })), TASKS_NOTICE_MS)
   }
 
-  /** Makes the member the operator of this device, in their own language. */
-  async function authenticateStaff(staffId: string, pin: string): Promise<void> {
+  /**
+   * Makes the member the operator of this device, in their own language. On a slow network somebody may have closed the pad
+   * or locked the till since: then nobody waits for it, and a PIN that was right opens nothing.
+   */
+  async function authenticateStaff(staffId: string, pin: string, isAwaited: () => boolean): Promise<boolean> {
     memberOf(staffId)
     await saveDrafts(deps.watchers())
     const grant = await verifyStaffPin(staffId, pin)
+    if (!isAwaited()) return false
     await client.persist((envelope) => ({ ...envelope, currentStaff: staffId, sessionLanguageStaff: staffId }))
+    if (!isAwaited()) return false
     if (grant) client.page.currentGrant = grant
     client.page.currentStaff = staffId
     tellTasks(staffId)
+    return true
   }
 
   /** Drops the grants of members whose rights changed, once a pull has told. */

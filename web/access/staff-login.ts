@@ -3,7 +3,7 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
-import { formValues } from '../ui/forms.ts'
+import { formValues, isOpen } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { pinPadHtml, retryPin } from './pin-pad.ts'
@@ -39,10 +39,10 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
     return html`${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}`
   }
 
-  async function proveMember(form: HTMLFormElement): Promise<void> {
+  async function proveMember(form: HTMLFormElement): Promise<boolean> {
     const { staffId, pin } = formValues(form)
     try {
-      await authenticateStaff(String(staffId ?? ''), String(pin ?? ''))
+      return await authenticateStaff(String(staffId ?? ''), String(pin ?? ''), () => isOpen(form))
     } catch (error) {
       retryPin(form, error)
       throw error
@@ -51,7 +51,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
 
   function switchStaff(): void {
     const submit = async (form: HTMLFormElement) => {
-      await proveMember(form)
+      if (!(await proveMember(form))) return
       client.closeModal()
       client.render()
       client.toast(t('lock.connected'))
@@ -65,7 +65,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
     clearRefusal(form)
     form.dataset.busy = '1'
     try {
-      await proveMember(form)
+      if (!(await proveMember(form))) return
     } catch (error) {
       showRefusal(form, error, client)
       form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })

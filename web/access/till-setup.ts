@@ -23,6 +23,8 @@ export interface TillSetupDeps {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'storeAllowed' | 'chooseStore'>
   watchers(): readonly SessionWatcher[]
+  /** Ends the wait for a manager's PIN. */
+  cancelApproval(): void
 }
 
 interface EnrollAnswer {
@@ -30,7 +32,7 @@ interface EnrollAnswer {
   storeId?: string
 }
 
-export function createTillSetup(client: SetupClient, { access, identity, watchers }: TillSetupDeps) {
+export function createTillSetup(client: SetupClient, { access, identity, watchers, cancelApproval }: TillSetupDeps) {
   const { page } = client
   const storeName = (id: string) => findById(client.state.stores, id)?.name ?? id
 
@@ -93,6 +95,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
 
   /** Only a PIN opens an enrolled till again. */
   async function lockDevice(): Promise<void> {
+    cancelApproval()
     await saveDrafts(watchers())
     client.closeModal()
     page.currentGrant = null

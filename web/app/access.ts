@@ -49,7 +49,7 @@ export function createAccess(core: Core) {
     staffLogin,
   })
   const approval = createApproval(client, { ...grants, page, online })
-  const setup = createTillSetup(client, { watchers, access, identity })
+  const setup = createTillSetup(client, { watchers, access, identity, cancelApproval: () => approval.close() })
 
   return {
     verifyStaffPin: grants.verifyStaffPin,

@@ -90,6 +90,16 @@ test('what the till notes by itself never keeps a sale waiting', async () => {
   expect(page.busy).toBe(false)
 })
 
+test('what was approved for a sale before its payment is asked again with the rest of it', async () => {
+  const { command, seen, queued } = till()
+  const raised: Approval = { staffId: 'mia', actions: [{ action: 'permission', permissions: ['account.settle'] }] }
+  const discount = { type: 'percent', value: 50, name: 'Friends' }
+  const paid = { ...sale, discount, payments: [{ methodId: 'cash', amount: 12_500 }] }
+  await command('sale.complete', paid, { approval: raised })
+  expect(seen.asked).toMatchObject([[{ action: 'discount' }, { action: 'permission' }]])
+  expect(queued[0]?.[0].approval).toBe(approval)
+})
+
 test('what passes the operator’s ceiling asks a manager once, and nothing else runs meanwhile', async () => {
   const { command, seen, queued } = till()
   const discount = { type: 'percent', value: 50, name: 'Friends' }

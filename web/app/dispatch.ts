@@ -72,8 +72,11 @@ export function createDispatcher(deps: DispatchDeps) {
     try {
       assertAllowed(record)
     } catch (error) {
-      if ((error as Refusal).code !== 'APPROVAL_REQUIRED' || options.as) throw error
-      record.approval = await deps.askApproval((error as Refusal).needs)
+      const { code, needs } = error as Refusal
+      // Whoever approved a part of it before may not approve the rest: then one PIN covers both.
+      const asks = code === 'APPROVAL_REQUIRED' || (needs && options.approval)
+      if (!asks || options.as) throw error
+      record.approval = await deps.askApproval([needs, options.approval?.actions].flatMap((list) => list ?? []))
       assertAllowed(record)
     }
   }
@@ -104,8 +107,8 @@ export function createDispatcher(deps: DispatchDeps) {
     if (!envelope) return refuse('app.pinRequired')
     const record = signed(envelope, type, data, options)
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
-    await authorize(record, options)
     if (options.approval) record.approval = options.approval
+    await authorize(record, options)
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
 

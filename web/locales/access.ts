@@ -455,6 +455,11 @@ export const access = {
     id: 'Masuk lagi secara online untuk memperbarui akses offline Anda.',
     fr: 'Reconnectez-vous en ligne pour renouveler votre accès hors ligne.',
   },
+  'pin.clockWrong': {
+    en: 'The date on this device is wrong: it shows {time}. Set the date and time: sales would count for another day.',
+    id: 'Tanggal di perangkat ini salah: tertera {time}. Atur tanggal dan jam: penjualan akan tercatat di hari lain.',
+    fr: 'La date de cet appareil est fausse : il indique {time}. Réglez la date et l’heure : les ventes compteraient pour un autre jour.',
+  },
   'pin.unreadableGrant': {
     en: 'Wrong PIN or unreadable offline access.',
     id: 'PIN salah atau akses offline tidak terbaca.',

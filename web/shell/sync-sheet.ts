@@ -12,6 +12,7 @@ import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/sign-again
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
+import { isOpen } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, stat, statusLine } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
@@ -158,6 +159,7 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
         const pin = form.elements.namedItem('pin') as HTMLInputElement
         try {
           const grant = await verifyStaffPin(author.id, pin.value)
+          if (!isOpen(form)) return
           if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
           const isUnsigned = (other: RejectedRow) =>
             other.command.actor === author.id && RESIGN_CODES.includes(other.code) && !isSettled(other)
