@@ -4,17 +4,22 @@ import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { type Answer, answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
-import { recentState, windowStart } from './history.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
 import type { Shop } from './shop.ts'
 import { createPinMarks, readShops, withBooksOf } from './views.ts'
+import { createWindow, windowStart } from './window.ts'
 
 /** The state as one party may see it. */
-function viewFor(shop: Shop, principal: Principal, seenBy: ReturnType<typeof createPinMarks>): State {
+function viewFor(
+  shop: Shop,
+  principal: Principal,
+  seenBy: ReturnType<typeof createPinMarks>,
+  heldBy: ReturnType<typeof createWindow>,
+): State {
   const { kind, deviceId, storeId } = principal
   const shops = readShops(shop, principal)
-  const held = recentState(shop.state, shop.now(), shop.historyDays, shops)
+  const held = heldBy(shops)
   const books = shops ? withBooksOf(shop.state, held, shops) : held
   const recent = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
   if (kind !== 'device' || !deviceId) return recent
@@ -24,6 +29,7 @@ function viewFor(shop: Shop, principal: Principal, seenBy: ReturnType<typeof cre
 
 export function bootstrapRoutes(shop: Shop): Routes {
   const seenBy = createPinMarks(shop)
+  const heldBy = createWindow(shop)
   /** The last answer of each party: most pulls find nothing new. */
   const answers = new Map<string, { tag: string; answer: Answer }>()
   /** How many changes stood behind each tag that was given since the start. */
@@ -42,7 +48,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const last = answers.get(party)
     if (last?.tag === etag) return last.answer
     const body = JSON.stringify({
-      state: viewFor(shop, principal, seenBy),
+      state: viewFor(shop, principal, seenBy, heldBy),
       principal,
       catalogVersion: `shop:${shop.catalogVersion}`,
       etag,

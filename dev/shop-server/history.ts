@@ -1,60 +1,17 @@
-import { receivableMoves } from '../../shared/accounts/ledger.ts'
-import { accountCustomerId } from '../../shared/accounts/model.ts'
-import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
-import { rowById, rowsWith } from '../../shared/core/row-index.ts'
-import { localDay } from '../../shared/core/time.ts'
+import { inOrder, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import type { HistoryWindow, State } from '../../shared/state/model.ts'
+import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
+import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { Call, Routes } from './call.ts'
 import type { Shop } from './shop.ts'
 import { ofShops, readShops } from './views.ts'
+import { between } from './window.ts'
 
 /** Devices hold the receipts of the last days only; the older ones are read here, page by page. */
 
 const MOST_RECEIPTS = 200
 const USUAL_RECEIPTS = 50
-
-/** The first instant that devices hold. */
-export function windowStart(now: number, days: number): string {
-  return dayWindow(shiftDay(localDay(now), 1 - days)).from
-}
-
-function addTo(lists: Record<string, string[]>, key: string, value: string | null | undefined): void {
-  const list = lists[key] ?? []
-  lists[key] = list
-  if (value && !list.includes(value)) list.push(value)
-}
-
-/** What rules still need to know of the receipts that are left out. */
-function markerOf(state: State, older: readonly ReceiptRow[], from: string, days: number): HistoryWindow {
-  const ingredients: Record<string, string[]> = {}
-  const units: Record<string, string[]> = {}
-  const receiptNumbers: Record<string, number> = {}
-  for (const row of older) {
-    for (const line of row.lines) {
-      if (line.unitId) addTo(units, line.itemId, line.unitId)
-      for (const part of line.stockComponents ?? []) addTo(ingredients, part.itemId, part.variantId)
-    }
-    const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
-    if (rank) receiptNumbers[prefix] = Math.max(receiptNumbers[prefix] ?? 0, Number(rank))
-  }
-  const accountCarry: Record<string, number> = {}
-  for (const { accountId, kind, amount } of receivableMoves({ ...state, sales: [...older] })) {
-    const customerId = kind === 'charge' || kind === 'refund' ? accountCustomerId(accountId) : null
-    if (customerId) accountCarry[customerId] = (accountCarry[customerId] ?? 0) + amount
-  }
-  return { from, days, partial: older.length > 0, accountCarry, ingredients, units, receiptNumbers }
-}
-
-/** The state with the receipts of the last days, and of the shops whose books the reader may see. */
-export function recentState(state: State, now: number, days: number, shops: readonly string[] | null = null): State {
-  const from = windowStart(now, days)
-  const isOwn = ofShops(state, shops)
-  const isHeld = (row: ReceiptRow) => row.at >= from && isOwn(row)
-  const leftOut = state.sales.filter((row) => !isHeld(row))
-  return { ...state, sales: state.sales.filter(isHeld), history: markerOf(state, leftOut, from, days) }
-}
 
 const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
 
@@ -83,6 +40,26 @@ export function historyRoutes(shop: Shop): Routes {
     return [...new Set(related)].filter((row) => row !== undefined && !known.has(row.id)) as ReceiptRow[]
   }
 
+  /** What managers allowed in a shift names the till and the time, and not the shift. */
+  function allowedIn(state: State, shiftId: string): OpaqueRow[] {
+    const shift = rowById(state.shifts, shiftId)
+    const rows = shift ? between(state.audit as unknown as OpaqueRow[], 'at', shift.openedAt, shift.closedAt) : []
+    return rows.filter((row) => row.approval && row.deviceId === shift?.deviceId)
+  }
+
+  /** The rows of other lists that belong to receipts, or to the shift that is asked for. */
+  function rowsAround(state: State, saleIds: readonly string[], shiftId: string | null) {
+    const found = HELD_LISTS.flatMap(([name, { receipts, shifts }]): Array<[string, OpaqueRow[]]> => {
+      const rows = state[name] as readonly OpaqueRow[] | undefined
+      if (!rows || name === 'sales') return []
+      const ofShift = shiftId ? rowsOf(rows, shifts, shiftId) : []
+      const allowed = shiftId && name === 'audit' ? allowedIn(state, shiftId) : []
+      const own = [...saleIds.flatMap((id) => rowsOf(rows, receipts, id)), ...ofShift, ...allowed]
+      return own.length ? [[name, inOrder(rows, own)]] : []
+    })
+    return Object.fromEntries(found)
+  }
+
   function sales({ query, principal }: Call) {
     const { state } = shop
     const [to, before] = [query.get('to'), query.get('before')]
@@ -94,11 +71,18 @@ export function historyRoutes(shop: Shop): Routes {
     const page = found.slice(0, limit)
     const last = page.at(-1)
     const related = relatedTo(state, page)
-    const ids = new Set([...page, ...related].map((row) => row.id))
+    const ids = [...page, ...related].map((row) => row.id)
+    const shift = rowById(state.shifts, query.get('shiftId'))
+    const { paymentCorrections: corrections = [], ...rows } = rowsAround(
+      state,
+      ids,
+      shift && isOwn(shift) ? shift.id : null,
+    )
     return {
       sales: page,
       related,
-      corrections: (state.paymentCorrections ?? []).filter((row) => ids.has(row.saleId)),
+      corrections,
+      rows,
       next: last && found.length > limit ? cursorOf(last) : null,
     }
   }

@@ -86,7 +86,8 @@ function sharedRows(snapshot: CatalogSnapshot, previous: CatalogSnapshot | undef
   const known = new Map((previous?.items ?? []).map((item) => [item.id, item]))
   const items = (snapshot.items ?? []).map((item) => {
     const before = known.get(item.id)
-    return before && JSON.stringify(before) === JSON.stringify(item) ? before : item
+    if (!before || before === item) return item
+    return JSON.stringify(before) === JSON.stringify(item) ? before : item
   })
   return { ...snapshot, items }
 }

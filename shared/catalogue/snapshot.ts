@@ -44,10 +44,21 @@ function without(row: PlainObject, keys: readonly string[]): PlainObject {
   return rest
 }
 
+/** Rows are replaced, never edited, so an item that did not change is frozen once for all catalogues. */
+const frozenItems = new WeakMap<object, PlainObject>()
+
+function frozenOnce(item: Item): PlainObject {
+  const known = frozenItems.get(item)
+  if (known) return known
+  const frozen = clone(without(item, UNFROZEN_KEYS))
+  frozenItems.set(item, frozen)
+  return frozen
+}
+
 /** A frozen copy of all that pricing reads, without stock and pictures, so that it stays small. */
 export function buildCatalogSnapshot(state: State): CatalogSnapshot {
   const live: PlainObject = state
-  const snapshot: PlainObject = { items: (state.items ?? []).map((item) => clone(without(item, UNFROZEN_KEYS))) }
+  const snapshot: PlainObject = { items: (state.items ?? []).map(frozenOnce) }
   for (const name of CATALOG) {
     const rows = live[name]
     if (!Array.isArray(rows) && isLazy(name)) continue

@@ -97,6 +97,12 @@ export function rowById<T extends { id: string }>(rows: readonly T[] | undefined
   return place === undefined ? undefined : rows[place]
 }
 
+/** Some rows of a list in the order in which they stand there, each once. */
+export function inOrder<T extends { id: string }>(rows: readonly T[], found: Iterable<T>): T[] {
+  const { places } = indexOf(rows, 'id')
+  return [...new Set(found)].sort((one, other) => (places.get(one.id)?.[0] ?? 0) - (places.get(other.id)?.[0] ?? 0))
+}
+
 /** The rows of which a reading gives one of the values asked for, in their order. */
 export function rowsWhere<T extends object, Value>(
   rows: readonly T[] | undefined,

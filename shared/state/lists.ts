@@ -1,7 +1,34 @@
-import type { State } from './model.ts'
+import { type Names, rowsNaming, rowsWith } from '../core/row-index.ts'
+import type { OpaqueRow, State } from './model.ts'
 
-/** What becomes of each list of the state on a device that is no till, and where somebody practises. */
-interface ListRow {
+type Member<Row> = keyof Row & string
+/** By which member a row names another one, or how to read it. */
+export type Naming<Row> = ReadonlyArray<Member<Row> | Names<Row>>
+
+/**
+ * How long a till holds the rows of a list, so that what it downloads doesn't grow with the years. What it then lacks it
+ * asks of the shop server, or finds in the figures that `history` carries.
+ */
+export interface Held<Row> {
+  /** The time of a row. Those from before the first day that a till knows are left out. */
+  readonly since: Member<Row> | ((row: Row) => string)
+  /** The days that a till knows of this list; without them, as many as of the receipts. */
+  readonly days?: number
+  /** Rows that a till knows as long as receipts, where the others leave earlier. */
+  readonly longer?: (row: Row) => boolean
+  /** What isn't done with stays, whatever its age. For short lists only: each row is looked at. */
+  readonly open?: (row: Row) => boolean
+  /** A row stays as long as the open ticket that it belongs to, or the shift at work. */
+  readonly tickets?: Naming<Row>
+  readonly shifts?: Naming<Row>
+  /** It comes along when a till asks for an older receipt. */
+  readonly receipts?: Naming<Row>
+}
+
+/** What becomes of each list of the state on a till, on a device that is none, and where somebody practises. */
+interface ListRow<Row> {
+  /** Every row, where a list grows with the menu and not with the days; else how long. */
+  readonly tills: 'always' | Held<Row>
   /** Phones for orders and kitchen screens work with it, or get it empty: the shop's past and its customers. */
   readonly phones: 'kept' | 'emptied'
   /** Practice starts from the shop's rows, or without any: they would count as practised. */
@@ -13,68 +40,151 @@ interface ListRow {
 type ListName = {
   [Name in keyof State]-?: NonNullable<State[Name]> extends readonly unknown[] ? Name : never
 }[keyof State]
+type RowOf<Name extends ListName> = NonNullable<State[Name]>[number]
 
-const LISTS: Readonly<Record<ListName, ListRow>> = {
-  sales: { phones: 'emptied', training: 'emptied' },
-  customers: { phones: 'emptied', training: 'kept' },
-  documents: { phones: 'emptied', training: 'emptied' },
-  audit: { phones: 'emptied', training: 'emptied' },
-  cashMovements: { phones: 'emptied', training: 'emptied', books: 'ofShop' },
-  voids: { phones: 'emptied', training: 'emptied', books: 'ofShop' },
-  accounts: { phones: 'emptied', training: 'kept' },
-  accountPayments: { phones: 'emptied', training: 'kept' },
-  valueEntries: { phones: 'emptied', training: 'kept' },
-  valueReceipts: { phones: 'emptied', training: 'kept' },
-  paymentCorrections: { phones: 'emptied', training: 'kept', books: 'ofShop' },
-  engagements: { phones: 'emptied', training: 'kept' },
-  engagementArchive: { phones: 'emptied', training: 'kept' },
-  stockMovements: { phones: 'emptied', training: 'emptied' },
-  staffDocuments: { phones: 'emptied', training: 'emptied' },
-  staffTransfers: { phones: 'emptied', training: 'emptied' },
-  staffExpectedDeliveries: { phones: 'emptied', training: 'emptied' },
-  receiptRequests: { phones: 'emptied', training: 'emptied' },
-  tasks: { phones: 'emptied', training: 'emptied' },
-  stores: { phones: 'kept', training: 'kept' },
-  categories: { phones: 'kept', training: 'kept' },
-  items: { phones: 'kept', training: 'kept' },
-  staff: { phones: 'kept', training: 'kept' },
-  suppliers: { phones: 'kept', training: 'kept' },
-  taxes: { phones: 'kept', training: 'kept' },
-  discounts: { phones: 'kept', training: 'kept' },
-  promotions: { phones: 'kept', training: 'kept' },
-  modifierGroups: { phones: 'kept', training: 'kept' },
-  paymentMethods: { phones: 'kept', training: 'kept' },
-  reasons: { phones: 'kept', training: 'kept' },
-  tickets: { phones: 'kept', training: 'emptied' },
-  shifts: { phones: 'kept', training: 'emptied', books: 'ofShop' },
-  kitchenOrders: { phones: 'kept', training: 'emptied' },
-  staffSessions: { phones: 'kept', training: 'emptied' },
-  stations: { phones: 'kept', training: 'kept' },
-  restaurantZones: { phones: 'kept', training: 'kept' },
-  restaurantTables: { phones: 'kept', training: 'kept' },
-  roles: { phones: 'kept', training: 'kept' },
-  priceLists: { phones: 'kept', training: 'kept' },
-  customerGroups: { phones: 'kept', training: 'kept' },
-  orderTypes: { phones: 'kept', training: 'kept' },
-  ticketPayments: { phones: 'kept', training: 'kept', books: 'ofShop' },
-  availability: { phones: 'kept', training: 'kept' },
-  tips: { phones: 'kept', training: 'kept', books: 'ofShop' },
-  paymentProofs: { phones: 'kept', training: 'kept', books: 'ofShop' },
-  saleCustomers: { phones: 'kept', training: 'kept', books: 'ofShop' },
-  drawerOpenings: { phones: 'kept', training: 'emptied', books: 'ofShop' },
-  serials: { phones: 'kept', training: 'kept' },
-  bills: { phones: 'kept', training: 'kept', books: 'ofShop' },
-  billReleases: { phones: 'kept', training: 'kept', books: 'ofShop' },
-  receiptDocuments: { phones: 'kept', training: 'emptied', books: 'ofShop' },
-  receiptShares: { phones: 'kept', training: 'kept', books: 'ofShop' },
-  trainingSessions: { phones: 'kept', training: 'leftOut' },
-  timeEntries: { phones: 'kept', training: 'emptied', books: 'ofShop' },
+const A_YEAR = 400
+/** The 42 business days that tell how fast goods sell, wherever they begin, and today. */
+const DEMAND_DAYS = 45
+
+/** What opened and closed tickets, what a manager allowed, and what ran out. The rest says who did what, and that passes. */
+const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
+  approval !== undefined || data !== undefined || /^(ticket|settings)\./.test(type)
+/** The tickets to which dishes of a slip went on. */
+const dishesOf = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
+const lastSeen = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''
+
+const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
+  sales: { tills: { since: 'at' }, phones: 'emptied', training: 'emptied' },
+  customers: { tills: 'always', phones: 'emptied', training: 'kept' },
+  documents: {
+    tills: { since: 'updatedAt', days: A_YEAR, open: (row) => !row.stockApplied && row.status !== 'rejected' },
+    phones: 'emptied',
+    training: 'emptied',
+  },
+  audit: {
+    tills: { since: 'at', days: 3, longer: tellsLater, tickets: ['id', 'refId'] },
+    phones: 'emptied',
+    training: 'emptied',
+  },
+  cashMovements: {
+    tills: { since: 'at', shifts: ['shiftId'] },
+    phones: 'emptied',
+    training: 'emptied',
+    books: 'ofShop',
+  },
+  voids: {
+    tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] },
+    phones: 'emptied',
+    training: 'emptied',
+    books: 'ofShop',
+  },
+  accounts: { tills: 'always', phones: 'emptied', training: 'kept' },
+  accountPayments: { tills: 'always', phones: 'emptied', training: 'kept' },
+  valueEntries: { tills: 'always', phones: 'emptied', training: 'kept' },
+  valueReceipts: { tills: 'always', phones: 'emptied', training: 'kept' },
+  paymentCorrections: {
+    tills: { since: 'at', receipts: ['saleId'] },
+    phones: 'emptied',
+    training: 'kept',
+    books: 'ofShop',
+  },
+  engagements: { tills: 'always', phones: 'emptied', training: 'kept' },
+  engagementArchive: { tills: 'always', phones: 'emptied', training: 'kept' },
+  stockMovements: {
+    tills: { since: 'at', days: DEMAND_DAYS, receipts: ['refId'] },
+    phones: 'emptied',
+    training: 'emptied',
+  },
+  staffDocuments: { tills: 'always', phones: 'emptied', training: 'emptied' },
+  staffTransfers: { tills: 'always', phones: 'emptied', training: 'emptied' },
+  staffExpectedDeliveries: { tills: 'always', phones: 'emptied', training: 'emptied' },
+  receiptRequests: { tills: { since: 'at', receipts: ['saleId'] }, phones: 'emptied', training: 'emptied' },
+  tasks: { tills: 'always', phones: 'emptied', training: 'emptied' },
+  stores: { tills: 'always', phones: 'kept', training: 'kept' },
+  categories: { tills: 'always', phones: 'kept', training: 'kept' },
+  items: { tills: 'always', phones: 'kept', training: 'kept' },
+  staff: { tills: 'always', phones: 'kept', training: 'kept' },
+  suppliers: { tills: 'always', phones: 'kept', training: 'kept' },
+  taxes: { tills: 'always', phones: 'kept', training: 'kept' },
+  discounts: { tills: 'always', phones: 'kept', training: 'kept' },
+  promotions: { tills: 'always', phones: 'kept', training: 'kept' },
+  modifierGroups: { tills: 'always', phones: 'kept', training: 'kept' },
+  paymentMethods: { tills: 'always', phones: 'kept', training: 'kept' },
+  reasons: { tills: 'always', phones: 'kept', training: 'kept' },
+  tickets: { tills: 'always', phones: 'kept', training: 'emptied' },
+  shifts: {
+    tills: { since: 'openedAt', days: A_YEAR, open: (row) => row.status === 'open' },
+    phones: 'kept',
+    training: 'emptied',
+    books: 'ofShop',
+  },
+  kitchenOrders: {
+    tills: { since: 'createdAt', days: 3, tickets: ['ticketId', dishesOf] },
+    phones: 'kept',
+    training: 'emptied',
+  },
+  staffSessions: { tills: 'always', phones: 'kept', training: 'emptied' },
+  stations: { tills: 'always', phones: 'kept', training: 'kept' },
+  restaurantZones: { tills: 'always', phones: 'kept', training: 'kept' },
+  restaurantTables: { tills: 'always', phones: 'kept', training: 'kept' },
+  roles: { tills: 'always', phones: 'kept', training: 'kept' },
+  priceLists: { tills: 'always', phones: 'kept', training: 'kept' },
+  customerGroups: { tills: 'always', phones: 'kept', training: 'kept' },
+  orderTypes: { tills: 'always', phones: 'kept', training: 'kept' },
+  ticketPayments: {
+    tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] },
+    phones: 'kept',
+    training: 'kept',
+    books: 'ofShop',
+  },
+  availability: { tills: 'always', phones: 'kept', training: 'kept' },
+  tips: {
+    tills: { since: 'at', shifts: ['shiftId'], receipts: ['saleId'] },
+    phones: 'kept',
+    training: 'kept',
+    books: 'ofShop',
+  },
+  paymentProofs: { tills: 'always', phones: 'kept', training: 'kept', books: 'ofShop' },
+  saleCustomers: { tills: 'always', phones: 'kept', training: 'kept', books: 'ofShop' },
+  drawerOpenings: { tills: { since: 'at', shifts: ['shiftId'] }, phones: 'kept', training: 'emptied', books: 'ofShop' },
+  serials: {
+    tills: { since: lastSeen, open: (row) => row.status === 'in_stock', receipts: ['saleId', 'refundId'] },
+    phones: 'kept',
+    training: 'kept',
+  },
+  bills: { tills: { since: 'at', tickets: ['ticketId'] }, phones: 'kept', training: 'kept', books: 'ofShop' },
+  billReleases: { tills: { since: 'at', tickets: ['ticketId'] }, phones: 'kept', training: 'kept', books: 'ofShop' },
+  receiptDocuments: {
+    tills: { since: 'at', receipts: ['saleId'] },
+    phones: 'kept',
+    training: 'emptied',
+    books: 'ofShop',
+  },
+  receiptShares: { tills: { since: 'at', receipts: ['saleId'] }, phones: 'kept', training: 'kept', books: 'ofShop' },
+  trainingSessions: {
+    tills: { since: 'startedAt', open: (row) => !row.stoppedAt },
+    phones: 'kept',
+    training: 'leftOut',
+  },
+  timeEntries: { tills: 'always', phones: 'kept', training: 'emptied', books: 'ofShop' },
   // These tell what colleagues earn: the team plugin takes them out of what devices receive.
-  commissionStatements: { phones: 'kept', training: 'emptied', books: 'ofShop' },
-  commissionRules: { phones: 'kept', training: 'leftOut' },
-  servicePools: { phones: 'kept', training: 'kept', books: 'ofShop' },
+  commissionStatements: { tills: 'always', phones: 'kept', training: 'emptied', books: 'ofShop' },
+  commissionRules: { tills: 'always', phones: 'kept', training: 'leftOut' },
+  servicePools: { tills: 'always', phones: 'kept', training: 'kept', books: 'ofShop' },
 }
 
-export function listsWhere(place: keyof ListRow, fate: NonNullable<ListRow[keyof ListRow]>): readonly string[] {
+/** The lists of which a till holds some rows only. */
+export const HELD_LISTS: ReadonlyArray<readonly [name: ListName, held: Held<OpaqueRow>]> = Object.entries(
+  LISTS,
+).flatMap(([name, { tills }]) => (tills === 'always' ? [] : [[name as ListName, tills as unknown as Held<OpaqueRow>]]))
+
+/** The rows that name a receipt, a shift or a ticket. */
+export function rowsOf(rows: readonly OpaqueRow[], naming: Naming<OpaqueRow> = [], id: string): OpaqueRow[] {
+  return naming.flatMap((name) => (typeof name === 'string' ? rowsWith(rows, name, id) : rowsNaming(rows, name, id)))
+}
+
+type Fates = Omit<ListRow<never>, 'tills'>
+
+export function listsWhere(place: keyof Fates, fate: NonNullable<Fates[keyof Fates]>): readonly string[] {
   return Object.entries(LISTS).flatMap(([name, row]) => (row[place] === fate ? name : []))
 }

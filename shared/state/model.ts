@@ -35,8 +35,8 @@ import type { Station } from '../schemas/stations.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { StaffConfig } from '../staff/config.ts'
 import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../staff/rows.ts'
-import type { SerialUnit, StockDocument } from '../stock/document-rows.ts'
-import type { StockMovement } from '../stock/rows.ts'
+import type { SerialSummary, SerialUnit, StockDocument } from '../stock/document-rows.ts'
+import type { CompedGoods, PastSlot, StockMovement } from '../stock/rows.ts'
 import type { KitchenOrder, Ticket, TicketPayment, VoidRow } from '../tickets/rows.ts'
 import type { TrainingMarker, TrainingSession, TrainingStore } from '../training/rows.ts'
 import type { CompactLot, LotCarry, ValueReceipt } from '../value/rows.ts'
@@ -95,6 +95,15 @@ export interface HistoryWindow extends PlainObject {
   accountCarry?: Record<string, number>
   /** What accounts hold from entries older than the window. */
   valueCarry?: Record<string, Partial<Record<Pocket, number>>>
+  /** Units of goods with numbers of their own that were sold before the window, counted by item and shop. */
+  serials?: SerialSummary[]
+  /** The first instant of the stock movements that this device holds. */
+  stockFrom?: string
+  /** What older movements tell of each slot, by item. */
+  stock?: Record<string, PastSlot[]>
+  /** Sales whose movements are here and whose receipts are not: those that were taken back, and what the others gave away. */
+  voided?: string[]
+  comped?: Record<string, CompedGoods[]>
   /** Prepaid lots whose own rows are older than the window. */
   cards?: CompactLot[]
   /** What older rows changed on the lots that the window holds, by lot. */

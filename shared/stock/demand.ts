@@ -1,18 +1,18 @@
 import { businessDay, shiftDay, zonedTime } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { rowById, rowsWith } from '../core/row-index.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import { voidedSales } from '../reports/receipts.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { stockValue } from './average-cost.ts'
 import { incomingAt } from './incoming.ts'
 import { pooledAt, stockOf } from './ledger.ts'
+import { compedOn } from './past-stock.ts'
 import { type ReorderRule, reorderRule } from './reorder-rules.ts'
 import {
   EXIT_TYPES,
@@ -69,8 +69,10 @@ interface Moved {
 
 export function slotMovements(state: State, itemId: string, storeId: string, variantId: string | null): Moved[] {
   const moved: Moved[] = []
+  // Those of an older receipt that was asked for stand alone: what came between them and the others isn't here.
+  const from = state.history?.stockFrom ?? ''
   for (const row of rowsWith(state.stockMovements, 'itemId', itemId)) {
-    const isSlot = row.storeId === storeId && (row.variantId ?? null) === variantId
+    const isSlot = row.at >= from && row.storeId === storeId && (row.variantId ?? null) === variantId
     if (isSlot) moved.push({ at: instantAt(row.at), row })
   }
   return moved
@@ -97,24 +99,10 @@ export function soldOn(store: Store, movements: readonly Moved[], from: number, 
   return movements.some(({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type))
 }
 
-/** Units of a sale that were given away: no customer asked for them at a price. */
-function compedOn(sale: ReceiptRow | undefined, itemId: string, variantId: string | null): number {
-  if (sale?.type !== 'SALE') return 0
-  const whole = sale.ticketDiscountDetail?.comp === true
-  const isSlot = (part: { itemId: string; variantId?: string | null }) =>
-    part.itemId === itemId && (variantId === null || (part.variantId ?? null) === variantId)
-  return sum(sale.lines, (line) => {
-    if (!whole && !line.discountDetail?.comp) return 0
-    const own = !line.stockComponents?.length && isSlot(line) ? (line.baseQuantity ?? line.quantity) : 0
-    const parts = [...(line.stockComponents ?? []), ...(line.optionComponents ?? [])].filter(isSlot)
-    return own + sum(parts, (part) => part.totalQuantity)
-  })
-}
-
 /** Reads the demand of any slot of one store; made once for a whole report. */
 export function demandReader(state: State, store: Store) {
   const types = exitTypes(store)
-  const voided = voidedSales(state)
+  const voided = new Set([...voidedSales(state), ...(state.history?.voided ?? [])])
   /** From the first instant on, up to and without the last. */
   return (movements: readonly Moved[], from: number, to: number): number => {
     const left = movements.filter(
@@ -127,12 +115,7 @@ export function demandReader(state: State, store: Store) {
     }
     const [first] = left
     if (!first) return 0
-    const { itemId, variantId } = first.row
-    return roundQuantity(
-      sum([...bySale], ([saleId, units]) =>
-        Math.max(0, units - compedOn(rowById(state.sales, saleId), itemId, variantId)),
-      ),
-    )
+    return roundQuantity(sum([...bySale], ([saleId, units]) => Math.max(0, units - compedOn(state, saleId, first.row))))
   }
 }
 

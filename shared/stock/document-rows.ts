@@ -252,3 +252,9 @@ export interface SerialUnit {
   refundId: string | null
   events: SerialEvent[]
 }
+
+/** How many units of an item stand, were sold or were returned in a shop; the numbers are of those that stand. */
+export type SerialSummary = { itemId: string; variantId: string | null; storeId: string; serials: string[] } & Record<
+  SerialStatus,
+  number
+>

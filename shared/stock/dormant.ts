@@ -4,16 +4,8 @@ import { DAY_MS, instantAt } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
-import {
-  instantOf,
-  knownStore,
-  RECEIPT_TYPES,
-  REPLENISH_DEFAULTS,
-  SALE_TYPES,
-  type SlotName,
-  storeSlots,
-  wholeDays,
-} from './replenish.ts'
+import { isReceipt, isSale, pastSlots } from './past-stock.ts'
+import { instantOf, knownStore, REPLENISH_DEFAULTS, type SlotName, storeSlots, wholeDays } from './replenish.ts'
 import type { StockMovement } from './rows.ts'
 import { slotPrice } from './slots.ts'
 
@@ -39,8 +31,9 @@ export interface DormantStock {
 
 const MAX_DAYS = 730
 
-const isSale = (row: StockMovement) => row.quantity < 0 && SALE_TYPES.includes(row.type)
-const isReceipt = (row: StockMovement) => row.quantity > 0 && RECEIPT_TYPES.includes(row.type)
+/** The later of two times; either may not be known. */
+const latest = (one: string | undefined, other: string | undefined) =>
+  (one && other ? (one > other ? one : other) : (one ?? other)) ?? null
 
 /** The store that sold most of an item; of two that sold as much, the first by id. */
 function bestOf(sales: readonly StockMovement[]): DormantRow['bestStore'] {
@@ -64,7 +57,8 @@ export function dormant(
     if (stock <= 0) return []
     const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => instantAt(row.at) <= at)
     const own = known.filter((row) => row.storeId === store.id && (row.variantId ?? null) === variantId)
-    const lastSale = own.findLast(isSale)?.at ?? null
+    const past = pastSlots(state, item.id).find((slot) => slot.storeId === store.id && slot.variantId === variantId)
+    const lastSale = latest(own.findLast(isSale)?.at, past?.lastSale)
     const reference = lastSale ?? item.createdAt
     if (reference && Date.parse(reference) > limit) return []
     const { unitCost } = costOf(state, item, store.id, variantId)
@@ -77,7 +71,7 @@ export function dormant(
         value: stockValue(stock, unitCost),
         priceValue: stockValue(stock, slotPrice(item, variantId)),
         lastSale,
-        lastReceipt: own.findLast(isReceipt)?.at ?? null,
+        lastReceipt: latest(own.findLast(isReceipt)?.at, past?.lastReceipt),
         bestStore: bestOf(elsewhere),
       },
     ]

@@ -1,11 +1,11 @@
-import { sum } from '../core/money.ts'
-import { rowById, rowsWith } from '../core/row-index.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import { costOf, roundUnitCost, stockValue } from './average-cost.ts'
+import { costOf, stockValue } from './average-cost.ts'
 import { demandWindow } from './demand.ts'
 import { incomingAt } from './incoming.ts'
+import { pastPrice, supplierPrice } from './past-stock.ts'
 import { wholeUp } from './refill.ts'
 import { reorderRule } from './reorder-rules.ts'
 import {
@@ -77,17 +77,6 @@ export function packOf({ packSize }: Pick<Item, 'packSize'>): number {
   return packSize !== undefined && Number.isFinite(packSize) && packSize > 0 ? packSize : 1
 }
 
-/** What the supplier charged for one unit; the freight that its stock bears too is not theirs to ask again. */
-function supplierPrice(state: State, { refId, itemId, variantId, unitCost = 0 }: StockMovement): number {
-  const receipt = rowById(state.documents, refId)
-  if (receipt?.type !== 'purchase_receipt') return unitCost
-  const lines = receipt.lines.filter(
-    (line) => line.itemId === itemId && line.cost && (variantId === null || line.variantId === variantId),
-  )
-  const units = sum(lines, (line) => line.baseQuantity)
-  return units > 0 ? roundUnitCost(sum(lines, (line) => line.value) / units) : 0
-}
-
 /** What one unit cost when it was last bought, in any store whose prices are asked for; else what the shop counts it at. */
 function lastPurchaseCost(
   state: State,
@@ -103,7 +92,7 @@ function lastPurchaseCost(
     const price = supplierPrice(state, row)
     if (price > 0) return price
   }
-  return costOf(state, item, storeId, variantId).unitCost
+  return pastPrice(state, item.id, variantId, pricesOf) ?? costOf(state, item, storeId, variantId).unitCost
 }
 
 export function leadTimeOf(state: State, supplierId: string | null | undefined): number {

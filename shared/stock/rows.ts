@@ -43,3 +43,20 @@ export type StockChange = {
   unitCost?: number
   valued?: boolean
 } & ({ delta: number; absolute?: false } | { absolute: true; quantity: number })
+
+/** What was given away of a sale: no customer asked for it at a price. */
+export interface CompedGoods {
+  itemId: string
+  variantId: string | null
+  quantity: number
+}
+
+/** What a till still has to know of the movements of one slot that it no longer holds. */
+export interface PastSlot {
+  storeId: string
+  variantId: string | null
+  lastSale?: string
+  lastReceipt?: string
+  /** What a unit cost when it was last bought. */
+  bought?: { at: string; price: number }
+}

@@ -3,7 +3,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { assertArray, assertString } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import type { SerialEvent, SerialStatus, SerialUnit } from './document-rows.ts'
+import type { SerialEvent, SerialStatus, SerialSummary, SerialUnit } from './document-rows.ts'
 
 /** Goods of which each unit has a number of its own, so that no unit is ever in two hands. */
 
@@ -20,7 +20,8 @@ export function findSerial(state: State, itemId: string, serial: string): Serial
 
 /** From its first numbered unit on, an item is received by number only. */
 export function serialTracked(state: State, itemId: string): boolean {
-  return rowsWith(state.serials, 'itemId', itemId).length > 0
+  if (rowsWith(state.serials, 'itemId', itemId).length) return true
+  return state.history?.serials?.some((row) => row.itemId === itemId) ?? false
 }
 
 export function serialsInStock(
@@ -92,18 +93,18 @@ export function serialsIn(state: State, { item, variantId, storeId, serials, ref
   }
 }
 
-export type SerialSummary = { itemId: string; variantId: string | null; storeId: string; serials: string[] } & Record<
-  SerialStatus,
-  number
->
-
 /** How many units of each item stand, were sold or were returned in each shop. */
 export function serialSummary(state: State, storeId: string | null = null): SerialSummary[] {
   const groups = new Map<string, SerialSummary>()
+  const keyOf = (row: Pick<SerialSummary, 'itemId' | 'variantId' | 'storeId'>) =>
+    JSON.stringify([row.itemId, row.variantId, row.storeId])
+  for (const row of state.history?.serials ?? []) {
+    if (storeId === null || row.storeId === storeId) groups.set(keyOf(row), { ...row, serials: [] })
+  }
   for (const row of serialRows(state)) {
     if (storeId !== null && row.storeId !== storeId) continue
     const { itemId, variantId } = row
-    const key = JSON.stringify([itemId, variantId, row.storeId])
+    const key = keyOf(row)
     const fresh = { itemId, variantId, storeId: row.storeId, in_stock: 0, sold: 0, returned: 0, serials: [] }
     const group = groups.get(key) ?? fresh
     groups.set(key, group)

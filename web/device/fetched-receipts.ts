@@ -5,7 +5,8 @@ import { rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import type { HistoryWindow, State } from '../../shared/state/model.ts'
+import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
+import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 
 /** The server sends the receipts of the last days; those that were fetched one by one are kept beside them. */
 
@@ -31,17 +32,20 @@ function newRows<Row extends { id: string }>(known: readonly Row[], rows: readon
 }
 
 /** What an added receipt charges no longer comes from the balance that stood in for it. */
-function carryWithout(state: State, added: readonly ReceiptRow[]): Record<string, number> {
+function carryWithout(state: State, added: readonly ReceiptRow[]): Pick<HistoryWindow, 'accountCarry' | 'valueCarry'> {
   const stored = state.history?.accountCarry
-  const carry = { ...(isPlainObject(stored) ? (stored as Record<string, number>) : {}) }
-  for (const { accountId, kind, amount } of receivableMoves({ ...state, sales: [...added] })) {
-    const customerId = kind === 'charge' || kind === 'refund' ? accountCustomerId(accountId) : null
-    if (!customerId) continue
-    const left = (carry[customerId] ?? 0) - amount
-    if (left) carry[customerId] = left
-    else delete carry[customerId]
+  const accountCarry = { ...(isPlainObject(stored) ? (stored as Record<string, number>) : {}) }
+  const valueCarry = { ...state.history?.valueCarry }
+  const { history: _carried, ...books } = state
+  for (const { accountId, kind, amount } of receivableMoves({ ...books, sales: [...added] })) {
+    if (kind !== 'charge' && kind !== 'refund') continue
+    const customerId = accountCustomerId(accountId)
+    const left = ((customerId ? accountCarry[customerId] : valueCarry[accountId]?.receivable) ?? 0) - amount
+    if (!customerId) valueCarry[accountId] = { ...valueCarry[accountId], receivable: left }
+    else if (left) accountCarry[customerId] = left
+    else delete accountCarry[customerId]
   }
-  return carry
+  return { accountCarry, ...(state.history?.valueCarry && { valueCarry }) }
 }
 
 /** Adds receipts, those older than the window in their place in time. */
@@ -55,7 +59,7 @@ export function mergeSales(state: State, rows: readonly ReceiptRow[]): State {
   const [older = [], recent = []] = split(added)
   const history: HistoryWindow = {
     ...state.history,
-    accountCarry: carryWithout(state, added),
+    ...carryWithout(state, added),
     fetched: [...fetchedIds(state), ...added.map((row) => row.id)].slice(-MAX_FETCHED),
   }
   return { ...state, sales: [...[...heldOlder, ...older].sort(byTime), ...held, ...recent], history }
@@ -68,6 +72,30 @@ export function mergeCorrections(state: State, rows: readonly PaymentCorrection[
     rows.filter((row) => row?.saleId),
   )
   return added.length ? { ...state, paymentCorrections: [...known, ...added].sort(byTime) } : state
+}
+
+/** Adds what belongs to older receipts and shifts, before all that is newer. */
+export function mergeRows(state: State, rows: Readonly<Record<string, readonly OpaqueRow[]>>): State {
+  const merged = HELD_LISTS.flatMap(([name]) => {
+    const known = (state[name] ?? []) as readonly OpaqueRow[]
+    const added = newRows(known, rows[name] ?? [])
+    return added.length ? [[name, [...added, ...known]]] : []
+  })
+  return merged.length ? { ...state, ...Object.fromEntries(merged) } : state
+}
+
+/** What a copy holds around some receipts, where another one knows nothing of it. */
+function rowsAround(held: State, pulled: State, saleIds: ReadonlySet<string>) {
+  const listed = HELD_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
+  const found = listed.map(([name, { receipts }]) => {
+    const [own, known] = [held, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
+    const rows = [...saleIds].flatMap((id) => {
+      const around = rowsOf(own ?? [], receipts, id)
+      return around.length && rowsOf(known ?? [], receipts, id).length ? [] : around
+    })
+    return [name, rows]
+  })
+  return Object.fromEntries(found)
 }
 
 /** Notes that every receipt of some shifts is here. */
@@ -103,5 +131,6 @@ export function keepFetched(pulled: State, previous: State): State {
   const isLostRefund = (row: ReceiptRow) => row.type === 'REFUND' && row.at < from && ids.has(row.originalSaleId)
   const sales = previous.sales.filter((row) => ids.has(row.id) || isLostRefund(row))
   const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
-  return withWholeShifts(mergeSales(mergeCorrections(pulled, corrections), sales), shifts)
+  const around = mergeRows(mergeCorrections(pulled, corrections), rowsAround(previous, pulled, ids))
+  return withWholeShifts(mergeSales(around, sales), shifts)
 }

@@ -430,6 +430,11 @@ export const stock = {
   'rp.value': { en: 'Value', id: 'Nilai', fr: 'Valeur' },
   'rp.lastSale': { en: 'Last sale', id: 'Penjualan terakhir', fr: 'Dernière vente' },
   'rp.neverSold': { en: 'Never', id: 'Belum pernah', fr: 'Jamais' },
+  'rp.bestStoreSince': {
+    en: 'Offline: “Sells best at” counts the sales since {date} only. Reconnect for the whole period.',
+    id: 'Offline: “Paling laku di” hanya menghitung penjualan sejak {date}. Sambungkan lagi untuk seluruh periode.',
+    fr: 'Hors ligne : « Se vend le mieux à » ne compte que les ventes depuis le {date}. Reconnectez-vous pour la période complète.',
+  },
   'rp.bestStore': { en: 'Sells best at', id: 'Paling laku di', fr: 'Se vend le mieux à' },
   'rp.noDormant': { en: 'No dormant stock.', id: 'Tidak ada stok yang tidak laku.', fr: 'Aucun stock dormant.' },
 

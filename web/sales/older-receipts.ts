@@ -1,8 +1,9 @@
 import { holdsShift } from '../../shared/cash/expected.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { OpaqueRow } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { mergeCorrections, mergeSales, partialHistory, withWholeShifts } from '../device/fetched-receipts.ts'
+import { mergeCorrections, mergeRows, mergeSales, partialHistory, withWholeShifts } from '../device/fetched-receipts.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 
@@ -16,6 +17,8 @@ interface SalesPage {
   sales: ReceiptRow[]
   related: ReceiptRow[]
   corrections: PaymentCorrection[]
+  /** What belongs to them, by list. */
+  rows: Record<string, OpaqueRow[]>
   next: string | null
 }
 
@@ -28,11 +31,12 @@ export const KEPT_DAYS = 7
 const rowsIn = <Row>(value: unknown): Row[] => (Array.isArray(value) ? value : [])
 
 function readPage(answer: unknown): SalesPage {
-  const { sales, related, corrections, paymentCorrections, next } = isPlainObject(answer) ? answer : {}
+  const { sales, related, corrections, paymentCorrections, rows, next } = isPlainObject(answer) ? answer : {}
   return {
     sales: rowsIn(sales),
     related: rowsIn(related),
     corrections: rowsIn(corrections ?? paymentCorrections),
+    rows: isPlainObject(rows) ? (rows as Record<string, OpaqueRow[]>) : {},
     next: typeof next === 'string' && next ? next : null,
   }
 }
@@ -57,7 +61,8 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
         pages.flatMap((page) => page.corrections),
       )
       const rows = pages.flatMap((page) => [...page.sales, ...page.related])
-      return { ...envelope, state: withWholeShifts(mergeSales(corrected, rows), wholeShifts) }
+      const around = pages.reduce((state, page) => mergeRows(state, page.rows), corrected)
+      return { ...envelope, state: withWholeShifts(mergeSales(around, rows), wholeShifts) }
     })
 
   async function fetchSales(query: Query): Promise<SalesPage> {

@@ -1,4 +1,5 @@
 import { toCSV } from '../../shared/core/csv.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { DormantRow } from '../../shared/stock/dormant.ts'
 import type { Client } from '../app/client.ts'
@@ -37,7 +38,7 @@ export function createDormantTab(
   }
 
   function list(): Piece {
-    const { value, error } = made()
+    const { value, error, here } = made()
     if (error) return notice(error, 'error')
     if (!value) return loadingLines()
     if (!value.rows.length) return empty(t('rp.noDormant'), '', { icon: 'check' })
@@ -60,7 +61,11 @@ export function createDormantTab(
         { label: t('rp.bestStore'), value: bestStore, type: 'text', named: true },
       ],
     })
-    return [html`<div class="restock-total"><b>${total}</b>${file}</div>`, table]
+    const { stockFrom } = client.state.history ?? {}
+    // What the other stores sold before that, this device doesn't know.
+    const partly = here && stockFrom && Date.parse(stockFrom) > Date.parse(value.at) - value.days * DAY_MS
+    const known = partly && notice(t('rp.bestStoreSince', { date: formatDate(stockFrom) }))
+    return [html`<div class="restock-total"><b>${total}</b>${file}</div>${known}`, table]
   }
 
   function content(): Piece {

@@ -32,6 +32,8 @@ export interface ReportParams {
 export interface Made<Report> {
   value?: Report
   error?: string
+  /** Made of what this device holds, where the server was not to be asked. */
+  here?: boolean
 }
 
 interface Kept extends Made<unknown> {
@@ -60,7 +62,9 @@ export function createReplenishReports(client: ReplenishReportsClient) {
     const asked = { ...params, at: client.now() }
     try {
       await afterPaint()
-      kept.value = (await served(kind, asked)) ?? MAKERS[kind](client.state, asked)
+      const answer = await served(kind, asked)
+      kept.value = answer ?? MAKERS[kind](client.state, asked)
+      kept.here = answer === null
     } catch (error) {
       kept.error = client.errorText(error)
     }

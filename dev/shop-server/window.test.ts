@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { receivableBalances } from '../../shared/accounts/ledger.ts'
+import { holdsShift, shiftExpected } from '../../shared/cash/expected.ts'
+import type { State } from '../../shared/state/model.ts'
+import { demandReport } from '../../shared/stock/demand.ts'
+import { dormant } from '../../shared/stock/dormant.ts'
+import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
+import { serialSummary, serialTracked } from '../../shared/stock/serials.ts'
+import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
+import { command, item, run } from '../../shared/testing/shop.ts'
+import { sentQuantities } from '../../shared/tickets/voids.ts'
+import { createWindow } from './window.ts'
+
+const DAY = 86_400_000
+const DAYS = 80
+const NOW = Date.parse(`${FIRST_DAY}T12:00:00.000Z`) + DAYS * DAY
+
+/** What the rules of a till make of its copy, where that holds the shifts `known`. */
+function told(state: State, now: number, known: State) {
+  const at = new Date(now).toISOString()
+  const ofStores = <T>(read: (storeId: string) => T) => state.stores.map(({ id }) => read(id))
+  const shifts = state.shifts.filter((shift) => shift.status === 'open' && holdsShift(known, shift))
+  return {
+    owed: new Map([...receivableBalances(state)].sort()),
+    demand: ofStores((storeId) => demandReport(state, { storeId, at })),
+    dormant: ofStores((storeId) => dormant(state, { storeId, at, days: 40 })),
+    orders: ofStores((storeId) => orderSuggestions(state, { storeId, at })),
+    sent: state.tickets.map(({ id }) => [id, sentQuantities(state, id)]),
+    serials: [serialSummary(state), serialTracked(state, 'phone'), serialTracked(state, 'rice')],
+    drawers: shifts.map((shift) => [shift.id, shiftExpected(state, shift)]),
+  }
+}
+
+test.each([1, 2])('a till that holds a week works out what the whole shop does (seed %i)', (seed) => {
+  const shop = { historyDays: 7, clock: NOW, now: () => shop.clock, state: busyMonth(seed, DAYS) }
+  const send = (days: number, type: string, data: object, entity?: string) => {
+    const at = new Date(shop.clock - days * DAY).toISOString()
+    shop.state = run(shop.state, command(type, data as never, { at, ...(entity && { entity }) }))
+  }
+  const heldNow = createWindow(shop)
+  const check = () => {
+    const till = heldNow()
+    expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
+    expect(told(till, shop.clock, till)).toEqual(told(shop.state, shop.clock, till))
+  }
+
+  const phones = { lines: [{ itemId: 'phone', quantity: 2, cost: 900, serials: ['a1', 'a2'] }] }
+  const links = {
+    type: 'serial_link',
+    saleId: 'phones',
+    lines: [{ itemId: 'phone', variantId: null, serials: ['a2'] }],
+  }
+  const till = { storeId: 'annex', shiftId: 'shift-annex', customerId: 'budi' }
+  const phone = item('phone', 1_000_000, { trackStock: true, stockByStore: {}, reorder: { annex: { max: 4 } } })
+  shop.state = { ...shop.state, items: [...shop.state.items, phone] }
+  send(60, 'document.save', { type: 'purchase_receipt', status: 'received', storeId: 'annex', ...phones })
+  const payments = [{ methodId: 'cash', amount: 2_000_000 }]
+  send(50, 'sale.complete', { ...till, id: 'phones', lines: [{ itemId: 'phone', quantity: 1 }], payments })
+  send(50, 'document.save', links)
+  check()
+
+  // Weeks later, with a sale that a till sends late, and one on account that was put right since.
+  shop.clock += 20 * DAY
+  send(30, 'sale.complete', { ...till, id: 'late', lines: [{ itemId: 'phone', quantity: 1 }], payments })
+  check()
+  const onTab = [{ methodId: 'tab', amount: shop.state.sales.at(-1)?.total }]
+  send(30, 'sale.repay', { saleId: 'late', reason: 'On his tab', payments: onTab })
+  send(0, 'stock.adjust', { itemId: 'water', quantity: 3, reason: 'found' })
+  check()
+})
