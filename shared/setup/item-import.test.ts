@@ -164,3 +164,23 @@ test('five thousand rows go out as one command; more than that in parts', () => 
   expect(state.items).toHaveLength(5_000)
   expect(refusal(() => read(file(9_000)))).toBe('csv.tooMany')
 })
+
+test('what can’t be read is told with how to write it, and a name that exists before it doubles', () => {
+  const cells = (text: string) => read(text).errors.map(({ cell }) => cell?.write)
+  const amounts = ['18.000', 'Rp 18.000,00', '18rb', '1,5k', '18.5', 'tanya', 'IDR 1,250,000']
+  expect(cells(csv([['name', 'price'], ...amounts.map((amount) => ['a', amount])]))).toEqual([
+    ...['18000', '18000', '18000', '1500', undefined, undefined, '1250000'],
+  ])
+  expect(cells('name,price,active\na,1,ya\nb,1,entah')).toEqual(['true', undefined])
+  const columns = (header: string) => {
+    try {
+      return read(`${header}\na;1;2;3`)
+    } catch (error) {
+      return (error as Fault).values.columns
+    }
+  }
+  expect(columns('Nama Barang;Harga Jual;Harga Beli;Stok')).toBe(
+    '“Nama Barang” → name, “Harga Jual” → price, “Harga Beli” → cost, “Stok”',
+  )
+  expect(read('name,price\ncafé  LATTE,1\nBaru,1\nbaru,2').namesakes).toEqual(['café  LATTE', 'baru'])
+})

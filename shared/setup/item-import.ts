@@ -10,6 +10,7 @@ import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
 import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
+import { amountHint, booleanHint, headingHints } from './import-hints.ts'
 import { normalizeEntityUpsert } from './upsert.ts'
 
 /**
@@ -57,10 +58,26 @@ const refuse = (key: ImportFault, values: Record<string, string | number> = {}):
   throw new Fault(key, values)
 }
 
+/** A cell that can't be read, with how to write it where that is plain. */
+class CellFault extends Fault<ImportFault> {
+  readonly cell: { typed: string; write: string }
+
+  constructor(fault: ImportFault, key: string, typed: string, write: string) {
+    super(fault, { key })
+    this.cell = { typed, write }
+  }
+}
+
+function refuseCell(fault: ImportFault, key: string, typed: string, write: string | undefined): never {
+  if (write === undefined) return refuse(fault, { key })
+  throw new CellFault(fault, key, typed, write)
+}
+
 export interface ImportError {
   row: number
   /** A `Fault`, or the engine's refusal. */
   error: Error
+  cell?: CellFault['cell']
 }
 
 export interface ItemImport {
@@ -74,6 +91,8 @@ export interface ItemImport {
   categories: Array<{ id: string; name: string }>
   /** Items that keep the stock they have, though the file says another. */
   stockKept: number
+  /** New items that bear the name of one that exists, or of an earlier row. */
+  namesakes: string[]
 }
 
 export interface ImportOptions {
@@ -85,21 +104,23 @@ export interface ImportOptions {
 function readHeader(header: readonly string[]): Column[] {
   const names = header.map((name) => name.trim())
   if (new Set(names).size < names.length) refuse('csv.duplicateHeaders')
-  if (!names.includes('name') || !names.includes('price')) refuse('csv.requiredColumns')
+  if (!names.includes('name') || !names.includes('price')) {
+    refuse('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
+  }
   const unknown = names.filter((name) => !COLUMNS.includes(name))
-  if (unknown.length) refuse('csv.unknownColumns', { columns: unknown.join(', ') })
+  if (unknown.length) refuse('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
   return names as Column[]
 }
 
 /** Digits alone: 1.000 is a thousand to some and one to others. */
 function readAmount(cell: string, key: string): number {
-  return /^\d*$/.test(cell) ? Number(cell) : refuse('csv.amount', { key })
+  return /^\d*$/.test(cell) ? Number(cell) : refuseCell('csv.amount', key, cell, amountHint(cell))
 }
 
 export function truthy(cell: string, key: string): boolean {
   const text = cell.toLowerCase()
   if (['true', '1', 'oui'].includes(text)) return true
-  return ['false', '0', 'non'].includes(text) ? false : refuse('csv.boolean', { key })
+  return ['false', '0', 'non'].includes(text) ? false : refuseCell('csv.boolean', key, cell, booleanHint(cell))
 }
 
 function readCode(cell: string): string {
@@ -147,17 +168,28 @@ function readStock(cell: string, state: State, variants: readonly Variant[]): Pl
   return stock
 }
 
+const plainName = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
+
 /** Reads a whole file, or refuses it; what is wrong with single rows is listed with their number, the header being 1. */
 export function itemImport(text: string, state: State, { uid, at }: ImportOptions): ItemImport {
   const [header = [], ...records] = parseCSV(text)
   if (!records.length) refuse('csv.needRows')
   const columns = readHeader(header)
-  const result: ItemImport = { rows: [], items: [], errors: [], count: records.length, categories: [], stockKept: 0 }
+  const result: ItemImport = {
+    rows: [],
+    items: [],
+    errors: [],
+    count: records.length,
+    categories: [],
+    stockKept: 0,
+    namesakes: [],
+  }
 
   const holders = new Map<string, string>()
   for (const item of state.items) {
     for (const { code } of codesOf(item)) if (!holders.has(code)) holders.set(code, item.id)
   }
+  const names = new Set(state.items.filter((item) => !item.deleted).map(({ name }) => plainName(name)))
   const usedIds = new Map<string, number>()
   const usedCodes = new Map<string, number>()
   const categories = new Map(state.categories.map((category) => [category.name.trim().toLowerCase(), category.id]))
@@ -240,6 +272,8 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
     const codes = assertCodesFree({ ...stored, ...row } as Item, stored)
     const item = normalizeEntityUpsert(preview, 'items', row, { at }, rowById) as unknown as Item
     usedIds.set(row.id, line)
+    if (!stored && names.has(plainName(item.name))) result.namesakes.push(item.name)
+    names.add(plainName(item.name))
     for (const { code } of codes) usedCodes.set(code, line)
     const changes = changedFields(ITEM_FIELDS, stored, row)
     if (!stored || Object.keys(changes).length > 1) result.rows.push(changes)
@@ -251,7 +285,7 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
       acceptRow(record, index + 2)
     } catch (error) {
       if (!(error instanceof Fault || error instanceof EngineError)) throw error
-      result.errors.push({ row: index + 2, error })
+      result.errors.push({ row: index + 2, error, ...(error instanceof CellFault && { cell: error.cell }) })
     }
   }
   const [batch = [], ...more] = importBatches(result.rows)

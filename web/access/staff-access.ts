@@ -17,7 +17,7 @@ import type { ServerError } from '../device/transport.ts'
 import { formatDate, t } from '../i18n.ts'
 import { roleLabel, roleName } from '../shell/role-name.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText, formValues } from '../ui/forms.ts'
 import type { Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'
@@ -123,6 +123,16 @@ export function createStaffAccess(client: AccessClient) {
     }
   }
 
+  /** What the member types to sign in: an id is nothing that anybody remembers. */
+  async function keepEmail({ id, email: stored = '' }: Staff, email: string): Promise<void> {
+    if (!email || email === stored) return
+    const taken = client.state.staff.find(
+      (other) => other.id !== id && other.email?.toLowerCase() === email.toLowerCase(),
+    )
+    if (taken) throw new Error(t('staff.password.emailTaken', { name: taken.name }))
+    await client.command('entity.upsert', { id, email }, { entity: 'staff' })
+  }
+
   async function editPassword(member: Staff | undefined): Promise<void> {
     const viewer = member && passwordViewer(member)
     if (!member || !viewer) return
@@ -134,14 +144,20 @@ export function createStaffAccess(client: AccessClient) {
       ? statusLine(t('staff.password.set', { date: formatDate(updatedAt) }))
       : statusLine(t('staff.password.unset'), 'warn')
     const row = listGroup(listRow({ leading: uiIcon('lock'), title: name, subtitle: state }))
+    const email = field('email', t('common.email'), member.email, 'email', {
+      ...{ required: true, full: true, autocomplete: 'off', help: t('staff.password.emailHelp') },
+    })
     const body = [
       fieldGroup('', row, { help: t('staff.password.intro') }),
+      viewer === 'owner' && email,
       viewer === 'self' && currentPasswordField(),
       newPasswordFields(),
     ]
     const submit = async (form: HTMLFormElement) => {
       const leftSheet = watchPresses(client.page)
-      await ask('POST', '', { staffId: id, ...readNewPassword(form) })
+      const password = readNewPassword(form)
+      await keepEmail(member, formText(form, 'email'))
+      await ask('POST', '', { staffId: id, ...password })
       if (!leftSheet()) client.closeModal()
       client.render()
       client.toast(t('staff.password.saved', { name }))

@@ -1,4 +1,5 @@
 import '../ui/styles/item-form.css'
+import { stoppedBy } from '../../shared/catalogue/ingredient-users.ts'
 import {
   type DraftOptions,
   type ItemEntry,
@@ -262,9 +263,20 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       <div class="facets">${facets}</div>
       ${stored && html`<div class="item-delete">${deleteButton('items', stored.id, t('item.delete'))}</div>`}`
 
+    let told = ''
+
+    /** Said once: whoever saves again has read what goes with it. */
+    function tellStopped(next: PlainObject): void {
+      const names = stored ? stoppedBy(client.state, { ...stored, ...next }).join(', ') : ''
+      if (!names || names === told) return
+      told = names
+      throw new Error(t('item.stops', { names }))
+    }
+
     async function save(form: HTMLFormElement): Promise<void> {
       const plan = planOf(form, { id: item.id, stored, storeId: client.page.activeStore })
       if ('count' in plan) return refuseRows(form, plan)
+      tellStopped(plan.item)
       for (const group of plan.groups) {
         await saveEntity(client, 'modifierGroups', findById(storedGroups, group.id), { ...group })
       }

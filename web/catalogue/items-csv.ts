@@ -17,6 +17,7 @@ import { table } from '../ui/tables.ts'
 const MAX_BYTES = 10 * 1024 * 1024
 const ERRORS_IN_SIGHT = 50
 const ROWS_IN_SIGHT = 20
+const NAMES_IN_SIGHT = 8
 
 /** A spreadsheet on Windows saves in its own alphabet unless it is told otherwise. */
 async function textOf(file: File): Promise<string> {
@@ -61,6 +62,13 @@ export function createItemsCSV(client: CsvClient) {
     return count > 0 && notice(t('import.uncounted', { count }))
   }
 
+  /** A price list that comes again would sell everything twice. */
+  function doubled({ namesakes }: ItemImport): Markup | false {
+    const some = namesakes.slice(0, NAMES_IN_SIGHT)
+    const names = [...some, ...(namesakes.length > some.length ? ['…'] : [])].join(', ')
+    return some.length > 0 && notice(t('import.namesakes', { count: namesakes.length, names }), 'warn')
+  }
+
   /** Whoever typed a count into the file must not take it for done. */
   function keptStock({ stockKept }: ItemImport): Markup | false {
     return stockKept > 0 && notice(t('import.stockKept', { count: stockKept }))
@@ -68,9 +76,11 @@ export function createItemsCSV(client: CsvClient) {
 
   function errorList({ errors }: ItemImport): Content {
     if (!errors.length) return null
-    const lines = errors
-      .slice(0, ERRORS_IN_SIGHT)
-      .map(({ row, error }) => html`<li>${t('import.rowError', { row, message: client.errorText(error) })}</li>`)
+    const lines = errors.slice(0, ERRORS_IN_SIGHT).map(({ row, error, cell }) => {
+      // What to write is shorter than why.
+      const message = cell ? t('import.writeAs', cell) : client.errorText(error)
+      return html`<li>${t('import.rowError', { row, message })}</li>`
+    })
     const more = errors.length - lines.length
     return html`<ul class="import-errors">${lines}${more > 0 && html`<li>${t('import.moreErrors', { count: more })}</li>`}</ul>`
   }
@@ -125,7 +135,7 @@ export function createItemsCSV(client: CsvClient) {
       client.toast(t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summary(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summary(result)}${doubled(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
     const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
     if (submit) submit.disabled = !ready

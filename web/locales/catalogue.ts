@@ -70,6 +70,11 @@ export const catalogue = {
   // The item form.
   'item.createTitle': { en: 'Create item', id: 'Buat produk', fr: 'Créer un article' },
   'item.editTitle': { en: 'Edit item', id: 'Edit produk', fr: 'Modifier l’article' },
+  'item.stops': {
+    en: 'Without it these can’t be sold: {names}. Take it out of their recipes first, or save again to hide it all the same.',
+    id: 'Tanpa ini, {names} tidak bisa dijual. Keluarkan dulu dari resepnya, atau simpan sekali lagi untuk tetap menyembunyikannya.',
+    fr: 'Sans cela, {names} ne peuvent plus être vendus. Retirez-le d’abord de leurs recettes, ou enregistrez encore une fois pour le masquer quand même.',
+  },
   'item.saved': { en: 'Item saved.', id: 'Produk disimpan.', fr: 'Article enregistré.' },
   'item.delete': { en: 'Delete this item', id: 'Hapus produk ini', fr: 'Supprimer cet article' },
   'item.rowsInvalid': {
@@ -553,6 +558,24 @@ export const catalogue = {
     fr: 'L’import est appliqué en une seule opération ; aucune ligne n’est importée tant qu’il reste des erreurs.',
   },
   'import.rowError': { en: 'Row {row}: {message}', id: 'Baris {row}: {message}', fr: 'Ligne {row} : {message}' },
+  'import.writeAs': {
+    en: '“{typed}”: write {write}',
+    id: '“{typed}”: tulis {write}',
+    fr: '« {typed} » : écrivez {write}',
+  },
+  'import.namesakes': {
+    en: {
+      one: '{count} item of this name exists already: {names}. The import adds it once more. To change the one there is, export the catalog and keep its id column.',
+      other:
+        '{count} items of these names exist already: {names}. The import adds them once more. To change those there are, export the catalog and keep its id column.',
+    },
+    id: '{count} produk dengan nama yang sama sudah ada: {names}. Impor ini menambahkannya sekali lagi. Untuk mengubah yang sudah ada, ekspor katalog dan pertahankan kolom id.',
+    fr: {
+      one: '{count} article de ce nom existe déjà : {names}. L’import l’ajoute une fois de plus. Pour modifier l’article existant, exportez le catalogue et gardez sa colonne id.',
+      other:
+        '{count} articles de ces noms existent déjà : {names}. L’import les ajoute une fois de plus. Pour modifier les articles existants, exportez le catalogue et gardez leur colonne id.',
+    },
+  },
   'import.moreErrors': {
     en: { one: '… and {count} more.', other: '… and {count} more.' },
     id: '… dan {count} lagi.',
@@ -631,14 +654,14 @@ export const catalogue = {
     fr: 'Le CSV contient des en-têtes en double.',
   },
   'csv.requiredColumns': {
-    en: 'The name and price columns are required.',
-    id: 'Kolom name dan price wajib ada.',
-    fr: 'Les colonnes name et price sont obligatoires.',
+    en: 'The name and price columns are required. Rename the headings in the file: {columns}.',
+    id: 'Kolom name dan price wajib ada. Ganti judul kolom di file: {columns}.',
+    fr: 'Les colonnes name et price sont obligatoires. Renommez les en-têtes du fichier : {columns}.',
   },
   'csv.unknownColumns': {
-    en: 'Unknown columns: {columns}.',
-    id: 'Kolom tidak dikenal: {columns}.',
-    fr: 'Colonnes inconnues : {columns}.',
+    en: 'Unknown columns: {columns}. Rename them so, or take them out of the file.',
+    id: 'Kolom tidak dikenal: {columns}. Ganti judulnya seperti itu, atau hapus kolomnya dari file.',
+    fr: 'Colonnes inconnues : {columns}. Renommez-les ainsi, ou retirez-les du fichier.',
   },
   'csv.columnCount': {
     en: { one: '{count} column, {expected} expected.', other: '{count} columns, {expected} expected.' },

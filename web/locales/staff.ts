@@ -753,6 +753,16 @@ export const staff = {
     fr: 'Connexion au compte (10 caractères minimum)',
   },
   'staff.password.set': { en: 'Set on {date}', id: 'Dibuat {date}', fr: 'Défini le {date}' },
+  'staff.password.emailHelp': {
+    en: 'Signs in to the dashboard, together with the password.',
+    id: 'Dipakai untuk masuk ke dashboard, bersama kata sandi.',
+    fr: 'Sert à se connecter au tableau de bord, avec le mot de passe.',
+  },
+  'staff.password.emailTaken': {
+    en: '{name} signs in with this e-mail already.',
+    id: '{name} sudah memakai email ini untuk masuk.',
+    fr: '{name} se connecte déjà avec cet e-mail.',
+  },
   'staff.password.unset': {
     en: 'Not set: this member cannot sign in to the dashboard',
     id: 'Belum dibuat: anggota ini tidak dapat masuk ke dashboard',

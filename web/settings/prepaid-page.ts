@@ -30,7 +30,6 @@ export function createPrepaidPage(client: Pick<Client, 'state' | 'command' | 're
       field(name, t(`prepaid.settings.${key}`), value, 'number', {
         min: 0,
         step: 1,
-        required: true,
         help: t(`prepaid.settings.${key}Help`),
         attrs: { 'data-prepaid-setting': `giftcards.${key}` },
         ...more,
@@ -58,6 +57,7 @@ export function createPrepaidPage(client: Pick<Client, 'state' | 'command' | 're
 
   function readControl({ type, checked, value }: HTMLInputElement): boolean | number {
     if (type === 'checkbox') return checked
+    // Emptied, a limit is 0: no expiry, and nothing paid without a network.
     const number = Number(value)
     if (!Number.isInteger(number) || number < 0) throw new Error(t('checkout.positive'))
     return number

@@ -121,6 +121,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
     const open = client.page.operatorMenu
     const change = identity.byAccount()
       ? [
+          identity.role() === 'owner' && menuItem('qr', t('enrollCode.add'), 'enroll-code'),
           menuItem('lock', t('consoleLogin.password.menu'), 'own-password'),
           menuItem('approvals', t('security.nav'), 'account-security'),
         ]

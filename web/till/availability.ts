@@ -44,8 +44,6 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   const { document } = deps
   const sheet = createAvailabilitySheet(client, document)
   const order = createTileOrder(client, document)
-  /** A finger holds the tile: a button there would only be missed for a sale. */
-  const hasMouse = document.defaultView?.matchMedia('(hover: hover)').matches ?? false
   let held = false
   let pause = false
   /** What a tile shows is kept: only a tile that says something else is drawn again. */
@@ -108,7 +106,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   function factsOf(item: Item, shown: TileView | null, drawn: readonly string[]): TileFacts | null {
     const editing = order.editing()
-    const holds = pause && !editing && hasMouse
+    const holds = pause && !editing
     if (!shown && !holds && !editing) return null
     const ribbon = shown && ribbonOf(shown)
     const overlay = [...(ribbon ? [ribbon] : []), ...(editing ? [order.controls(item, drawn)] : [])]

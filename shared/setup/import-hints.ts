@@ -1,0 +1,45 @@
+import type { ItemColumn } from '../catalogue/item-csv.ts'
+
+/** How a cell or a heading that an import can't read is written instead, told from what stands there. */
+
+const YES = /^(y|ya|yes|oui|aktif|active|on|benar|v|x|✓)$/i
+const NO = /^(t|tidak|no|n|non|nonaktif|inactive|off|salah|-)$/i
+const THOUSANDS = /^([\d.,]+) ?(rb|ribu|k)$/i
+
+/** "Rp 18.000,00" is 18000, and "18rb" too; nothing where it may mean several amounts. */
+export function amountHint(cell: string): string | undefined {
+  const text = cell.replace(/^(rp|idr)\.?\s*|\s*(rp|idr)$|,-$/gi, '').trim()
+  const short = THOUSANDS.exec(text)?.[1]?.replace(',', '.')
+  if (short) return Number(short) > 0 ? String(Math.round(Number(short) * 1000)) : undefined
+  const [, whole = '', decimals = ''] = /^(\d{1,3}(?:[., ]\d{3})*|\d+)(?:[.,](\d{1,2}))?$/.exec(text) ?? []
+  return whole && !Number(decimals) ? String(Number(whole.replace(/\D/g, ''))) : undefined
+}
+
+export function booleanHint(cell: string): string | undefined {
+  if (YES.test(cell)) return 'true'
+  return NO.test(cell) ? 'false' : undefined
+}
+
+/** The first that fits: "harga beli" is a cost, and any other "harga" a price. */
+const HEADINGS: ReadonlyArray<readonly [words: RegExp, column: ItemColumn | 'category']> = [
+  [/beli|modal|hpp|cost|co[uû]t/i, 'cost'],
+  [/harga|price|prix|tarif/i, 'price'],
+  [/kategori|categ|cat[ée]g/i, 'category'],
+  [/barcode|code-barres|ean/i, 'barcode'],
+  [/sku|kode|code|r[ée]f/i, 'sku'],
+  [/nama|name|nom|produk|barang|product|article|item|menu/i, 'name'],
+]
+
+/** "Harga" → price for each heading that reads like a column still missing; the others as they stand. */
+export function headingHints(headings: readonly string[], known: readonly string[]): string {
+  const free = new Set(HEADINGS.map(([, column]) => column).filter((column) => !headings.includes(column)))
+  return headings
+    .filter((heading) => !known.includes(heading))
+    .map((heading) => {
+      const column = HEADINGS.find(([words, name]) => free.has(name) && words.test(heading))?.[1]
+      if (!column) return `“${heading}”`
+      free.delete(column)
+      return `“${heading}” → ${column}`
+    })
+    .join(', ')
+}
