@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
+import { command, shop } from '../../shared/testing/shop.ts'
 import { createBridge } from '../device/bridge.ts'
+import type { Envelope } from '../device/envelope.ts'
 import { createHardware } from '../device/hardware.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
 import type { Core } from './core.ts'
@@ -33,4 +35,44 @@ test('a device that is made a till after it was switched on hears its built-in s
   vi.useRealTimers()
   android.tell('hardware', { event: 'scan', text: '8991234567890' })
   expect(scanned).toHaveBeenCalledOnce()
+})
+
+test('a workspace that no page can draw sends its sales all the same, and fetches the shop’s data anew', async () => {
+  const stored = { version: 1, state: shop(), outbox: [command('shift.open')], deviceId: 'till-1', pullTag: 'known' }
+  const storage = createMemoryStorage(stored)
+  const root = { querySelector: () => null, innerHTML: '' }
+  const page = Object.assign(new EventTarget(), { getElementById: () => root }) as unknown as Document
+  const synced: unknown[] = []
+  const client = {
+    envelope: null as Envelope | null,
+    page: {},
+    async persist(change: (latest: Envelope) => Envelope) {
+      client.envelope = change(client.envelope as Envelope)
+    },
+    async sync() {
+      synced.push([client.envelope?.outbox, client.envelope?.pullTag])
+    },
+    render() {
+      throw new Error('A row without a name')
+    },
+    showError() {},
+  }
+  const core = {
+    client,
+    platform: { page, storage },
+    identity: { savedStore: () => '', applyBoundStore() {} },
+    open(envelope: Envelope) {
+      client.envelope = envelope
+    },
+  } as unknown as Core
+  vi.useFakeTimers()
+  await createStart(core, {
+    asked: new URLSearchParams(),
+    applyLanguage: () => undefined,
+    startPrinting: async () => undefined,
+    registerWorker: () => undefined,
+  })()
+  vi.useRealTimers()
+  expect(synced).toEqual([[stored.outbox, null]])
+  expect(root.innerHTML).toContain('A row without a name')
 })

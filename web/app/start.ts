@@ -4,7 +4,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
-import { primary, statusLine } from '../ui/kit.ts'
+import { ghost, primary, statusLine } from '../ui/kit.ts'
 import type { Core } from './core.ts'
 import { restoreCart } from './saved-basket.ts'
 
@@ -52,7 +52,7 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     const reason = error instanceof Error ? error.message : String(error)
     fill(
       root(),
-      html`<main class="launch"><section class="panel"><h1>${t('boot.storageTitle')}</h1>${statusLine(reason, 'error')}<p>${t('boot.storageHelp')}</p>${primary(t('boot.retry'), 'reload')}</section></main>`,
+      html`<main class="launch"><section class="panel"><h1>${t('boot.storageTitle')}</h1>${statusLine(reason, 'error')}<p>${t('boot.storageHelp')}</p>${primary(t('boot.retry'), 'reload')}${ghost(t('settings.sync.export'), 'export-backup')}</section></main>`,
     )
   }
 
@@ -76,6 +76,17 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     })
   }
 
+  /** A row that no page can draw must not keep the sales here: they leave, and the server's copy takes its place. */
+  async function firstPage(): Promise<void> {
+    try {
+      client.render()
+    } catch (error) {
+      storageFailed(error)
+      if (!client.envelope) return
+      await client.persist((latest) => ({ ...latest, pullTag: null })).catch(console.error)
+    }
+  }
+
   return async function start(): Promise<void> {
     deps.applyLanguage()
     const placeholder = root().querySelector('.boot span')
@@ -84,11 +95,11 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
       const stored = await platform.storage.load()
       if (isWorkspace(stored)) restore(stored)
       chooseFirstPage()
-      client.render()
     } catch (error) {
       storageFailed(error)
       return
     }
+    await firstPage()
     // Also before this device is a till: it then hears its scanner and its printer from the first sale on.
     deps.startPrinting().catch(client.showError)
     if (client.envelope && !client.envelope.demo) void client.sync(false)

@@ -42,7 +42,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const access = createAccess(core)
   const language = createLanguage(client, { page, locked: identity.locked })
   const shell = createShellActions(client, { page, motion })
-  const backup = createBackup(client, { page, resetBasket })
+  const backup = createBackup(client, { page, storage: platform.storage, resetBasket })
   const syncSheet = createSyncSheet(client, { ...access, page, syncer: core.syncer })
   /** A tap that nobody made: some ways lead through another screen's button. */
   function act(action: string, data: DOMStringMap = {}): void {

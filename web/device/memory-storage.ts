@@ -3,7 +3,15 @@ import type { Envelope } from './envelope.ts'
 import { createStorage, type EnvelopeStorage } from './storage.ts'
 import { type Entries, type Entry, writeWorkspace } from './stored-workspace.ts'
 
-type Request = { result: unknown; onsuccess?: () => void }
+type Request = { result: unknown; onsuccess?: () => void; onerror?: (event: object) => void }
+
+/** In the place of what the disk lost: whoever asks for it is refused, alone or among others. */
+export const LOST = Symbol('lost')
+
+function found<T>(value: T): T {
+  if (value === LOST) throw new Error('The disk lost it')
+  return value
+}
 
 /** A database keeps its entries in the order of their keys, with numbers by their size. */
 const sortKey = ([key]: Entry) =>
@@ -34,15 +42,19 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
     const ask = (run: () => unknown): Request => {
       const request: Request = { result: undefined }
       waiting.push(() => {
-        request.result = run()
+        try {
+          request.result = run()
+        } catch {
+          return request.onerror?.({ preventDefault: () => undefined })
+        }
         request.onsuccess?.()
       })
       return request
     }
     const sorted = () => [...rows.values()].sort((one, other) => (sortKey(one) < sortKey(other) ? -1 : 1))
     const objectStore = () => ({
-      get: (key: string) => ask(() => rows.get(JSON.stringify(key))?.[1]),
-      getAll: () => ask(() => sorted().map(([, value]) => value)),
+      get: (key: string) => ask(() => found(rows.get(JSON.stringify(key))?.[1])),
+      getAll: () => ask(() => sorted().map(([, value]) => found(value))),
       getAllKeys: () => ask(() => sorted().map(([key]) => key)),
       put: (value: unknown, key: never) => ask(() => entriesOf(rows).put(value, key)),
       delete: (key: never) => ask(() => entriesOf(rows).delete(key)),

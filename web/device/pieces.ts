@@ -58,14 +58,23 @@ export function writePieces(store: PieceStore, next: unknown, known?: unknown, p
   }
 }
 
+type Row = readonly unknown[]
+/** Reads one piece, whatever became of it. */
+type ReadPiece = (text: string, path: Path) => unknown
+
 /** A list that is read when somebody first asks for it: the till opens before. */
-function setLater(record: Record<string, unknown>, name: string, texts: readonly string[]): void {
+function setLater(
+  record: Record<string, unknown>,
+  name: string,
+  texts: readonly string[],
+  read: (text: string) => Row,
+): void {
   const become = (value: unknown) => Object.defineProperty(record, name, { value, writable: true })
   Object.defineProperty(record, name, {
     configurable: true,
     enumerable: true,
     get() {
-      const rows = texts.flatMap((text) => JSON.parse(text))
+      const rows = texts.flatMap(read)
       become(rows)
       return rows
     },
@@ -74,7 +83,10 @@ function setLater(record: Record<string, unknown>, name: string, texts: readonly
 }
 
 /** What the pieces hold, given in the order of their paths. */
-export function readPieces(pieces: Iterable<readonly [Path, string]>): Record<string, unknown> {
+export function readPieces(
+  pieces: Iterable<readonly [Path, string]>,
+  read: ReadPiece = (text) => JSON.parse(text),
+): Record<string, unknown> {
   const whole: Record<string, unknown> = {}
   let texts: string[] = []
   for (const [path, text] of pieces) {
@@ -86,11 +98,13 @@ export function readPieces(pieces: Iterable<readonly [Path, string]>): Record<st
       record = record[name] as Record<string, unknown>
     }
     const from = path.at(-1)
-    if (typeof from === 'string') record[last] = JSON.parse(text)
-    else if (from) texts.push(text)
+    if (typeof from === 'string') {
+      const value = read(text, path)
+      if (value !== undefined) record[last] = value
+    } else if (from) texts.push(text)
     else {
       texts = [text]
-      setLater(record, last, texts)
+      setLater(record, last, texts, (piece) => (read(piece, path) ?? []) as Row)
     }
   }
   return whole

@@ -157,6 +157,7 @@ function diskOf(page: Page, storage: EnvelopeStorage, world: World): EnvelopeSto
       }
       return storage.update(writeId, change, options)
     },
+    readable: storage.readable,
     stamp: () => whileOpen(storage.stamp()),
   }
 }

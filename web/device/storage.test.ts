@@ -4,9 +4,10 @@ import { dice } from '../../shared/testing/random-day.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import { createBridge } from './bridge.ts'
 import type { Envelope } from './envelope.ts'
-import { createMemoryDatabases, createMemoryStorage } from './memory-storage.ts'
+import { createMemoryDatabases, createMemoryStorage, LOST } from './memory-storage.ts'
 import { type Path, type PieceStore, readPieces, writePieces } from './pieces.ts'
 import { createStorage } from './storage.ts'
+import { writeWorkspace } from './stored-workspace.ts'
 import { workspaceText } from './workspace-text.ts'
 
 const state = shop()
@@ -79,6 +80,37 @@ test('the app gets the same text that it would get of the whole workspace at onc
   for (const envelope of [first, next, first, { ...next, cart }, null]) {
     expect(workspaceText(envelope)).toBe(JSON.stringify(envelope))
   }
+})
+
+test.each([
+  ['lost by the disk', LOST],
+  ['cut short', '[{"id":'],
+  ['a row short', '[null]'],
+])('a list that is %s is fetched anew, and nothing of the queue is lost', async (_name, text) => {
+  const queued = { ...changed, pullTag: 'known' }
+  const databases = createMemoryDatabases((entries) => {
+    writeWorkspace(entries, queued, null)
+    entries.put(text, ['state', 'items', 0])
+    entries.put(text, ['state', 'settings'])
+  })
+  const window = () => createStorage({ bridge: createBridge({}), databases })
+  const storage = window()
+  const opened = await storage.load()
+  expect([opened?.outbox, opened?.state.stores, opened?.state.items]).toEqual([queued.outbox, state.stores, []])
+  const written = await storage.update('w2', () => ({ ...opened!, writeId: 'w3' }))
+  expect(written?.pullTag).toBeNull()
+  await storage.update('w3', () => ({ ...queued, writeId: 'w4' }))
+  expect(await window().load()).toEqual({ ...queued, writeId: 'w4' })
+})
+
+test('where the queue itself can’t be read, nothing opens over it, and the rest can be saved', async () => {
+  const databases = createMemoryDatabases((entries) => {
+    writeWorkspace(entries, changed, null)
+    entries.put(LOST, ['rejected', 0])
+  })
+  const storage = createStorage({ bridge: createBridge({}), databases })
+  await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow()
+  expect(await storage.readable()).toMatchObject({ 'outbox.0': JSON.stringify(changed.outbox) })
 })
 
 test('a browser that runs out of space is asked once to spare a till, and never a demo', async () => {

@@ -2,7 +2,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { type Bridge, createBridge } from './bridge.ts'
 import type { Envelope, Stored } from './envelope.ts'
-import { readWorkspace, writeWorkspace } from './stored-workspace.ts'
+import { type Entry, readWorkspace, writeWorkspace } from './stored-workspace.ts'
 import { prepareText, workspaceText } from './workspace-text.ts'
 
 const DATABASE = 'tobrena-pos-v1'
@@ -16,6 +16,8 @@ export interface EnvelopeStorage {
   save(envelope: Envelope | null): Promise<void>
   /** Reads, changes and writes in one step, so that two windows never overwrite each other. */
   update(writeId: string | undefined, transform: Transform, options?: { fresh?: boolean }): Promise<Envelope | null>
+  /** What can still be read of a workspace that doesn't open, by its place. */
+  readable(): Promise<Record<string, unknown>>
   /** Id of the last write; none when the device cannot tell, or nothing was ever stored. */
   stamp(): Promise<string | null | undefined>
 }
@@ -34,6 +36,11 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
   /** What this window stored or read last; it tells which pieces a write has to change. */
   let held: Envelope | null = null
   let spared = false
+  /** How often something unreadable was found, and how much of that the last write put right. */
+  const damage = { found: 0, mended: 0 }
+  const damaged = () => {
+    damage.found += 1
+  }
 
   /** A browser that runs out of space empties what it may, with all the sales that still wait. */
   function spare({ demo }: Envelope): void {
@@ -69,14 +76,30 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     })
   }
 
-  function findStored(rows: IDBObjectStore, found: (stored: Stored) => void): void {
+  /** All entries in the order of their keys. One that the disk lost spoils the reading of all: the others come one by one. */
+  function findEntries(rows: IDBObjectStore, found: (entries: Entry[]) => void): void {
     const keys = rows.getAllKeys()
     const values = rows.getAll()
-    values.onsuccess = () => {
-      const { stored, current } = readWorkspace(keys.result.map((key, index) => [key, values.result[index]]))
-      held = current ? (stored ?? null) : null
-      found(stored)
+    values.onsuccess = () => found(keys.result.map((key, index) => [key, values.result[index]]))
+    values.onerror = (event) => {
+      event.preventDefault()
+      const entries: Entry[] = []
+      for (const key of keys.result) {
+        const value = rows.get(key)
+        const next = (text: unknown) => entries.push([key, text]) === keys.result.length && found(entries)
+        value.onsuccess = () => next(value.result)
+        value.onerror = (lost) => {
+          lost.preventDefault()
+          next('')
+        }
+      }
     }
+  }
+
+  function take(entries: readonly Entry[]): Stored {
+    const { stored, current } = readWorkspace(entries, damaged)
+    held = current ? (stored ?? null) : null
+    return stored
   }
 
   async function begin(): Promise<IDBTransaction> {
@@ -107,8 +130,17 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     })
   }
 
-  function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): void {
-    writeWorkspace(rows, next, writeId !== undefined && held?.writeId === writeId ? held : null)
+  /** Gives what it stored: after damage everything anew, and the next pull brings what was lost. */
+  function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): Envelope | null {
+    const known = writeId !== undefined && held?.writeId === writeId ? held : null
+    for (;;) {
+      const { found, mended } = damage
+      const isWhole = found === mended
+      const stored = isWhole || !next ? next : { ...next, pullTag: null }
+      writeWorkspace(rows, stored, isWhole ? known : null)
+      // Long lists are read when they are first compared: here, it may be.
+      if (damage.found === found) return stored
+    }
   }
 
   /** What can't be read is no empty device: a sign-in would write over the sales in it. */
@@ -122,7 +154,7 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
 
   async function load(): Promise<Envelope | null> {
     if (bridge.native()) return loadFromApp()
-    return (await read(findStored)) ?? null
+    return take(await read(findEntries)) ?? null
   }
 
   async function save(envelope: Envelope | null): Promise<void> {
@@ -143,19 +175,26 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
       return next
     }
     let next: Envelope | null = null
+    let seen = 0
     await write((rows, attempt) => {
-      const change = (stored?: Stored, latest?: string) =>
-        attempt(() => {
-          next = transform(stored)
-          put(rows, next, latest)
-        })
+      const change = (stored?: Stored, latest?: string) => {
+        next = put(rows, transform(stored), latest)
+        seen = damage.found
+      }
       const stamp = rows.get('stamp')
       stamp.onsuccess = () => {
-        if (!fresh && (stamp.result ?? null) === (writeId ?? null)) return change(undefined, writeId)
-        findStored(rows, (stored) => change(stored, stored?.writeId))
+        const isLatest = !fresh && (stamp.result ?? null) === (writeId ?? null)
+        if (isLatest) return attempt(() => change(undefined, writeId))
+        findEntries(rows, (entries) =>
+          attempt(() => {
+            const stored = take(entries)
+            change(stored, stored?.writeId)
+          }),
+        )
       }
     })
     held = next
+    damage.mended = seen
     if (next) spare(next)
     return next
   }
@@ -168,5 +207,11 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     })
   }
 
-  return { load, save, update, stamp }
+  async function readable(): Promise<Record<string, unknown>> {
+    if (bridge.native()) return { workspace: bridge.bridgeCall('load') }
+    const entries = await read(findEntries)
+    return Object.fromEntries(entries.map(([key, value]) => [[key].flat().join('.'), value]))
+  }
+
+  return { load, save, update, readable, stamp }
 }

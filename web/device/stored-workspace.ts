@@ -57,6 +57,26 @@ function readOlder(entries: readonly Entry[]): Envelope | null {
   }
 }
 
+/** What only this device knows: without it, another read would take its place. */
+const VITAL: readonly unknown[] = ['outbox', 'rejected', 'principal', 'deviceId', 'demo', 'training', 'trainingOf']
+
+/** The server has everything else too. What can't be read of it is left out, and told. */
+const sparing =
+  (damaged: () => void) =>
+  (text: string, path: Path): unknown => {
+    try {
+      const value = JSON.parse(text)
+      const rows = Array.isArray(value) && value.filter((row) => row !== null)
+      if (!rows || rows.length === value.length) return value
+      damaged()
+      return rows
+    } catch (error) {
+      if (VITAL.includes(path[0])) throw error
+      damaged()
+      return undefined
+    }
+  }
+
 export interface Found {
   stored: Stored
   /** Stored as this version does it, so that a write may change single pieces. */
@@ -64,10 +84,10 @@ export interface Found {
 }
 
 /** What the entries hold, in the order of their keys. */
-export function readWorkspace(entries: readonly Entry[]): Found {
+export function readWorkspace(entries: readonly Entry[], damaged: () => void): Found {
   const older = readOlder(entries)
   if (older) return { stored: older, current: false }
   const pieces = entries.filter((entry): entry is [Path, string] => Array.isArray(entry[0]))
-  if (pieces.length) return { stored: unnamed(readPieces(pieces)), current: true }
+  if (pieces.length) return { stored: unnamed(readPieces(pieces, sparing(damaged))), current: true }
   return { stored: entries.length ? null : undefined, current: false }
 }

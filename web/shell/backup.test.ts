@@ -45,9 +45,21 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
     render() {},
     now: () => '2026-03-02T17:00:00.000Z',
   }
-  const backup = createBackup(client as unknown as Client, { page, resetBasket() {} })
+  const storage = {
+    readable: async () => ({ 'outbox.0': '[{"type":"sale.complete","grant":"signed"}]', rest: '{"grant":"signed' }),
+  }
+  const backup = createBackup(client as unknown as Client, { page, storage, resetBasket() {} })
   return { ...backup, client, saved, confirm: () => submit?.({} as HTMLFormElement) }
 }
+
+test('what was sold on a device that no longer opens is saved to a file too', async () => {
+  const till = device(workspace())
+  Object.assign(till.client, { envelope: null })
+  await till.exportBackup()
+  const text = await till.saved.text()
+  expect(text).toContain('"sale.complete"')
+  expect(text).not.toContain('signed')
+})
 
 test('a backup holds no grant: it opens nothing for whoever finds it', async () => {
   const sale = { ...command('sale.complete'), grant: 'signed', approval: { staffId: 'mia', grant: 'signed' } }

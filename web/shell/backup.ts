@@ -4,6 +4,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { markExported } from '../device/quarantine.ts'
+import type { EnvelopeStorage } from '../device/storage.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { notice } from '../ui/states.ts'
 import { download, pickFile } from './files.ts'
@@ -38,8 +39,19 @@ export function readBackup(text: string): Envelope {
   return { ...(value as unknown as Envelope), state: wholeState(state) }
 }
 
+/** A piece as it was, or as much of it as there is. */
+function pieceOf(text: unknown): unknown {
+  if (typeof text !== 'string') return text
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text.replace(/"grant":"[^"]*"?/g, '')
+  }
+}
+
 export interface BackupDeps {
   page: Document
+  storage: Pick<EnvelopeStorage, 'readable'>
   resetBasket(): void
 }
 
@@ -48,17 +60,23 @@ type BackupClient = Pick<
   'envelope' | 'persist' | 'toast' | 'showError' | 'showModal' | 'closeModal' | 'render' | 'now'
 >
 
-export function createBackup(client: BackupClient, { page, resetBasket }: BackupDeps) {
+export function createBackup(client: BackupClient, { page, storage, resetBasket }: BackupDeps) {
+  /** Of a workspace that doesn't open, so that somebody can read what was sold. */
+  async function readableRows(): Promise<object> {
+    const rows = Object.entries(await storage.readable()).map(([name, text]) => [name, pieceOf(text)])
+    return Object.fromEntries(rows)
+  }
+
   async function exportBackup(): Promise<void> {
     const { envelope } = client
-    if (!envelope) return
     const exportedAt = client.now()
-    const content = JSON.stringify({ ...envelope, exportedAt }, withoutGrants, 2)
+    const held = envelope ?? (await readableRows())
+    const content = JSON.stringify({ ...held, exportedAt }, withoutGrants, 2)
     download(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
     // A refusal that arrives while the file is written is in no backup.
-    const held = (envelope.rejected ?? []).filter((row) => !row.exported).map((row) => row.id)
-    if (held.length) await client.persist((latest) => markExported(latest, held))
+    const refused = (envelope?.rejected ?? []).filter((row) => !row.exported).map((row) => row.id)
+    if (refused.length) await client.persist((latest) => markExported(latest, refused))
   }
 
   async function importBackup(): Promise<void> {
