@@ -1,8 +1,9 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
+import { changeOf } from '../../shared/core/changes.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
-import { type Answer, answer, type Call, type Routes } from './call.ts'
+import { answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
@@ -27,11 +28,28 @@ function viewFor(
   return profileProjection(view, shop.devices.get(deviceId)?.profile)
 }
 
+/** Rows that a till reads in one step. */
+const PIECE = 200
+/** Answers of one party that the next one may build on: it may have several windows. */
+const KEPT_VIEWS = 4
+
+/** The answer's long lists on lines of their own, some rows on each. */
+function inPieces({ state, ...rest }: { state: State }): string {
+  const lines: string[] = []
+  const short = Object.entries(state).map(([list, rows]) => {
+    if (!Array.isArray(rows) || rows.length <= PIECE) return [list, rows]
+    for (let at = 0; at < rows.length; at += PIECE)
+      lines.push(JSON.stringify({ list, rows: rows.slice(at, at + PIECE) }))
+    return [list, []]
+  })
+  return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(short) }), ...lines].join('\n')
+}
+
 export function bootstrapRoutes(shop: Shop): Routes {
   const seenBy = createPinMarks(shop)
   const heldBy = createWindow(shop)
-  /** The last answer of each party: most pulls find nothing new. */
-  const answers = new Map<string, { tag: string; answer: Answer }>()
+  /** What each party was told last: the next answer holds only what changed since. */
+  const views = new Map<string, Array<{ tag: string; state: State }>>()
   /** How many changes stood behind each tag that was given since the start. */
   const given = new Map<string, number>()
 
@@ -45,19 +63,23 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const known = given.get(tag)
     const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)
     if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
-    const last = answers.get(party)
-    if (last?.tag === etag) return last.answer
-    const body = JSON.stringify({
-      state: viewFor(shop, principal, seenBy, heldBy),
+    const told = views.get(party) ?? []
+    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, seenBy, heldBy)
+    const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
+    const about = {
       principal,
       catalogVersion: `shop:${shop.catalogVersion}`,
       etag,
       ...(receiptPrefix && { receiptPrefix }),
-    })
-    const made: Answer = { status: 200, content: withReferences(shop.photos, body), headers: { etag: `"${etag}"` } }
-    answers.set(party, { tag: etag, answer: made })
+    }
+    const body = before
+      ? JSON.stringify({ ...about, changes: changeOf(before, state) ?? { in: {} } })
+      : call.forms.includes('pieces')
+        ? inPieces({ ...about, state })
+        : JSON.stringify({ ...about, state })
+    views.set(party, [{ tag: etag, state }, ...told.filter((view) => view.tag !== etag)].slice(0, KEPT_VIEWS))
     given.set(etag, shop.changes)
-    return made
+    return { status: 200, content: withReferences(shop.photos, body), headers: { etag: `"${etag}"` } }
   }
 
   return { 'GET /api/bootstrap': [['owner', 'device', 'staff'], bootstrap] }

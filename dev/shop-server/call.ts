@@ -14,6 +14,8 @@ export interface Call {
   grant: string
   /** Tag of the last answer that the caller holds. */
   tag: string
+  /** In what forms the caller can read a long answer, beside the usual one. */
+  forms: string
   /** Where the browser found this server, for links that lead back to it. */
   home: string
   from: Visitor

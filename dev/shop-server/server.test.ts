@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
+import { readPull } from '../../web/device/pull.ts'
 import type { Device, JournalRow } from './records.ts'
 import { coffee, openTill } from './testing.ts'
 
@@ -163,4 +164,23 @@ test('a till need not fetch what it sold itself, but all that anybody else did',
   // A journal may have been put back from a copy that lacks the sale.
   restart()
   expect(await asked(second.etag)).toBe(200)
+})
+
+test('news of other tills come as what changed, and a server that restarted tells everything again', async () => {
+  const { push, owner, grant, restart } = await openTill()
+  const forms = { 'x-tobrena-forms': 'pieces changes' }
+  const pull = async (last: { tag: string; state: State } | null) => {
+    const [, body] = await owner('GET /api/bootstrap', undefined, { ...forms, 'if-none-match': `"${last?.tag}"` })
+    const { state } = readPull(body, last)
+    return { whole: 'state' in body, tag: String(body.etag), state: state as State }
+  }
+  const first = await pull(null)
+  await push(coffee({ grant }), coffee({ grant }))
+  const second = await pull(first)
+  expect(second.state.sales).toHaveLength(2)
+  expect(second.state).toEqual((await owner('GET /api/bootstrap'))[1].state)
+  expect([first.whole, second.whole]).toEqual([true, false])
+  await push(coffee({ grant }))
+  restart()
+  expect((await pull(second)).state.sales).toHaveLength(3)
 })

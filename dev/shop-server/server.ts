@@ -92,10 +92,12 @@ export function createShopServer(options: ShopOptions) {
     const token = tokenOf(request)
     const tag = String(request.headers['if-none-match'] ?? '').replaceAll('"', '')
     const grant = String(request.headers['x-tobrena-grant'] ?? query.get('grant') ?? '')
+    const forms = String(request.headers['x-tobrena-forms'] ?? query.get('forms') ?? '')
     const principal = admitted(who, token)
     const { home = '', ip = '' } = request
     const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
-    const result = await route({ param, query, body: readBody(request), principal, token, grant, tag, home, from })
+    const proofs = { principal, token, grant }
+    const result = await route({ param, query, body: readBody(request), ...proofs, tag, forms, home, from })
     return isAnswer(result) ? result : answer(200, result)
   }
 

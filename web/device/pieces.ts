@@ -1,4 +1,5 @@
-import { same } from './same.ts'
+import { same } from '../../shared/core/changes.ts'
+import { inSteps } from './steps.ts'
 
 /** A workspace stored in pieces, so that a sale writes the few rows it made, and not the months before them. */
 
@@ -62,14 +63,21 @@ type Row = readonly unknown[]
 /** Reads one piece, whatever became of it. */
 type ReadPiece = (text: string, path: Path) => unknown
 
+interface Stored {
+  texts: readonly string[]
+  read: (text: string) => Row
+}
+
+/** The stored pieces of lists that nobody has asked for yet. */
+const unread = new WeakMap<object, Map<string, Stored>>()
+
 /** A list that is read when somebody first asks for it: the till opens before. */
-function setLater(
-  record: Record<string, unknown>,
-  name: string,
-  texts: readonly string[],
-  read: (text: string) => Row,
-): void {
-  const become = (value: unknown) => Object.defineProperty(record, name, { value, writable: true })
+function setLater(record: Record<string, unknown>, name: string, { texts, read }: Stored): void {
+  const become = (value: unknown) => {
+    unread.get(record)?.delete(name)
+    Object.defineProperty(record, name, { value, writable: true })
+  }
+  unread.set(record, (unread.get(record) ?? new Map()).set(name, { texts, read }))
   Object.defineProperty(record, name, {
     configurable: true,
     enumerable: true,
@@ -80,6 +88,20 @@ function setLater(
     },
     set: become,
   })
+}
+
+/** Reads such lists before they are asked for, in short steps: months of receipts at once would hold up whoever types. */
+export async function readAhead(record: object): Promise<void> {
+  const due = inSteps()
+  for (const [name, stored] of [...(unread.get(record) ?? [])]) {
+    const rows: unknown[] = []
+    for (const text of stored.texts) {
+      for (const row of stored.read(text)) rows.push(row)
+      await due()
+    }
+    // Somebody may have asked for it, or replaced it, meanwhile.
+    if (unread.get(record)?.get(name) === stored) (record as Record<string, unknown>)[name] = rows
+  }
 }
 
 /** What the pieces hold, given in the order of their paths. */
@@ -104,7 +126,7 @@ export function readPieces(
     } else if (from) texts.push(text)
     else {
       texts = [text]
-      setLater(record, last, texts, (piece) => (read(piece, path) ?? []) as Row)
+      setLater(record, last, { texts, read: (piece) => (read(piece, path) ?? []) as Row })
     }
   }
   return whole

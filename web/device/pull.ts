@@ -1,3 +1,4 @@
+import { type Change, changed } from '../../shared/core/changes.ts'
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog, type EngineRules, withSnapshot } from './enqueue.ts'
@@ -19,9 +20,21 @@ export interface PullAnswer {
 
 const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
 
-export function readPull(answer: unknown): PullAnswer {
+/** The last answer of the server, which its next one may build on. */
+export interface Pulled {
+  tag: string
+  state: State
+}
+
+/** The state that an answer tells, whole or by what changed since the last one. */
+function stateIn(body: PlainObject, last: Pulled | null): PlainObject {
+  if (last && isPlainObject(body.changes)) return changed(last.state, body.changes as Change) as PlainObject
+  return isPlainObject(body.state) ? body.state : body
+}
+
+export function readPull(answer: unknown, last: Pulled | null = null): PullAnswer {
   const body: PlainObject = isPlainObject(answer) ? answer : {}
-  const state = isPlainObject(body.state) ? body.state : body
+  const state = stateIn(body, last)
   const principal = isPlainObject(body.principal) ? (body.principal as Principal) : undefined
   const [catalogVersion, etag, prefix] = [text(body.catalogVersion), text(body.etag), text(body.receiptPrefix)]
   return {

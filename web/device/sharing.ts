@@ -1,20 +1,50 @@
+import { same } from '../../shared/core/changes.ts'
 import type { State } from '../../shared/state/model.ts'
-import { same } from './same.ts'
+import { inSteps } from './steps.ts'
+
+type Row = { id?: unknown } | null | undefined
+
+/** Finds for each row of a list, asked in its order, the one that this device holds already. */
+function ownRows(before: readonly unknown[]): (row: unknown) => unknown {
+  let next = 0
+  let places: Map<unknown, number> | undefined
+  return (row) => {
+    // Most rows stand where they stood.
+    if (before[next] === row) return before[next++]
+    places ??= new Map(before.map((own, place) => [(own as Row)?.id, place]))
+    const place = places.get((row as Row)?.id)
+    if (place === undefined) return row
+    next = place + 1
+    return same(before[place], row) ? before[place] : row
+  }
+}
 
 /** The pulled state with the rows that this device held already: what did not change is neither stored nor drawn again. */
 export function sharing(held: State, pulled: State): State {
   const next: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(pulled)) {
     const before: unknown = held[name as keyof State]
-    if (!Array.isArray(member) || !Array.isArray(before)) {
-      next[name] = same(before, member) ? before : member
-      continue
+    if (Array.isArray(member) && Array.isArray(before)) next[name] = member.map(ownRows(before))
+    else next[name] = same(before, member) ? before : member
+  }
+  return next as State
+}
+
+/** The same in short steps, before the write that needs it: months of receipts compared at once would hold up whoever types. */
+export async function shareAhead(held: State, pulled: State): Promise<State> {
+  const next: Record<string, unknown> = { ...pulled }
+  const due = inSteps()
+  for (const [name, member] of Object.entries(pulled)) {
+    const before: unknown = held[name as keyof State]
+    if (!Array.isArray(member) || !Array.isArray(before)) continue
+    const own = ownRows(before)
+    const rows: unknown[] = []
+    for (const row of member) {
+      rows.push(own(row))
+      const pause = due()
+      if (pause) await pause
     }
-    const known = new Map<unknown, unknown>(before.map((row) => [row?.id, row]))
-    next[name] = member.map((row) => {
-      const own = known.get(row?.id)
-      return same(own, row) ? own : row
-    })
+    next[name] = rows
   }
   return next as State
 }

@@ -5,10 +5,12 @@ import { t } from '../i18n.ts'
 import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
 import { type Envelope, isSettled } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
-import { pullMark, readPull, rebuilt } from './pull.ts'
+import { readAhead } from './pieces.ts'
+import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
 import { markKept, openRefusals, quarantine, settled } from './quarantine.ts'
 import { requeued, withKnownCatalogue } from './send-again.ts'
+import { shareAhead } from './sharing.ts'
 import type { EnvelopeStorage } from './storage.ts'
 import type { ServerRequest } from './transport.ts'
 import { createWrites, type WindowChannel } from './writes.ts'
@@ -79,6 +81,7 @@ export function createSync(deps: SyncDeps) {
   let underWay = Promise.resolve()
   let again = false
   let lastError = ''
+  let lastPull: Pulled | null = null
   const status = (): SyncStatus => ({ running, lastError })
   const report = (): void => deps.onStatus(status())
 
@@ -168,9 +171,14 @@ export function createSync(deps: SyncDeps) {
     if (!asked || asked.demo) return true
     const { pullTag } = asked
     const mark = pullMark(asked)
-    const body = await request('GET', '/api/bootstrap', undefined, pullTag ? { ifNoneMatch: pullTag } : {})
-    const answer = readPull(body)
-    const { state } = answer
+    const known = pullTag && lastPull?.tag === pullTag ? lastPull : null
+    const body = await request('GET', '/api/bootstrap', undefined, {
+      ...(pullTag && { ifNoneMatch: pullTag }),
+      forms: known ? ['pieces', 'changes'] : ['pieces'],
+    })
+    const answer = readPull(body, known)
+    await readAhead(asked.state)
+    const state = answer.state && (await shareAhead(asked.state, answer.state))
     const unchanged = answer.notModified && Boolean(pullTag)
     if (!unchanged && !state) throw new Error(t('sync.invalidCatalog'))
     let current = true
@@ -179,6 +187,7 @@ export function createSync(deps: SyncDeps) {
       if (!current) return latest
       return unchanged || !state ? { ...latest, lastSync: now() } : rebuilt(latest, { ...answer, state }, now(), deps)
     })
+    if (current && state) lastPull = { tag: answer.etag ?? '', state }
     const conflicts = unchanged || !current ? 0 : (getEnvelope()?.conflicts?.length ?? 0)
     if (conflicts) throw new Error(t('sync.conflicts', { count: conflicts }))
     return current

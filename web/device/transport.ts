@@ -2,6 +2,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { type Bridge, createBridge, parsed } from './bridge.ts'
 import { randomId } from './random-id.ts'
+import { inSteps } from './steps.ts'
 
 export const REQUEST_TIMEOUT_MS = 30_000
 const BRIDGE_TIMEOUT_MS = 35_000
@@ -12,7 +13,12 @@ const GRANTED_READS = /^\/api\/(reports|digest)(\?|$)/
 export interface ServerRequestOptions {
   /** Tag of the last answer: an unchanged one comes back as `notModified`. */
   ifNoneMatch?: string | null
+  /** In what form a long answer may come; a server that knows none of them sends it whole. */
+  forms?: readonly AnswerForm[]
 }
+
+/** In pieces that are read one by one, or only what changed since the tag. */
+export type AnswerForm = 'pieces' | 'changes'
 
 export type ServerRequest = (
   method: string,
@@ -58,6 +64,27 @@ export function withParams(path: string, query: Readonly<Record<string, unknown>
 
 const withQuery = (path: string, name: string, value: string) =>
   `${path}${path.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(value)}`
+
+/**
+ * A long answer is a record on the first line, and on each of the others some rows for a list of its `state`. Read at once
+ * it would hold up whoever types.
+ */
+async function readPieces(text: string): Promise<unknown> {
+  const [head = '', ...lines] = text.split('\n')
+  const answer = parsed(head)
+  if (!isPlainObject(answer) || !isPlainObject(answer.state) || !lines.length)
+    return isPlainObject(answer) ? answer : parsed(text)
+  // Without its last lines it would pass for a shop that sold less.
+  if (answer.pieces !== lines.length) throw new Error(t('storage.timeout'))
+  const due = inSteps()
+  for (const line of lines) {
+    const { list, rows } = JSON.parse(line) as { list: string; rows: unknown[] }
+    const known = answer.state[list]
+    if (Array.isArray(known)) for (const row of rows) known.push(row)
+    await due()
+  }
+  return answer
+}
 
 export interface TransportDeps {
   bridge?: Bridge
@@ -109,8 +136,15 @@ export function createTransport(deps: TransportDeps = {}) {
     })
   }
 
-  async function requestInApp(method: string, path: string, body: unknown, tag: string, grant: string) {
+  interface Asked {
+    tag: string
+    grant: string
+    forms: readonly AnswerForm[]
+  }
+
+  async function requestInApp(method: string, path: string, body: unknown, { tag, grant, forms }: Asked) {
     let target = tag ? withQuery(path, 'since', tag) : path
+    if (tag && forms.includes('changes')) target = withQuery(target, 'forms', 'changes')
     if (grant) target = withQuery(target, 'grant', grant)
     const text = body === undefined ? '' : JSON.stringify(body)
     const answer = bridge.offers('requestAsync')
@@ -125,7 +159,7 @@ export function createTransport(deps: TransportDeps = {}) {
     throw refusal(status, typeof content === 'string' ? {} : content, error)
   }
 
-  async function requestInBrowser(url: string, method: string, body: unknown, tag: string, grant: string) {
+  async function requestInBrowser(url: string, method: string, body: unknown, { tag, grant, forms }: Asked) {
     const timeout = new AbortController()
     const timer = setTimeout(() => timeout.abort(), REQUEST_TIMEOUT_MS)
     try {
@@ -137,12 +171,14 @@ export function createTransport(deps: TransportDeps = {}) {
           'Content-Type': 'application/json',
           ...(tag && { 'If-None-Match': `"${tag}"` }),
           ...(grant && { 'X-Tobrena-Grant': grant }),
+          ...(forms.length && { 'X-Tobrena-Forms': forms.join(' ') }),
         },
         ...(body !== undefined && { body: JSON.stringify(body) }),
       })
       if (response.status === 304) return { notModified: true }
       // An answer that breaks off is none.
-      const text = parsed(await response.text())
+      const answer = await response.text()
+      const text = forms.includes('pieces') && response.ok ? await readPieces(answer) : parsed(answer)
       assertOwnAnswer(response.status, text)
       const content = typeof text === 'string' ? {} : text
       if (response.ok) return content
@@ -162,11 +198,11 @@ export function createTransport(deps: TransportDeps = {}) {
     path: string,
     body?: unknown,
     apiUrl = '',
-    { ifNoneMatch }: ServerRequestOptions = {},
+    { ifNoneMatch, forms = [] }: ServerRequestOptions = {},
   ): Promise<unknown> {
-    const grant = grantFor(method, path)
-    if (bridge.native()) return requestInApp(method, path, body, ifNoneMatch ?? '', grant)
-    return requestInBrowser(`${apiUrl}${path}`, method, body, ifNoneMatch ?? '', grant)
+    const asked: Asked = { tag: ifNoneMatch ?? '', grant: grantFor(method, path), forms }
+    if (bridge.native()) return requestInApp(method, path, body, asked)
+    return requestInBrowser(`${apiUrl}${path}`, method, body, asked)
   }
 
   return { request, setReportGrant }
