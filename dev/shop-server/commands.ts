@@ -62,7 +62,7 @@ function orNull<T>(read: () => T): T | null {
 /** What a refused sale or part had taken, and how much of it in cash, as far as it can still be priced. */
 function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
   const { type, data, at } = command
-  const part = partFacts(shop.state, command)
+  const part = orNull(() => partFacts(shop.state, command))
   if (part) return { amount: part.amount, cash: part.cash }
   if (type !== 'sale.complete') return { amount: null, cash: null }
   const known = () => pricingState(shop.state, catalogueOf(shop, command)?.snapshot)

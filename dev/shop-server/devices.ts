@@ -75,6 +75,27 @@ export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id'
   return { token, deviceId: id, storeId }
 }
 
+const MOST_ATTENTION = 20
+const word = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 120) : '')
+
+/** What the owner's page shows of a till's report, whatever the till sent: one that is broken breaks no page. */
+function reportOf({ apkVersion, model, capabilities, hardware }: PlainObject) {
+  const transports =
+    isPlainObject(capabilities) && isPlainObject(capabilities.transports) ? capabilities.transports : {}
+  const stated = Object.entries(transports).filter(([, can]) => typeof can === 'boolean')
+  const attention = isPlainObject(hardware) && Array.isArray(hardware.attention) ? hardware.attention : []
+  const prints = attention.filter(isPlainObject).slice(0, MOST_ATTENTION)
+  return {
+    apkVersion: word(apkVersion) || null,
+    model: word(model) || null,
+    capabilities: { transports: Object.fromEntries(stated) },
+    prints: prints.map(({ requestId, state, code, label, at }) => ({
+      ...{ source: word(requestId), state: word(state), code: word(code) || word(state), label: word(label) },
+      at: typeof at === 'number' ? at : word(at),
+    })),
+  }
+}
+
 interface SetupCode {
   storeId: string
   expiresAt: number
@@ -83,7 +104,7 @@ interface SetupCode {
 
 export function deviceRoutes(shop: Shop): Routes {
   const codes = new Map<string, SetupCode>()
-  const seen = new Map<string, { at: number; report: PlainObject }>()
+  const seen = new Map<string, { at: number; report: ReturnType<typeof reportOf> }>()
   /** The sign-in that made each till, since the start. */
   const madeBy = new Map<string, string>()
   const refuseTaken = () => refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
@@ -125,11 +146,7 @@ export function deviceRoutes(shop: Shop): Routes {
   }
 
   /** What a till last said needs a look on it. */
-  function doubtful(deviceId: string): PlainObject[] {
-    const { hardware } = seen.get(deviceId)?.report ?? {}
-    const attention = isPlainObject(hardware) ? hardware.attention : []
-    return Array.isArray(attention) ? attention.filter(isPlainObject) : []
-  }
+  const doubtful = (deviceId: string) => seen.get(deviceId)?.report.prints ?? []
 
   function fleet() {
     const devices = [...shop.devices.values()].map(({ id, name, active }) => {
@@ -150,17 +167,20 @@ export function deviceRoutes(shop: Shop): Routes {
     })
     const rejected = devices.reduce((count, device) => count + device.pending.quarantined, 0)
     const rows = devices.flatMap(({ id, name }) =>
-      doubtful(id).map(({ requestId, state, code, label, at }) => {
-        const about = { kind: 'print', deviceId: id, deviceName: name, action: 'print.review' }
-        return { ...about, source: requestId, state, code: code || state, label, at }
-      }),
+      doubtful(id).map((print) => ({
+        kind: 'print',
+        deviceId: id,
+        deviceName: name,
+        action: 'print.review',
+        ...print,
+      })),
     )
     const incidents = { counters: { print: rows.length, payment: 0, rejected }, rows }
     return { devices, incidents, totals: { devices: devices.length } }
   }
 
   function report({ principal, body }: Call) {
-    if (principal.deviceId) seen.set(principal.deviceId, { at: shop.now(), report: body })
+    if (principal.deviceId) seen.set(principal.deviceId, { at: shop.now(), report: reportOf(body) })
     return { ok: true }
   }
 

@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest'
+import { command, item } from '../../shared/testing/shop.ts'
+import type { Client } from '../../web/app/client.ts'
+import { createFleetPanel } from '../../web/device/fleet-panel.ts'
 import { coffee, openTill, PIN } from './testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
@@ -22,14 +25,51 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await owner(`GET /api/reports?kind=breakdown&${DAY}`)).toMatchObject([200, { totals: { net: 25_000 } }])
   const [, { text }] = await owner('GET /api/digest?storeId=all&day=2026-03-02')
   expect(text).toContain('Penjualan bersih: Rp 25.000')
-  // Refused without a proof of who sold it: the cash is in the drawer all the same.
-  await push(coffee())
-  const [, told] = await owner('GET /api/digest?storeId=main&day=2026-03-02')
-  expect(told.text).toContain('1 penjualan · Rp 25.000, termasuk tunai Rp 25.000')
+  // Refused without a proof of who sold it: the cash is in the drawer all the same, until the sale counts.
+  const sold = coffee()
+  await push(sold)
+  const told = async () => String((await owner('GET /api/digest?storeId=main&day=2026-03-02'))[1].text)
+  expect(await told()).toContain('1 penjualan · Rp 25.000, termasuk tunai Rp 25.000')
+  await push({ ...sold, grant })
+  expect(await told()).not.toContain('Penjualan ditolak')
   expect(await owner('GET /api/reports?kind=summary&from=2026-02-30')).toMatchObject([400, { code: 'INVALID_FILTER' }])
   const restocking = `storeId=main&days=60&at=2026-03-03T00:00:00.000Z`
   expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])
   expect(await owner(`GET /api/reports?kind=dormant&${restocking}`)).toMatchObject([200, { days: 60, rows: [] }])
   expect(await owner('GET /api/stock/elsewhere?itemId=coffee')).toMatchObject([200, { stores: {} }])
   expect(await owner('GET /api/reports?kind=prepaid')).toMatchObject([501, { code: 'NOT_AVAILABLE' }])
+})
+
+test('one device’s broken report and one absurd price break no page for the others', async () => {
+  const { owner, till, push, grant } = await openTill()
+  const gold = { ...item('gold', 10_000_000_000_000), trackStock: true, cost: 10_000_000_000_000 }
+  const commands = [
+    command('entity.upsert', gold, { entity: 'items' }),
+    command('stock.adjust', { itemId: 'gold', storeId: 'main', quantity: 1_000_000, reason: 'Typed' }),
+  ]
+  expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  const summary = await owner(`GET /api/reports?kind=summary&${DAY}`)
+  expect(summary).toMatchObject([200, { stockValue: 0, stockQuantity: 1_000_000 }])
+
+  const odd = { toString: 1 }
+  const attention = [null, { requestId: odd, state: [], at: odd }]
+  await till('POST /api/fleet/report', { apkVersion: 5, model: odd, capabilities: [], hardware: { attention } })
+  const [, fleet] = await owner('GET /api/fleet')
+  const client = {
+    envelope: { principal: { kind: 'owner' } },
+    page: {},
+    request: async () => fleet,
+    role: () => 'owner',
+  }
+  const drawn = createFleetPanel({ ...client, render() {} } as unknown as Client, {
+    online: () => true,
+    latestVersion: () => '2',
+  })
+  drawn.panel()
+  await null
+  await null
+  expect(String(drawn.panel())).toContain('Bar')
+  // Nor does an absurd command keep the others of its device waiting.
+  const part = command('ticket.pay', { paymentId: odd, methodId: odd, ticketId: odd }, { actor: 'ana', grant })
+  expect(await push(part, coffee({ grant }))).toEqual([409, expect.any(String)])
 })

@@ -84,10 +84,11 @@ export function salesReports(shop: Shop): Reports {
 export function digestRoutes(shop: Shop): Routes {
   /** Nothing is mailed from here, so that there is nothing to say of deliveries. */
   function digest(call: Call) {
-    const { state, refusals } = shop
+    const { state, refusals, accepted } = shop
     const [storeId, day] = [call.query.get('storeId') ?? '', call.query.get('day') ?? '']
     assertReads(shop, call, storeId === 'all' ? null : storeId)
-    const rejected = [...refusals.values()].filter((row) => row.storeId === storeId)
+    // What counts after all is in the figures themselves.
+    const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))
     const made = computeDigest(state, { storeId, day, rejected })
     const language = digestLanguage(state)
     const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone)

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { mulMoney } from '../core/money.ts'
-import { findById, isPlainObject, roundQuantity } from '../core/validate.ts'
+import { findById, isPlainObject, MAX_MONEY, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { itemHasVariants, stockOf } from '../stock/ledger.ts'
@@ -30,6 +30,12 @@ function slotsOf(item: Item, storeId: string): Array<string | null> {
   return (item.variants ?? []).map((variant) => variant.id)
 }
 
+/** One price typed with ten digits too many must not take every report from the shop: such goods count as worth nothing. */
+function plusValue(total: number, unitPrice: number, quantity: number): number {
+  const value = mulMoney(unitPrice, quantity)
+  return Math.abs(value) > MAX_MONEY ? total : plus(total, value)
+}
+
 export function stockOnHand(state: State, storeId: string | null): StockOnHand {
   const stock: StockOnHand = {
     stockValue: 0,
@@ -50,8 +56,8 @@ export function stockOnHand(state: State, storeId: string | null): StockOnHand {
         const variant = findById(item.variants, variantId)
         const cost = amountOf(variant?.cost ?? item.cost, 'item.cost')
         const price = amountOf(variant?.price ?? item.price, 'item.price')
-        stock.stockValue = plus(stock.stockValue, mulMoney(cost, quantity))
-        stock.stockRetailValue = plus(stock.stockRetailValue, mulMoney(price, quantity))
+        stock.stockValue = plusValue(stock.stockValue, cost, quantity)
+        stock.stockRetailValue = plusValue(stock.stockRetailValue, price, quantity)
         stock.stockQuantity = roundQuantity(stock.stockQuantity + quantity)
         if (!alerting(statusOf(quantity, threshold))) continue
         stock.lowStock.push({ itemId: item.id, variantId, name: item.name, storeId: store, quantity })
