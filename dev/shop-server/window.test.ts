@@ -8,7 +8,7 @@ import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import { serialSummary, serialTracked } from '../../shared/stock/serials.ts'
 import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
 import { command, item, run } from '../../shared/testing/shop.ts'
-import { sentQuantities } from '../../shared/tickets/voids.ts'
+import { sentQuantities } from '../../shared/tickets/station-picture.ts'
 import { createWindow } from './window.ts'
 
 const DAY = 86_400_000

@@ -5,6 +5,7 @@ import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { settleArrivals } from './hand-over.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
   assertChosen,
@@ -15,7 +16,7 @@ import {
   slipDelta,
   ticketDiningOption,
 } from './slips.ts'
-import { settleArrivals, stationPicture } from './station-picture.ts'
+import { stationPicture } from './station-picture.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   new: ['preparing', 'ready', 'cancelled'],

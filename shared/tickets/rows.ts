@@ -87,6 +87,8 @@ export type TicketPayment = TicketPart | TicketPartRefund
 export interface VoidDish {
   itemId: string
   variantId: string | null
+  /** A bucket of five is another dish than a bottle. */
+  unitId?: string
   quantity: number
 }
 
@@ -127,11 +129,15 @@ export interface SlipLine {
   itemId: string
   name: string
   variantId: string | null
+  /** With the name of the unit where it isn't sold by the piece. */
   variantName: string | null
+  unitId?: string
   modifierIds: string[]
   modifiers: Array<{ id: string; name: string; groupName?: string }>
   quantity: number
   note: string
+  /** The stations that prepare it together, where it goes to several. */
+  stationIds?: string[]
   /** Whose dish it is, in what a pass receives. */
   stationId?: string
   stationName?: string
@@ -190,8 +196,8 @@ export interface KitchenOrder {
   sendId?: string
   /** The ticket under which its dishes were sent before a split or a merge. */
   movedFrom?: string
-  /** What of the snapshot went on to other tickets; `to` names one whose own slip doesn't say so yet. */
-  left?: Array<{ key: string; quantity: number; to?: string }>
+  /** What of the snapshot went on, to another ticket where `to` names one; `told` once a slip of that one says so. */
+  left?: Array<{ key: string; quantity: number; to?: string; told?: true }>
   reasonId?: string | null
   copies?: number
   printMode?: 'item'

@@ -24,10 +24,21 @@ export interface SlipContent
 const collation = new Intl.Collator('en')
 const byCodeUnit = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 
+type Sold = Pick<BasketLine, 'itemId' | 'unitId'>
+
 /** Two ticket lines with the same key are one line for the cook. */
-function lineKey(itemId: string, variantId: string | null, modifierIds: readonly string[], note: string): string {
-  return JSON.stringify([itemId, variantId, modifierIds, note])
+function lineKey(
+  { itemId, unitId }: Sold,
+  variantId: string | null,
+  modifierIds: readonly string[],
+  note: string,
+): string {
+  return JSON.stringify([itemId, variantId, modifierIds, note, ...(unitId ? [unitId] : [])])
 }
+
+/** "Large", or "Bucket" where five go as one. */
+export const soldAs = (...parts: ReadonlyArray<{ name: string } | undefined | null>): string | null =>
+  parts.flatMap((part) => part?.name ?? []).join(' · ') || null
 
 function variantOf(item: Item, line: BasketLine) {
   if (!item.variants?.length || line.variantId == null) return null
@@ -78,16 +89,18 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   if (!item) return fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const quantity = assertQuantity(line.quantity, 'ticket.quantity', { integer: !item.soldByWeight })
   const variant = variantOf(item, line)
+  const unit = findById(item.units, line.unitId)
   const modifierIds = [...(line.modifierIds ?? [])].sort(byCodeUnit)
   for (const id of modifierIds) assertId(id, 'ticket.modifierId')
   const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { ordered: true })
   const note = line.note == null ? '' : assertString(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
   return {
-    key: lineKey(itemId, variant?.id ?? null, modifierIds, note),
+    key: lineKey(line, variant?.id ?? null, modifierIds, note),
     itemId,
     name: item.name,
     variantId: variant?.id ?? null,
-    variantName: variant?.name ?? null,
+    variantName: soldAs(variant, unit),
+    ...(unit && { unitId: unit.id }),
     modifierIds,
     modifiers: modifiers.map(({ id, name, groupName }) => ({ id, name, ...(groupName && { groupName }) })),
     quantity,
@@ -113,10 +126,11 @@ export const dishOfKey = (key: string): string => key.slice(0, key.lastIndexOf('
 /** Which options of its dish a line of a slip is about; empty for the dish itself. */
 export const optionsOfKey = (key: string): string => key.slice(dishOfKey(key).length)
 
-type Dish = Pick<BasketLine, 'itemId' | 'variantId'>
+type Dish = Pick<BasketLine, 'itemId' | 'variantId' | 'unitId'>
 
 /** Options, price and note never make it another dish. */
-export const dishKey = ({ itemId, variantId }: Dish): string => `${itemId}|${variantId ?? ''}`
+export const dishKey = ({ itemId, variantId, unitId }: Dish): string =>
+  `${itemId}|${variantId ?? ''}${unitId ? `|${unitId}` : ''}`
 
 export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'quantity'>>): Map<string, number> {
   const sums = new Map<string, number>()
@@ -128,17 +142,23 @@ export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'qua
   return sums
 }
 
-type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'quantity'>
+type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quantity'>
 
 /** The dishes of these lines as the slips tell them apart. */
 export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
   const dishes = new Map<string, SlipDish>()
   for (const line of expandMenuLines(state, lines)) {
-    const { itemId, quantity } = line
+    const { itemId, unitId, quantity } = line
     const variantId = line.variantId ?? null
-    const key = lineKey(itemId, variantId, [...(line.modifierIds ?? [])].sort(byCodeUnit), line.note ?? '')
+    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byCodeUnit), line.note ?? '')
     const before = dishes.get(key)?.quantity ?? 0
-    dishes.set(key, { key, itemId, variantId, quantity: roundQuantity(before + quantity) })
+    dishes.set(key, {
+      key,
+      itemId,
+      variantId,
+      ...(unitId && { unitId }),
+      quantity: roundQuantity(before + quantity),
+    })
   }
   return [...dishes.values()]
 }

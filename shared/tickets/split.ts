@@ -18,9 +18,9 @@ import {
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { takeFromStations } from './hand-over.ts'
 import { shareSent } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
-import { takeFromStations } from './station-picture.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
 import {

@@ -110,6 +110,43 @@ test('of a set menu those dishes are cancelled that its guests chose', () => {
   expect([cancelled([coffee]), cancelled([])]).toEqual([['cake'], ['coffee', 'cake']])
 })
 
+test('what was sent is lost when its guests choose another dish, or a bucket becomes a bottle', () => {
+  const drinks = ['coffee', 'tea'].map((itemId) => ({ itemId, supplement: 0 }))
+  const menu = {
+    allocation: 'list' as const,
+    steps: [{ id: 'drink', name: 'Drink', min: 1, max: 1, choices: drinks }],
+  }
+  const bucket = {
+    id: 'bucket',
+    name: 'Bucket',
+    factor: 5,
+    price: 150_000,
+    sellable: true,
+    purchasable: false,
+    active: true,
+  }
+  const start = cafe()
+  const items = [
+    ...start.items,
+    item('tea', 15_000),
+    item('lunch', 40_000, { menu }),
+    item('beer', 35_000, { units: [bucket] }),
+  ]
+  const lunch = (itemId: string) => line('lunch', 1, { id: 'l', choices: [{ stepId: 'drink', itemId }] })
+  const beer = line('beer', 1, { id: 'b', unitId: 'bucket' })
+  const sent = run({ ...start, items }, save([lunch('coffee'), beer]), send())
+  expect(sent.kitchenOrders[0]?.lines.map((row) => [row.name, row.variantName])).toContainEqual(['beer', 'Bucket'])
+
+  const lost = (next: BasketLine[]) =>
+    kitchenVoids(sent, sent.tickets[0]!, next).map((row) => [row.name, row.variantName, row.quantity, row.amount])
+  expect(lost([lunch('tea'), beer])).toEqual([['coffee', null, 1, 25_000]])
+  expect(lost([lunch('coffee'), line('beer', 1, { id: 'b' })])).toEqual([['beer', 'Bucket', 1, 150_000]])
+  expect(lost([])).toEqual([
+    ['beer', 'Bucket', 1, 150_000],
+    ['lunch', null, 1, 40_000],
+  ])
+})
+
 test('a deleted ticket names a reason and all its lines, sent or not', () => {
   const open = run(cafe(), save([line('coffee', 1), line('cake', 2), line('coffee', 1, { note: 'Hot' })]))
   expect(refusal(() => run(open, command('ticket.delete', { id: 't1' })))).toContain('REASON_REQUIRED')

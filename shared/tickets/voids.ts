@@ -7,69 +7,23 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { unitSalePrice } from '../stock/units.ts'
 import { type FrozenReason, parseReason } from './reasons.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
-import { dishKey, dishQuantities } from './slips.ts'
-import { stationPictures } from './station-picture.ts'
+import { dishKey, dishQuantities, soldAs } from './slips.ts'
+import { heldDishes, heldQuantities, sentQuantities } from './station-picture.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 
-type DishLine = Pick<BasketLine, 'itemId' | 'quantity' | 'variantId'>
 type Quantities = Map<string, number>
-
-const stationSnapshots = (state: State, ticketId: string) => [...stationPictures(state, ticketId).values()]
-
-/** The largest quantity that one station holds of each dish: a dish sent to two stations is one dish. */
-function largestQuantities(snapshots: ReadonlyArray<readonly DishLine[]>): Quantities {
-  const held: Quantities = new Map()
-  for (const snapshot of snapshots) {
-    for (const [key, quantity] of dishQuantities(snapshot)) held.set(key, Math.max(held.get(key) ?? 0, quantity))
-  }
-  return held
-}
-
-/** What the stations hold of a ticket, by item and variant. */
-export function sentQuantities(state: State, ticketId: string): Quantities {
-  return largestQuantities(stationSnapshots(state, ticketId))
-}
-
-/**
- * The set menus that the stations have begun. They only know the dishes, which carry the menu's name as their note; one
- * dish is enough, as others may be served without any slip.
- */
-function sentMenus(state: State, ticket: Ticket): Quantities {
-  const snapshots = stationSnapshots(state, ticket.id)
-  const unclaimed = new Map<string, Quantities>()
-  const dishesOf = (mark: string) => {
-    const marked = snapshots.map((snapshot) => snapshot.filter((line) => line.note?.startsWith(mark)))
-    const dishes = unclaimed.get(mark) ?? largestQuantities(marked)
-    unclaimed.set(mark, dishes)
-    return dishes
-  }
-  const sent: Quantities = new Map()
-  for (const line of ticket.lines) {
-    if (!isMenu(findById(state.items, line.itemId)) || !(line.quantity > 0)) continue
-    let begun = 0
-    const dishes = expandMenuLines(state, [{ ...line, note: '' }])
-    for (const dish of dishes) {
-      const held = dishesOf(dish.note ?? '').get(dishKey(dish)) ?? 0
-      begun = Math.max(begun, Math.min(line.quantity, Math.ceil((held * line.quantity) / dish.quantity)))
-    }
-    for (const dish of dishes) {
-      const left = dishesOf(dish.note ?? '')
-      left.set(dishKey(dish), (left.get(dishKey(dish)) ?? 0) - (dish.quantity * begun) / line.quantity)
-    }
-    sent.set(dishKey(line), (sent.get(dishKey(line)) ?? 0) + begun)
-  }
-  return sent
-}
 
 /** A lost dish is worth what the catalogue or the operator asked for it; discounts and taxes play no part. */
 function unitPrice(state: State, item: Item | undefined, line: BasketLine): number {
   if (!item) return 0
+  const unit = findById(item.units, line.unitId) ?? null
   const own = Number.isSafeInteger(line.price)
     ? line.price
-    : (findById(item.variants, line.variantId)?.price ?? item.price)
+    : unitSalePrice(item, findById(item.variants, line.variantId) ?? null, unit)
   return (own ?? 0) + sum(line.modifierIds ?? [], (id) => findItemOption(state, item, id)?.option.price)
 }
 
@@ -97,11 +51,13 @@ export function voidLines(
     const line = quantity > 0 && source.find((row) => dishKey(row) === key)
     if (!line) return []
     const item = findById(state.items, line.itemId)
+    const unit = findById(item?.units, line.unitId)
     return {
       itemId: line.itemId,
       variantId: line.variantId ?? null,
+      ...(unit && { unitId: unit.id }),
       name: item?.name ?? line.itemId,
-      variantName: findById(item?.variants, line.variantId)?.name ?? null,
+      variantName: soldAs(findById(item?.variants, line.variantId), unit),
       quantity,
       amount: mulMoney(unitPrice(state, item, line), quantity),
       ...(isMenu(item) && { components: menuDishes(state, going, key, quantity) }),
@@ -109,32 +65,84 @@ export function voidLines(
   })
 }
 
-/**
- * What the stations hold of a ticket and its next lines no longer do. What the ticket itself no longer held was recorded
- * when it left, or went to another ticket.
- */
-export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
-  const menus = ticket.lines.flatMap((line) => {
+/** The set menus on these lines; `null` stands for what is ordered by itself. */
+function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null> {
+  const menus = lines.flatMap((line) => {
     const item = findById(state.items, line.itemId)
-    return isMenu(item) ? menuMark(item) : []
+    return isMenu(item) ? item : []
   })
-  const ofMenu = ({ note }: SlipLine) => menus.some((mark) => note?.startsWith(mark))
-  const snapshots = stationSnapshots(state, ticket.id)
-  if (!snapshots.some((snapshot) => snapshot.length)) return []
-  // The same dish may have been sent as part of a set menu, and added since for itself.
-  const sent = largestQuantities(snapshots.map((snapshot) => snapshot.filter((line) => !ofMenu(line))))
-  const stored = dishQuantities(ticket.lines)
-  const kept = dishQuantities(next)
-  const lost: Quantities = new Map()
-  for (const [key, held] of [...sent, ...sentMenus(state, ticket)]) {
-    const quantity = roundQuantity(Math.min(held, stored.get(key) ?? 0) - (kept.get(key) ?? 0))
-    if (quantity > 0) lost.set(key, quantity)
-  }
-  const going = ticket.lines.flatMap((line) => {
+  return [null, ...new Set(menus)]
+}
+
+/** What leaves a line, or goes with it. */
+function goingLines(lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] {
+  return lines.flatMap((line) => {
     const quantity = roundQuantity(line.quantity - (next.find(({ id }) => id && id === line.id)?.quantity ?? 0))
     return quantity > 0 ? { ...line, quantity } : []
   })
-  return voidLines(state, ticket.lines, lost, going)
+}
+
+/** Of each dish, what the stations hold and the next lines don't. What was gone before is on record, or went elsewhere. */
+function lostDishes(held: Quantities, stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
+  const [before, after] = [dishQuantities(stored), dishQuantities(next)]
+  const lost: Quantities = new Map()
+  for (const [key, quantity] of held) {
+    const gone = roundQuantity(Math.min(quantity, before.get(key) ?? 0) - (after.get(key) ?? 0))
+    if (gone > 0) lost.set(key, gone)
+  }
+  return lost
+}
+
+/**
+ * A set menu that leaves is lost once any of its dishes was sent: others may be served without any slip. Where its guests
+ * only chose another dish, the one that was sent is lost.
+ */
+function lostOfMenu(
+  state: State,
+  menu: Item,
+  held: Quantities,
+  ticket: Ticket,
+  next: readonly BasketLine[],
+): VoidLine[] {
+  const own = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
+  const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, own(lines))
+  const lost = lostDishes(held, dishes(ticket.lines), dishes(next))
+  if (!lost.size) return []
+  const count = (lines: readonly BasketLine[]) => sum(own(lines), ({ quantity }) => quantity)
+  let leaving = Math.max(0, count(ticket.lines) - count(next))
+  const rest = new Map(lost)
+  const begun = goingLines(own(ticket.lines), own(next)).flatMap((line) => {
+    const parts = [...dishQuantities(dishes([line]))]
+    const sent = parts.map(([key, quantity]) =>
+      Math.ceil((Math.min(rest.get(key) ?? 0, quantity) * line.quantity) / quantity),
+    )
+    const quantity = Math.min(leaving, Math.max(0, ...sent))
+    leaving -= quantity
+    for (const [key, all] of parts) rest.set(key, (rest.get(key) ?? 0) - (all * quantity) / line.quantity)
+    return quantity > 0 ? { ...line, quantity } : []
+  })
+  return [
+    ...voidLines(state, begun, dishQuantities(begun)),
+    // What is left of them was exchanged for another dish.
+    ...voidLines(state, dishes(ticket.lines), rest),
+  ]
+}
+
+/** What the stations hold of a ticket and its next lines no longer do. */
+export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
+  const held = heldDishes(state, ticket.id)
+  if (!held.length) return []
+  const menus = menusOf(state, ticket.lines)
+  // The same dish may have been sent as part of a set menu, and added since for itself.
+  const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
+  return menus.flatMap((menu) => {
+    const sent = heldQuantities(
+      held.filter(({ line }) => menuOf(line) === menu),
+      dishKey,
+    )
+    if (menu) return lostOfMenu(state, menu, sent, ticket, next)
+    return voidLines(state, ticket.lines, lostDishes(sent, ticket.lines, next))
+  })
 }
 
 /** The drawer period a void belongs to; a void is never refused for want of one. */

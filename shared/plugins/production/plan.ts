@@ -3,7 +3,7 @@ import { clone } from '../../core/json.ts'
 import { sum } from '../../core/money.ts'
 import { assertString, findById, roundQuantity } from '../../core/validate.ts'
 import type { SaleRow } from '../../sale/receipt-rows.ts'
-import type { Station } from '../../schemas/stations.ts'
+import { type Station, stationList } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { lineSent } from '../../tickets/kitchen-data.ts'
@@ -18,7 +18,8 @@ import {
   slipDelta,
   ticketDiningOption,
 } from '../../tickets/slips.ts'
-import { concerns, stationPicture } from '../../tickets/station-picture.ts'
+import { concerns, type HeldDish, heldDishes, sharesSlips, stationPicture } from '../../tickets/station-picture.ts'
+import { withBegun } from './begun.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'
@@ -48,6 +49,8 @@ export interface PlannedSlip {
   snapshot: SlipLine[]
   nameChanged: boolean
   movedFrom?: string
+  /** It is switched off: nobody there is told where the guests sit now. */
+  off?: true
 }
 
 export interface SendPlan {
@@ -57,6 +60,8 @@ export interface SendPlan {
   routes: Map<string, string[]>
   parts: RoutedPart[]
   slips: PlannedSlip[]
+  /** Stations that are switched off, and leave to others what they hadn't begun. */
+  leaving: string[]
   counters: boolean
 }
 
@@ -188,37 +193,79 @@ function changedSlip({ state, source, previous, parts, had }: StationWork, ticke
 
 // ---------- the plan ----------
 
+/** Stations that are switched off, and still hold something of a ticket. */
+function offStations(state: State, held: readonly HeldDish[]): Station[] {
+  const prep = prepStations(state)
+  const ids = [...new Set(held.map(({ stationId }) => stationId))].filter((id) => !findById(prep, id))
+  return ids.map((id) => findById(stationList(state), id) ?? { id, name: id, active: false })
+}
+
 export function planSend(state: State, ticketId: string, mode: SendMode = 'all'): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)
   const lines = freezeTicketLines(state, source.lines, { min: 0 })
-  const parts = linesParts(state, source.lines, zone)
   const routes = new Map(
     lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),
   )
-  const held = new Set(source.lines.flatMap((line, index) => (lineHeld(line) ? index : [])))
+  const waits = new Set(source.lines.flatMap((line, index) => (lineHeld(line) ? index : [])))
+  const held = heldDishes(state, ticketId)
+  const off = offStations(state, held)
+  const parts = withBegun(linesParts(state, source.lines, zone), held, {
+    isHeld: (index) => waits.has(index),
+    isOff: (id) => findById(off, id) !== undefined,
+  })
   const counters =
     mode === 'all' &&
     source.open &&
     productionSetting(state, 'sentCounters') &&
     (source.lines.some(lineSent) || !state.kitchenOrders.some((slip) => slip.ticketId === ticketId))
 
-  const slips = prepStations(state).flatMap((station): PlannedSlip[] => {
+  function planned(station: Station, had: readonly SlipLine[], from: string | null) {
     const previous = latestSlip(state, ticketId, station.id)
-    const { lines: had, from } = stationPicture(state, ticketId, station.id)
-    if (mode === 'changes' && !previous && !had.length) return []
     const own = parts.filter((row) => row.stations.includes(station.id))
-    const work = { state, source, previous, had, from, parts: own, held }
+    const work = { state, source, previous, had, from, parts: own, held: waits }
     const delta = mode === 'changes' ? changedSlip(work, ticketId) : fullSlip(work, counters)
-    assertPrepared(state, delta.lines)
+    return { station, previous, ...delta }
+  }
+
+  const slips = prepStations(state).flatMap((station): PlannedSlip[] => {
+    const { lines: had, from } = stationPicture(state, ticketId, station.id)
+    const slip = planned(station, had, from)
+    const { previous } = slip
+    if (mode === 'changes' && !previous && !had.length) return []
+    assertPrepared(state, slip.lines)
     const nameChanged = previous !== null && previous.ticketName !== source.name
     const headChanged =
       nameChanged ||
       (previous !== null && (previous.note !== source.note || previous.diningOption !== source.diningOption))
-    if (!delta.lines.length && !headChanged && !delta.movedFrom) return []
-    return [{ station, previous, ...delta, nameChanged }]
+    if (!slip.lines.length && !headChanged && !slip.movedFrom) return []
+    return [{ ...slip, nameChanged }]
   })
-  return { source, lines, routes, parts, slips, counters }
+  // What nobody had begun at a station that is off leaves it without a word.
+  const leaving =
+    mode === 'all'
+      ? off.filter(({ id }) => {
+          const hasMore = held.some(({ stationId, waiting }) => stationId === id && waiting > 0)
+          return hasMore && !sharesSlips(state, ticketId, id)
+        })
+      : []
+  const cancelled = off.flatMap((station): PlannedSlip[] => {
+    const had = held.flatMap(({ stationId, line, waiting }): SlipLine[] => {
+      const quantity = roundQuantity(line.quantity - (leaving.includes(station) ? waiting : 0))
+      return stationId === station.id && quantity > 0 ? [{ ...line, quantity }] : []
+    })
+    const slip = planned(station, had, null)
+    return slip.lines.length ? [{ ...slip, nameChanged: false, off: true }] : []
+  })
+  return {
+    source,
+    lines,
+    routes,
+    parts,
+    slips: [...slips, ...cancelled],
+    leaving: leaving.map(({ id }) => id),
+    counters,
+  }
 }
 
 export interface SaleSlip {

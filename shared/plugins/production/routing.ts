@@ -84,22 +84,28 @@ export interface RoutedPart {
   /** None for what is served directly. */
   stations: string[]
   lineIndex: number
+  /** Stations of another part make the same dish. */
+  also?: true
 }
 
 type Ordered = Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>
 
+const together = (dish: SlipLine, stationIds: string[]): SlipLine =>
+  stationIds.length > 1 ? { ...dish, stationIds } : dish
+
 /** Every dish with where it is prepared; options that another station prepares are parts of their own. */
 export function linesParts(state: State, lines: readonly Ordered[], zoneId: string | null): RoutedPart[] {
   return lines.flatMap((line, lineIndex) =>
-    freezeTicketLines(state, [line], { min: 0 }).flatMap((part) => {
-      const stations = applyZone(state, routeOf(state, part.itemId).stationIds, zoneId)
+    freezeTicketLines(state, [line], { min: 0 }).flatMap((dish) => {
+      const stations = applyZone(state, routeOf(state, dish.itemId).stationIds, zoneId)
+      const part = together(dish, stations)
       const item = findById(state.items, part.itemId)
       const options = optionRoutes(state, item, part.modifierIds).flatMap((route): RoutedPart[] => {
         const elsewhere = applyZone(state, route.stationIds, zoneId).filter((id) => !stations.includes(id))
         if (!elsewhere.length) return []
         const chosen = part.modifiers.filter(({ id }) => route.optionIds.includes(id))
         const option: SlipLine = {
-          ...part,
+          ...together(dish, elsewhere),
           key: `${part.key}#${route.group.id}`,
           optionOf: part.key,
           modifierIds: chosen.map(({ id }) => id),

@@ -3,10 +3,11 @@ import type { BasketLine } from '../../sale/rows.ts'
 
 /** The lines of a receipt as a station reads an order; of a set menu, the dishes that its guest chose. */
 export const saleDishes = (sale: SaleRow): BasketLine[] =>
-  sale.lines.map(({ itemId, quantity, variantId, modifierIds, note, menu }) => ({
+  sale.lines.map(({ itemId, quantity, variantId, unitId, modifierIds, note, menu }) => ({
     itemId,
     quantity,
     variantId,
+    ...(unitId && { unitId }),
     modifierIds,
     note,
     ...(menu && {

@@ -7,9 +7,10 @@ import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
+import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
 import type { KitchenOrder } from '../../tickets/rows.ts'
 import { assertChosen } from '../../tickets/slips.ts'
-import { settleArrivals } from '../../tickets/station-picture.ts'
+import { concerns } from '../../tickets/station-picture.ts'
 import { lineHeld } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
 import { productionActive, productionSetting } from './settings.ts'
@@ -84,6 +85,9 @@ function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode
   }
 }
 
+const isAtWork = ({ kitchenOrders }: State, ticketId: string, stationId: string): boolean =>
+  kitchenOrders.some((slip) => slip.stationId === stationId && concerns(slip, ticketId) && !slip.closedAt)
+
 export function sendTicket(state: State, command: Command, data: PlainObject): void {
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
@@ -105,12 +109,15 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
     const { note, diningOption } = source
     const { previous, lines, snapshot, station } = slip
     const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
-    return stationSlip(state, command, station, content, about(state, ticketId, slip, mode))
+    const written = stationSlip(state, command, station, content, about(state, ticketId, slip, mode))
+    // Where nobody is at work any more, it is on record, and waits for nobody.
+    return slip.off && !isAtWork(state, ticketId, station.id) ? closeSlip(written, command) : written
   })
   const passes = mode === 'all' ? passSlips(state, command, slips) : []
   if (source.ticket && productionSetting(state, 'sentCounters')) {
     writeCounters(editRow(state.tickets, source.ticket), plan.parts, mode)
   }
+  leaveWaiting(state, command, ticketId, plan.leaving)
   settleArrivals(
     state,
     ticketId,

@@ -1,10 +1,11 @@
 import { fail } from '../../core/errors.ts'
-import { allowKeys, assertArray, assertId, isPlainObject } from '../../core/validate.ts'
+import { allowKeys, assertArray, assertId, isPlainObject, roundQuantity } from '../../core/validate.ts'
 import { validateAllergens, validateAllergyNote } from '../../schemas/allergens.ts'
-import { lineSent, setProduction, setTicketAllergy } from '../../tickets/kitchen-data.ts'
+import { lineSent, type SentPart, setProduction, setTicketAllergy } from '../../tickets/kitchen-data.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 import type { SendMode } from './plan.ts'
+import { MAX_ROUTE_STATIONS } from './routes.ts'
 import type { RoutedPart } from './routing.ts'
 
 /** What a send changes on its ticket: which lines wait, what the guests can't eat, and what each line already sent. */
@@ -59,12 +60,26 @@ export function setAllergy(ticket: Ticket, allergy: unknown): void {
 
 type Line = Ticket['lines'][number]
 
+/** Each dish of a line once, with all that prepare it: a station that had begun some of it keeps that. */
+function sentParts(rows: readonly RoutedPart[]): SentPart[] {
+  const byKey = new Map<string, SentPart>()
+  for (const { part, stations, also } of rows) {
+    const { quantity = 0, stationIds = [] } = byKey.get(part.key) ?? {}
+    byKey.set(part.key, {
+      key: part.key,
+      quantity: roundQuantity(quantity + (also ? 0 : part.quantity)),
+      stationIds: [...new Set([...stationIds, ...stations])].slice(0, MAX_ROUTE_STATIONS),
+    })
+  }
+  return [...byKey.values()].filter(({ quantity }) => quantity > 0)
+}
+
 /** What was cancelled meanwhile is no longer sent. */
 function trimmed(ticket: Ticket, line: Line, own: readonly RoutedPart[]): Line {
   const sent = lineSent(line)
   if (!sent) return line
   const parts = sent.parts.flatMap((one) => {
-    const now = own.find(({ part }) => part.key === one.key)?.part.quantity ?? 0
+    const now = sentParts(own).find(({ key }) => key === one.key)?.quantity ?? 0
     return now > 0 ? { ...one, quantity: Math.min(one.quantity, now) } : []
   })
   const next = { ...line }
@@ -77,11 +92,7 @@ function counted(ticket: Ticket, line: Line, own: readonly RoutedPart[]): Line {
   const sent = own.filter((row) => row.stations.length > 0)
   if (!sent.length && !lineSent(line)) return line
   const next = { ...line }
-  const parts = sent.map(({ part, stations }) => ({
-    key: part.key,
-    quantity: part.quantity,
-    stationIds: [...stations],
-  }))
+  const parts = sentParts(sent)
   const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
   setProduction(next, { sent: sent.length ? { quantity, ticketId: ticket.id, parts } : undefined })
   return next

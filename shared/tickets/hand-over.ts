@@ -1,0 +1,177 @@
+import { sum } from '../core/money.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { lineSent } from './kitchen-data.ts'
+import type { KitchenOrder, Ticket } from './rows.ts'
+import { dishKey, dishOfKey, slipDishes } from './slips.ts'
+import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPicture } from './station-picture.ts'
+
+/** Dishes go from one ticket to another, and what the stations made of them goes along. */
+
+type Handed = NonNullable<KitchenOrder['left']>[number]
+
+/** How many of a dish go, at most what this slip stands for. */
+type Take = (stationId: string, key: string, most: number) => number
+
+/** Nothing is cooked twice, and nothing that somebody takes back is forgotten. */
+function handOver(state: State, from: string, to: string | null, take: Take): void {
+  if (!state.kitchenOrders?.length) return
+  const gone = (key: string, quantity: number): Handed => ({ key, quantity, ...(to !== null && { to }) })
+  const latest = new Map(
+    state.kitchenOrders.filter((slip) => slip.ticketId === from).map((slip) => [slip.stationId, slip]),
+  )
+  state.kitchenOrders = state.kitchenOrders.map((slip) => {
+    const isLatest = latest.get(slip.stationId) === slip
+    const isOnItsWay = (row: Handed) => row.to === from && !row.told
+    if (!isLatest && !slip.left?.some(isOnItsWay)) return slip
+    const onTheirWay = (slip.left ?? []).flatMap((row): Handed[] => {
+      const going = isOnItsWay(row) ? take(slip.stationId, row.key, row.quantity) : 0
+      const staying = roundQuantity(row.quantity - going)
+      return [...(staying > 0 ? [{ ...row, quantity: staying }] : []), ...(going > 0 ? [gone(row.key, going)] : [])]
+    })
+    const own = (isLatest ? slipPicture(slip) : []).flatMap(({ key, quantity }): Handed[] => {
+      const going = take(slip.stationId, key, quantity)
+      return going > 0 ? [gone(key, going)] : []
+    })
+    const left = [...onTheirWay, ...own]
+    return left.length ? { ...slip, left } : slip
+  })
+}
+
+const dueKey = (stationId: string, key: string): string => `${stationId} ${key}`
+
+/** Takes what is due of each dish, from whichever slips stand for it. */
+function spending(due: Map<string, number>): Take {
+  return (stationId, key, most) => {
+    const row = dueKey(stationId, key)
+    const left = due.get(row) ?? 0
+    const now = Math.min(most, left)
+    due.set(row, roundQuantity(left - now))
+    return now
+  }
+}
+
+/**
+ * As many of each dish as `asked` says, wherever a station has them from. Stations that make it together all hand it over;
+ * where each made some of it, one does after the other.
+ */
+function upTo(held: readonly HeldDish[], asked: (key: string, stationId: string) => number): Take {
+  const due = new Map<string, number>()
+  for (const key of new Set(held.map(({ line }) => line.key))) {
+    let gone = 0
+    for (const group of shared(held.filter(({ line }) => line.key === key))) {
+      const going = group.map(({ stationId, line }) => {
+        const quantity = Math.min(line.quantity, Math.max(0, roundQuantity(asked(key, stationId) - gone)))
+        due.set(dueKey(stationId, key), quantity)
+        return quantity
+      })
+      gone = roundQuantity(gone + Math.max(...going))
+    }
+  }
+  return spending(due)
+}
+
+/** All that stations have of these lines, with the options that another one prepares. */
+function allOf(state: State, lines: readonly BasketLine[]) {
+  const dishes = new Map(slipDishes(state, lines).map(({ key, quantity }) => [key, quantity]))
+  return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
+}
+
+interface Parted {
+  gone: readonly BasketLine[]
+  kept: readonly BasketLine[]
+}
+
+/**
+ * The dishes that leave a ticket, as the cook knows them. A note or options may have changed since one was sent: then it is
+ * one that no line left behind asks for. Where that fits a line of either side, it stays: who pays for a new dish doesn't
+ * take along what was cooked for the others.
+ */
+function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted): (key: string) => number {
+  const sent = heldQuantities(held, ({ key }) => dishOfKey(key))
+  const kindOf = new Map(held.map(({ line }) => [dishOfKey(line.key), dishKey(line)]))
+  const stillAsked = allOf(state, kept)
+  const dishes = slipDishes(state, gone)
+  const leaving = new Map(dishes.map(({ key, quantity }) => [key, quantity]))
+  /** Of each kind, what the lines left behind ask for in words that no station heard. */
+  const claimed = new Map<string, number>()
+  for (const dish of slipDishes(state, kept)) {
+    const unheard = Math.max(0, dish.quantity - (sent.get(dish.key) ?? 0))
+    claimed.set(dishKey(dish), roundQuantity((claimed.get(dishKey(dish)) ?? 0) + unheard))
+  }
+  for (const dish of dishes) {
+    const kind = dishKey(dish)
+    let unheard = dish.quantity - (sent.get(dish.key) ?? 0)
+    for (const [key, quantity] of sent) {
+      if (kindOf.get(key) !== kind || unheard <= 0) continue
+      const known = leaving.get(key) ?? 0
+      const spare = Math.max(0, roundQuantity(quantity - known - stillAsked(key)))
+      const theirs = Math.min(spare, claimed.get(kind) ?? 0)
+      claimed.set(kind, (claimed.get(kind) ?? 0) - theirs)
+      const changed = Math.min(unheard, spare - theirs)
+      leaving.set(key, roundQuantity(known + changed))
+      unheard -= changed
+    }
+  }
+  return (key) => leaving.get(dishOfKey(key)) ?? 0
+}
+
+/**
+ * Some guests pay for themselves: what was sent of their lines goes along, and what the others have no use for. Where
+ * lines don't remember what they sent, those who leave were served first.
+ */
+export function takeFromStations(state: State, source: Ticket, newId: string, lines: Parted): void {
+  const held = heldDishes(state, source.id)
+  const going = asSent(state, held, lines)
+  const staying = allOf(state, lines.kept)
+  const sent = lines.gone.flatMap((line) => lineSent(line)?.parts ?? [])
+  const remembered = (key: string, stationId: string): number => {
+    const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
+    const had = held.find((dish) => dish.stationId === stationId && dish.line.key === key)?.line.quantity ?? 0
+    return Math.min(going(key), Math.max(own, had - staying(key)))
+  }
+  handOver(state, source.id, newId, upTo(held, source.lines.some(lineSent) ? remembered : going))
+}
+
+/** What was paid is eaten: no station has to cancel it. */
+export function forgetPaid(state: State, ticketId: string, lines: Parted): void {
+  const held = heldDishes(state, ticketId)
+  if (held.length) handOver(state, ticketId, null, upTo(held, asSent(state, held, lines)))
+}
+
+/** Tables become one: the stations made it all for the one that stays. */
+export function joinAtStations(state: State, targetId: string, tickets: readonly Ticket[]): void {
+  for (const { id } of tickets) if (id !== targetId) handOver(state, id, targetId, (_station, _key, most) => most)
+}
+
+/** The slips just written say whose dishes they are now. */
+export function settleArrivals(state: State, ticketId: string, stationIds: readonly string[]): void {
+  state.kitchenOrders = (state.kitchenOrders ?? []).map((slip) => {
+    if (!stationIds.includes(slip.stationId) || !slip.left?.some(({ to }) => to === ticketId)) return slip
+    return { ...slip, left: slip.left.map((row) => (row.to === ticketId ? { ...row, told: true } : row)) }
+  })
+}
+
+/** Nobody works on it, or will. */
+export function closeSlip(slip: KitchenOrder, { at, actor }: Pick<Command, 'at' | 'actor'>): KitchenOrder {
+  const status = 'cancelled' as const
+  const statusHistory = [...slip.statusHistory, { status, at, actor }]
+  return { ...slip, status, updatedAt: at, statusHistory, closedAt: at }
+}
+
+/**
+ * Stations that were switched off leave to others what nobody there had begun, and the slips that ask for it go. Where a
+ * slip is for other guests too, its station is told what to leave out.
+ */
+export function leaveWaiting(state: State, command: Command, ticketId: string, stationIds: readonly string[]): void {
+  if (!stationIds.length) return
+  const held = heldDishes(state, ticketId).filter(({ stationId }) => stationIds.includes(stationId))
+  const due = new Map(held.map(({ stationId, line, waiting }) => [dueKey(stationId, line.key), waiting]))
+  handOver(state, ticketId, null, spending(due))
+  state.kitchenOrders = state.kitchenOrders.map((slip) => {
+    const isLeft = slip.ticketId === ticketId && stationIds.includes(slip.stationId) && isWaiting(slip)
+    return isLeft ? closeSlip(slip, command) : slip
+  })
+}
