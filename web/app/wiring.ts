@@ -1,7 +1,7 @@
 import { installPinPad } from '../access/pin-pad.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { createFirstRunGate } from '../setup/first-run-gate.ts'
-import { createBackButton } from '../shell/back-button.ts'
+import { createBackButton, followBrowserBack } from '../shell/back-button.ts'
 import { createBackup } from '../shell/backup.ts'
 import { createChrome } from '../shell/chrome.ts'
 import { ignoreStrayTaps } from '../shell/double-tap.ts'
@@ -41,7 +41,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
 
   const access = createAccess(core)
   const language = createLanguage(client, { page, locked: identity.locked })
-  const shell = createShellActions(client, { page, motion })
+  const shell = createShellActions(client, { page, motion, leaveModal: sheets.leaveModal })
   const backup = createBackup(client, { page, storage: platform.storage, resetBasket })
   const syncSheet = createSyncSheet(client, { ...access, page, syncer: core.syncer })
   /** A tap that nobody made: some ways lead through another screen's button. */
@@ -118,6 +118,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     fallbackView: identity.fallbackView,
     act: (action, id = '') => act(action, { id }),
   })
+  if (page.defaultView && !platform.bridge.native()) followBrowserBack(page.defaultView, handleBack, sheets.holdsTyped)
   const start = createStart(core, {
     ...asked,
     applyLanguage: language.applyLanguage,

@@ -3,6 +3,7 @@ import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { type Attributes, attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { iconButton, textButton } from '../ui/kit.ts'
+import { tellChanged } from '../ui/list-changed.ts'
 
 /** Rows of a form that are edited in place: added, moved and taken away without a sheet of their own. */
 
@@ -144,14 +145,11 @@ export function showRowFaults(form: HTMLElement, faults: readonly RowFaults[]): 
 
 // ---------- what can be done ----------
 
-/** Tells whoever listens to the list that its rows are others now. */
-const changed = (list: Element | null) => list?.dispatchEvent(new Event('change', { bubbles: true }))
-
 export const append = (list: Element, row: Markup): HTMLElement => {
   list.insertAdjacentHTML('beforeend', row.text)
   const added = list.lastElementChild as HTMLElement
   added.querySelector<HTMLElement>('input, select')?.focus()
-  changed(list)
+  tellChanged(list)
   return added
 }
 
@@ -171,7 +169,7 @@ export function rowActions(blank: Readonly<Record<string, () => Markup>>): Actio
     const focus = (next ?? list.parentElement?.querySelector('[data-action="row-add"]')) as HTMLElement | null
     row.remove()
     focus?.focus()
-    changed(list)
+    tellChanged(list)
   }
 
   return {
@@ -185,12 +183,12 @@ export function rowActions(blank: Readonly<Record<string, () => Markup>>): Actio
     'row-up': (button) => {
       const row = rowOf(button)
       if (row?.previousElementSibling) row.after(row.previousElementSibling)
-      changed(row?.parentElement ?? null)
+      if (row?.parentElement) tellChanged(row.parentElement)
     },
     'row-down': (button) => {
       const row = rowOf(button)
       if (row?.nextElementSibling) row.before(row.nextElementSibling)
-      changed(row?.parentElement ?? null)
+      if (row?.parentElement) tellChanged(row.parentElement)
     },
     'row-remove': remove,
   }

@@ -52,3 +52,23 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, a
     return true
   }
 }
+
+/**
+ * The browser's own Back does what the button of the app does. It leaves the page only from the till itself, and never
+ * without a word while something typed would be lost.
+ */
+export function followBrowserBack(view: Window, handleBack: () => boolean, holdsTyped: () => boolean): void {
+  const { history } = view
+  /** A place in front of the page, which Back takes away instead of the page. */
+  const standBefore = () => {
+    if (history.state?.inShop !== true) history.pushState({ inShop: true }, '')
+  }
+  view.addEventListener('popstate', () => {
+    if (handleBack()) standBefore()
+  })
+  // Browsers pass over a place that was made while nobody touched the page.
+  for (const type of ['click', 'keydown']) view.addEventListener(type, standBefore, true)
+  view.addEventListener('beforeunload', (event) => {
+    if (holdsTyped()) event.preventDefault()
+  })
+}

@@ -20,7 +20,7 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
   installEvents({
     page,
     memory,
-    sheets: { submitHandler: () => submit, modalOpen: () => true, listeners: () => ofSheet },
+    sheets: { submitHandler: () => submit, modalOpen: () => true, listeners: () => ofSheet, saved() {}, touched() {} },
     screens: {
       act: async (name: string, element: HTMLElement) => registry.dispatch(name, element),
       form: () => undefined,

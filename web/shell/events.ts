@@ -1,5 +1,6 @@
 import type { PageMemory, SheetEnterListener, SheetListener, SheetListeners, SubmitHandler } from '../app/client.ts'
 import type { EnterListener, FieldListener, Place } from '../app/screen.ts'
+import { enterGoesOn } from '../ui/next-field.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
 import { reportMistake } from './mistake.ts'
 import type { Sheets } from './sheets.ts'
@@ -104,6 +105,7 @@ export function installEvents(deps: EventDeps): void {
     clearRefusal(form)
     try {
       await handler?.(form)
+      if (ofSheet) sheets.saved()
     } catch (error) {
       showRefusal(form, error, deps)
     } finally {
@@ -121,6 +123,7 @@ export function installEvents(deps: EventDeps): void {
   function listen(type: 'input' | 'change' | 'focus', event: string = type): void {
     page.addEventListener(event, async (event) => {
       const field = event.target as HTMLInputElement
+      if (type !== 'focus' && inSheet(field)) sheets.touched(event)
       const hears = ({ on }: SheetListener) => field.closest?.(on)
       const meant = screens.fields(type).filter(hears)
       const woken = meant.filter(({ in: place }) => stands(field, place))
@@ -151,6 +154,8 @@ export function installEvents(deps: EventDeps): void {
     const field = event.target as HTMLInputElement
     const ofPage = screens.enter().filter(({ in: place }) => stands(field, place))
     const does = ({ on, run }: SheetEnterListener) => field.matches?.(on) && run(field)
-    if ([...ofPage, ...(sheetListeners(field).enter ?? [])].some(does)) event.preventDefault()
+    const done = [...ofPage, ...(sheetListeners(field).enter ?? [])].some(does)
+    const sends = field.form?.id === 'modal-form' && field.matches('input')
+    if (done || (sends && enterGoesOn(field, sheets.takesScan() !== undefined))) event.preventDefault()
   })
 }

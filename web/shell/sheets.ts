@@ -1,7 +1,8 @@
 import type { ScanTaker, SheetListeners, SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { type Content, classes, fill, html } from '../ui/html.ts'
+import { type Content, classes, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import { isTyped } from '../ui/live.ts'
 import type { Motion } from './motion.ts'
 
 /** The one layer for every dialog, from a picker to the payment screen. */
@@ -10,9 +11,39 @@ import type { Motion } from './motion.ts'
 const FOCUS_DELAY = 80
 const FIRST_FIELD = 'input:not([type=checkbox]):not([type=hidden]), select, textarea'
 
+/** Looking for something, or proving who one is, is lost without harm. */
+const NOT_KEPT = '[type="search"], [type="password"], [type="file"], [data-pin-input], [data-line-search]'
+
+const FIELDS = 'input, select, textarea'
+
+type Field = HTMLInputElement & HTMLSelectElement
+
+interface Open {
+  title: string
+  handler: SubmitHandler | null
+  options: SheetOptions
+  backdrop: Element | null
+  /** What somebody changed in it by hand: fields, and lists that got other rows. */
+  touched: Set<Element>
+  /** Drawn anew with what was typed into it. */
+  redrawn: boolean
+  /** Where the keys were when another one came over it. */
+  focused: HTMLElement | null
+}
+
 export interface Sheets {
+  /** A question stands over the sheet that it was asked from, and leads back to it. */
   showModal(title: string, body: Content, submit: SubmitHandler | null, options?: SheetOptions): void
+  /** Its work is done: it goes, with all that is open under it. */
   closeModal(): void
+  /** Somebody wants to leave it: what is typed there is given up only once they say so. */
+  leaveModal(): void
+  /** Somebody typed or chose something in it, or its code did. */
+  touched(event: Event): void
+  /** Whether something in it waits to be saved. */
+  holdsTyped(): boolean
+  /** The open sheet took what was typed so far. */
+  saved(): void
   /** The handler of the open sheet, for the form that is being submitted. */
   submitHandler(): SubmitHandler | null
   /** What listens to the fields of the open sheet. */
@@ -23,17 +54,21 @@ export interface Sheets {
 }
 
 export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>): Sheets {
-  let handler: SubmitHandler | null = null
-  let current: SheetOptions = {}
+  /** The last one is on top. */
+  let open: Open[] = []
   /** Where the keys, or a scanner, were at work before a sheet came over it. */
   let opener: HTMLElement | null = null
   const layer = () => page.getElementById('modal-root') as HTMLElement
+  const top = () => open.at(-1)
+
+  const focusedBy = (selector: string): HTMLElement | null =>
+    page.activeElement?.matches(selector) ? (page.activeElement as HTMLElement) : null
 
   /** The keyboard stays in the sheet, and goes back to its place afterwards. */
   function cover(on: boolean): void {
     page.getElementById('app')?.toggleAttribute('inert', on)
     if (on) {
-      opener = page.activeElement?.matches(':focus-visible') ? (page.activeElement as HTMLElement) : null
+      opener = focusedBy(':focus-visible')
       // An Undo from before would change the basket under its payment, or move the line that is being edited.
       for (const offer of page.querySelectorAll('#toasts .has-action')) offer.remove()
       return
@@ -51,14 +86,36 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     modal.querySelector<HTMLElement>(first)?.focus()
   }
 
-  function showModal(title: string, body: Content, submit: SubmitHandler | null, options: SheetOptions = {}): void {
+  // ---------- what is typed ----------
+
+  function touched(event: Event): void {
+    const element = event.target as HTMLElement
+    const isField = element.matches(FIELDS)
+    // A field that the code fills in says so itself; a list tells that it has other rows.
+    if ((isField && !event.isTrusted) || element.matches(NOT_KEPT)) return
+    open.find(({ backdrop }) => backdrop?.contains(element))?.touched.add(element)
+  }
+
+  const waits = (element: Element): boolean =>
+    !element.isConnected || !element.matches(FIELDS) || isTyped(element as Field)
+
+  /** A sheet without a submit stores what is changed in it at once. */
+  const hasTyped = ({ handler, touched, redrawn }: Open): boolean =>
+    handler !== null && (redrawn || [...touched].some(waits))
+
+  const holdsTyped = () => open.some(hasTyped)
+
+  function saved(): void {
+    const sheet = top()
+    if (!sheet) return
+    sheet.redrawn = false
+    for (const element of sheet.touched) if (!element.isConnected) sheet.touched.delete(element)
+  }
+
+  // ---------- coming and going ----------
+
+  function markup(title: string, body: Content, options: SheetOptions, over: boolean): Markup {
     const { kind = 'page', cta, danger, wide, footer } = options
-    handler = submit
-    current = options
-    const open = layer().querySelector('.modal')
-    // Drawn again, a sheet stands still.
-    const again = open?.ariaLabel === title
-    if (!open) cover(true)
     const barAction = kind !== 'dialog' && !cta && footer !== false
     const look = [wide && 'wide', cta && 'cta', barAction && 'bar-action']
     const foot =
@@ -67,10 +124,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
         <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
         <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>
       </div>`
-    motion.dropLeaving()
-    fill(
-      layer(),
-      html`<div class="modal-backdrop is-${kind}">
+    return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over')}">
         <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="true" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
           <header class="modal-head">
@@ -82,29 +136,106 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
             ${foot}
           </form>
         </section>
-      </div>`,
-    )
-    const backdrop = layer().firstElementChild
-    if (backdrop && !again) motion.modalIn(backdrop, { replacing: open !== null })
+      </div>`
+  }
+
+  /** What lies under a question is seen, and hears nothing. */
+  function setUnder({ backdrop }: Open, under: boolean): void {
+    backdrop?.toggleAttribute('inert', under)
+    if (under) backdrop?.setAttribute('aria-hidden', 'true')
+    else backdrop?.removeAttribute('aria-hidden')
+  }
+
+  function put(
+    title: string,
+    body: Content,
+    handler: SubmitHandler | null,
+    options: SheetOptions,
+    over: boolean,
+  ): void {
+    const before = top()
+    if (!before) cover(true)
+    motion.dropLeaving()
+    // Drawn again, a sheet stands still.
+    const again = before?.title === title && !over
+    const redrawn = again && hasTyped(before)
+    const focused = page.activeElement as HTMLElement | null
+    const place = page.createElement('div')
+    fill(place, markup(title, body, options, over || (options.kind === 'dialog' && open.length > 1)))
+    const backdrop = place.firstElementChild as HTMLElement
+    if (over && before) {
+      setUnder(before, true)
+      before.focused = before.backdrop?.contains(focused) ? focused : null
+    } else if (options.kind === 'dialog' && open.length > 1) {
+      open.pop()?.backdrop?.remove()
+    } else {
+      open = []
+      layer().replaceChildren()
+    }
+    // Whoever looks for the open sheet finds the one on top first.
+    layer().prepend(backdrop)
+    open.push({ title, handler, options, backdrop, touched: new Set(), redrawn, focused: null })
+    if (!again) motion.modalIn(backdrop, { replacing: before !== undefined && !over })
     setTimeout(() => takeFocus(options.autofocus), FOCUS_DELAY)
   }
 
+  function showModal(title: string, body: Content, submit: SubmitHandler | null, options: SheetOptions = {}): void {
+    const before = top()
+    put(
+      title,
+      body,
+      submit,
+      options,
+      options.kind === 'dialog' && before !== undefined && before.options.kind !== 'dialog',
+    )
+  }
+
   function closeModal(): void {
-    handler = null
-    current = {}
-    const backdrop = layer().firstElementChild
+    const backdrop = top()?.backdrop
+    open = []
     if (backdrop) motion.modalOut(backdrop)
     layer().replaceChildren()
     cover(false)
   }
 
+  function backToSheet(): void {
+    const backdrop = open.pop()?.backdrop
+    if (backdrop) motion.modalOut(backdrop)
+    backdrop?.remove()
+    const sheet = top()
+    if (!sheet) return
+    setUnder(sheet, false)
+    sheet.focused?.focus({ preventScroll: true })
+  }
+
+  function leaveModal(): void {
+    const sheet = top()
+    // A payment was asked about by the back button already.
+    const asked = sheet?.backdrop?.querySelector('.back-confirm')
+    if (sheet && !asked && hasTyped(sheet)) {
+      const discard = () => {
+        open.pop()?.backdrop?.remove()
+        if (open.length > 1) backToSheet()
+        else closeModal()
+      }
+      const options = { kind: 'dialog', danger: true, submit: t('settings.discard') } as const
+      const text = html`<p>${t('settings.discardBody')}</p>`
+      put(t('settings.discardTitle'), text, discard, { ...options, cancel: t('settings.keepEditing') }, true)
+    } else if (open.length > 1) backToSheet()
+    else closeModal()
+  }
+
   return {
     showModal,
     closeModal,
-    submitHandler: () => handler,
-    listeners: () => current,
-    modalName: () => current.name ?? '',
-    takesScan: () => current.scan,
+    leaveModal,
+    touched,
+    holdsTyped,
+    saved,
+    submitHandler: () => top()?.handler ?? null,
+    listeners: () => top()?.options ?? {},
+    modalName: () => top()?.options.name ?? '',
+    takesScan: () => top()?.options.scan,
     modalOpen: () => layer().childElementCount > 0,
   }
 }

@@ -14,10 +14,11 @@ const SHARED_PAGES: readonly string[] = ['tickets', 'floor']
 
 export interface ShellDeps {
   page: Document
+  leaveModal(): void
   motion: Pick<Motion, 'pageIn' | 'pushIn' | 'tabIn' | 'navIn' | 'navOut'>
 }
 
-export function createShellActions(client: ShellClient, { page, motion }: ShellDeps) {
+export function createShellActions(client: ShellClient, { page, motion, leaveModal }: ShellDeps) {
   const memory = client.page
   const guardSettings = createUnsavedGuard(client, page)
 
@@ -92,7 +93,7 @@ export function createShellActions(client: ShellClient, { page, motion }: ShellD
 
   /** A sale that is being written can't be left: what is rung up behind it would go with its basket. */
   function leaveSheet(): void {
-    if (!memory.busy) client.closeModal()
+    if (!memory.busy) leaveModal()
   }
 
   const actions: ActionTable = {

@@ -7,6 +7,7 @@ import { field } from '../ui/fields.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
+import { tellChanged } from '../ui/list-changed.ts'
 import { focusNextField } from '../ui/next-field.ts'
 
 /** The lines of a stock document: found or scanned, each once, and edited in place. */
@@ -137,6 +138,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
     fill(place, documentLine({ itemId, variantId, cost }, listOptions(list)))
     const line = place.querySelector<HTMLElement>(LINE) as HTMLElement
     list.append(line)
+    tellChanged(list)
     return { line, added: true }
   }
 
@@ -216,7 +218,12 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
     scanDocument,
     actions: {
       'add-document-line': () => document.querySelector<HTMLElement>(`#modal-root ${SEARCH}`)?.focus(),
-      'remove-document-line': (button) => button.closest(LINE)?.remove(),
+      'remove-document-line': (button) => {
+        const line = button.closest(LINE)
+        const list = line?.parentElement
+        line?.remove()
+        if (list) tellChanged(list)
+      },
       'pick-document-line': ({ dataset }) => {
         clearSearch()
         pickDocumentLine(dataset.item ?? '', dataset.variant || undefined)

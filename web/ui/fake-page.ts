@@ -77,6 +77,9 @@ export class FakeElement extends EventTarget {
     this.parent?.insertBefore(other, this)
     this.remove()
   }
+  replaceChildren() {
+    this.children = []
+  }
   prepend = (child: FakeElement) => this.insertBefore(child, this.children[0] ?? null)
   setAttribute = (name: string, value: string) => void this.attrs.set(name, value)
   removeAttribute = (name: string) => void this.attrs.delete(name)
