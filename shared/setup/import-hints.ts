@@ -30,16 +30,24 @@ const HEADINGS: ReadonlyArray<readonly [words: RegExp, column: ItemColumn | 'cat
   [/nama|name|nom|produk|barang|product|article|item|menu/i, 'name'],
 ]
 
-/** "Harga" → price for each heading that reads like a column still missing; the others as they stand. */
-export function headingHints(headings: readonly string[], known: readonly string[]): string {
+/** The column that each heading means: its own name, or what it reads like among those still missing; null for none. */
+export function guessColumns(headings: readonly string[], known: readonly string[]): Array<string | null> {
   const free = new Set(HEADINGS.map(([, column]) => column).filter((column) => !headings.includes(column)))
+  return headings.map((heading) => {
+    if (known.includes(heading)) return heading
+    const column = HEADINGS.find(([words, name]) => free.has(name) && words.test(heading))?.[1] ?? null
+    if (column) free.delete(column)
+    return column
+  })
+}
+
+/** "“Harga” → price" for each heading that is none of the columns; what reads like none stands by itself. */
+export function headingHints(headings: readonly string[], known: readonly string[]): string {
+  const guesses = guessColumns(headings, known)
   return headings
-    .filter((heading) => !known.includes(heading))
-    .map((heading) => {
-      const column = HEADINGS.find(([words, name]) => free.has(name) && words.test(heading))?.[1]
-      if (!column) return `“${heading}”`
-      free.delete(column)
-      return `“${heading}” → ${column}`
+    .flatMap((heading, at) => {
+      if (known.includes(heading)) return []
+      return guesses[at] ? `“${heading}” → ${guesses[at]}` : `“${heading}”`
     })
     .join(', ')
 }

@@ -10,7 +10,7 @@ import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
 import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
-import { amountHint, booleanHint, headingHints } from './import-hints.ts'
+import { amountHint, booleanHint, guessColumns, headingHints } from './import-hints.ts'
 import { normalizeEntityUpsert } from './upsert.ts'
 
 /**
@@ -99,26 +99,34 @@ export interface ImportOptions {
   /** Draws the ids of new items, variants and categories. */
   uid(): string
   at: string
+  /** Takes headings and cells as the hints read them, for somebody who looks over what comes of it. */
+  corrected?: boolean
 }
 
-function readHeader(header: readonly string[]): Column[] {
-  const names = header.map((name) => name.trim())
-  if (new Set(names).size < names.length) refuse('csv.duplicateHeaders')
+/** What to leave out of a row: a heading that reads like no column. */
+const SKIPPED = ''
+
+function readHeader(header: readonly string[], corrected: boolean): Column[] {
+  const typed = header.map((name) => name.trim())
+  const names = corrected ? guessColumns(typed, COLUMNS).map((name) => name ?? SKIPPED) : typed
+  const columns = names.filter((name) => !corrected || name !== SKIPPED)
+  if (new Set(columns).size < columns.length) refuse('csv.duplicateHeaders')
   if (!names.includes('name') || !names.includes('price')) {
     refuse('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
   }
-  const unknown = names.filter((name) => !COLUMNS.includes(name))
+  const unknown = columns.filter((name) => !COLUMNS.includes(name))
   if (unknown.length) refuse('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
   return names as Column[]
 }
 
 /** Digits alone: 1.000 is a thousand to some and one to others. */
-function readAmount(cell: string, key: string): number {
-  return /^\d*$/.test(cell) ? Number(cell) : refuseCell('csv.amount', key, cell, amountHint(cell))
+function readAmount(cell: string, key: string, corrected: boolean): number {
+  const hint = /^\d*$/.test(cell) ? cell : amountHint(cell)
+  return hint === cell || (corrected && hint) ? Number(hint) : refuseCell('csv.amount', key, cell, hint)
 }
 
-export function truthy(cell: string, key: string): boolean {
-  const text = cell.toLowerCase()
+export function truthy(cell: string, key: string, corrected = false): boolean {
+  const text = (corrected && booleanHint(cell)) || cell.toLowerCase()
   if (['true', '1', 'oui'].includes(text)) return true
   return ['false', '0', 'non'].includes(text) ? false : refuseCell('csv.boolean', key, cell, booleanHint(cell))
 }
@@ -171,10 +179,10 @@ function readStock(cell: string, state: State, variants: readonly Variant[]): Pl
 const plainName = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /** Reads a whole file, or refuses it; what is wrong with single rows is listed with their number, the header being 1. */
-export function itemImport(text: string, state: State, { uid, at }: ImportOptions): ItemImport {
+export function itemImport(text: string, state: State, { uid, at, corrected = false }: ImportOptions): ItemImport {
   const [header = [], ...records] = parseCSV(text)
   if (!records.length) refuse('csv.needRows')
-  const columns = readHeader(header)
+  const columns = readHeader(header, corrected)
   const result: ItemImport = {
     rows: [],
     items: [],
@@ -233,11 +241,12 @@ export function itemImport(text: string, state: State, { uid, at }: ImportOption
 
     const row: PlainObject & { id: string } = { id }
     if (isTouched('name')) row.name = cells.name
-    for (const key of ['price', 'cost'] as const) if (isTouched(key)) row[key] = readAmount(cells[key] ?? '', key)
+    for (const key of ['price', 'cost'] as const)
+      if (isTouched(key)) row[key] = readAmount(cells[key] ?? '', key, corrected)
     if (isTouched('category') || isTouched('categoryId')) row.categoryId = readCategory(cells)
     for (const key of ['sku', 'barcode'] as const) if (isTouched(key)) row[key] = readCode(cells[key] ?? '')
     for (const key of ['trackStock', 'variablePrice', 'active'] as const) {
-      if (isTouched(key) && cells[key]) row[key] = truthy(cells[key], key)
+      if (isTouched(key) && cells[key]) row[key] = truthy(cells[key], key, corrected)
     }
     const price = (row.price as number | undefined) ?? stored?.price ?? 0
     if (isTouched('variants')) row.variants = readVariants(cells.variants ?? '', price, stored, uid)

@@ -33,6 +33,15 @@ test.each<[string, object[], number]>([
   expect(left(run(stocked(), ...records))).toBe(expected)
 })
 
+test('a count written down first, and applied when the shop closes, knows what was sold in between', () => {
+  const line = (quantity: number) => ({ lines: [{ itemId: 'shirt', quantity }] })
+  const draft = command('document.save', { id: 'd', type: 'inventory_count', ...line(10) }, at(0))
+  const change = (minute: number, data: object) => command('document.update', { id: 'd', ...data }, at(minute))
+  const applied = (more: object) => left(run(stocked(), draft, sell(1, 3), change(5, { note: 'x' }), change(9, more)))
+  expect(applied({ status: 'applied' })).toBe(7)
+  expect(applied({ status: 'applied', ...line(8) })).toBe(8)
+})
+
 test('sizes added to an item share what it had until all are counted, then each has its own at the same cost', () => {
   const sized = run(stocked(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
   const sold = run(sized, sell(1, 1, 's'), sell(2, 1, 'm'))

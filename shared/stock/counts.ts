@@ -6,7 +6,8 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { recordCost, recordedCost } from './average-cost.ts'
-import type { CheckedLine } from './document-lines.ts'
+import { type CheckedLine, lineKey } from './document-lines.ts'
+import type { SimpleDocument } from './document-rows.ts'
 import { applyStockChanges, keepByVariant, pooledAt, stockOf } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
@@ -18,6 +19,15 @@ interface Counted {
   storeId: string
   lines: readonly CheckedLine[]
   reason: string
+  countedAt: Readonly<Record<string, string>>
+}
+
+/** A draft may be applied hours after the shelf was counted: a line keeps its time for as long as its number stands. */
+export function countTimes(lines: readonly CheckedLine[], stored: SimpleDocument | undefined, at: string) {
+  const before = new Map(stored?.lines.map((line) => [lineKey(line), line.quantity]))
+  const timeOf = ({ key, quantity }: CheckedLine) =>
+    (before.get(key) === quantity && (stored?.countedAt?.[key] ?? stored?.updatedAt)) || at
+  return Object.fromEntries(lines.map((line) => [line.key, timeOf(line)]))
 }
 
 /** What a slot holds now, by a count of some time ago: what moved since then stays moved, and a later count rules. */
@@ -61,10 +71,10 @@ export function applyCount(
   refs: { refId: string; refType: string },
   counted: Counted,
 ): void {
-  const { storeId, lines, reason } = counted
+  const { storeId, lines, reason, countedAt } = counted
   const changes = lines.map((line): StockChange => {
     const { item, variantId } = line
-    const quantity = countedNow(state, line, storeId, command.at)
+    const quantity = countedNow(state, line, storeId, countedAt[line.key] ?? command.at)
     return { itemId: item.id, variantId, storeId, type: COUNT, reason, absolute: true, quantity }
   })
   const sized = lines.filter(({ item, variantId }) => variantId !== null && pooledAt(item, storeId))

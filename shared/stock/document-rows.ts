@@ -74,6 +74,8 @@ export interface SimpleDocument extends DocumentRow<SimpleType> {
   fromStoreId?: string | null
   toStoreId?: string | null
   lines: DocumentLine[]
+  /** When each line of a stock count was written: what moved since then isn't in it. */
+  countedAt?: Record<string, string>
 }
 
 export interface Shipment extends DocumentRow<'transfer_shipment'> {

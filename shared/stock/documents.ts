@@ -13,7 +13,7 @@ import {
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { receptionLineCost } from './costing.ts'
-import { applyCount } from './counts.ts'
+import { applyCount, countTimes } from './counts.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
 import { checkedLines } from './document-lines.ts'
 import {
@@ -116,7 +116,8 @@ function simpleDocument(state: State, command: Command, draft: DocumentDraft<Sim
   }
   const reason = movementReason(draft, type)
   const refs = { refId: id, refType: 'document' }
-  if (applies && type === 'inventory_count') applyCount(state, command, refs, { storeId, lines, reason })
+  const countedAt = type === 'inventory_count' ? countTimes(lines, draft.stored, command.at) : undefined
+  if (applies && countedAt) applyCount(state, command, refs, { storeId, lines, reason, countedAt })
   else if (applies) {
     const changes = lines.map(({ item, variantId, quantity, cost }): StockChange => {
       const change = { itemId: item.id, variantId, storeId, type, reason }
@@ -131,6 +132,7 @@ function simpleDocument(state: State, command: Command, draft: DocumentDraft<Sim
     status: status as SimpleDocument['status'],
     storeId,
     lines: lines.map((line) => ({ ...line.data, itemId: line.item.id, quantity: line.quantity })),
+    ...(countedAt && { countedAt }),
     stockApplied: applies,
     appliedAt: applies ? command.at : null,
     ...authorship(command, draft.stored),

@@ -8,6 +8,7 @@ import type { Client } from '../app/client.ts'
 import { formatNumber, getLanguage, t } from '../i18n.ts'
 import type { LabelTicks } from '../stock/label-selection.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { editButton } from './entity-table.ts'
@@ -27,7 +28,10 @@ interface DrawnRow {
 
 const COLOURS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
 
-export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>, { itemVisual, labels }: ItemListDeps) {
+export function createItemList(
+  client: Pick<Client, 'state' | 'page' | 'money' | 'can'>,
+  { itemVisual, labels }: ItemListDeps,
+) {
   /** Drawn lines, for as long as nothing else may show in them. */
   let drawn = { state: null as State | null, key: '', rows: new Map<Item, DrawnRow>() }
   let last = { items: [] as readonly Item[], search: '', found: [] as readonly Item[] }
@@ -85,6 +89,18 @@ export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>,
     return row
   }
 
+  /** A shop that sells nothing yet starts here. */
+  function nothing(): Markup {
+    if (client.state.items.some((item) => !item.deleted)) return empty(t('list.noResults'), t('list.noResultsHint'))
+    const steps = client.can('catalog.write') && [
+      primary(t('catalog.addFirst'), 'new-entity', 'items', { icon: 'plus' }),
+      ghost(t('catalog.import'), 'import-items', { icon: 'upload' }),
+    ]
+    return empty(t('catalog.empty'), t('catalog.emptyHint'), {
+      action: steps && html`<div class="empty-steps">${steps}</div>`,
+    })
+  }
+
   return function itemList(): LiveMarkup {
     const all = found()
     const shown = all.slice(0, client.page.listLimit)
@@ -97,7 +113,7 @@ export function createItemList(client: Pick<Client, 'state' | 'page' | 'money'>,
         'div',
         { class: 'table-wrap as-cards items' },
         shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowOf)),
-        !shown.length && empty(t('list.noResults'), t('list.noResultsHint')),
+        !shown.length && nothing(),
       ),
       more,
     )

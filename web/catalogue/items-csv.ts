@@ -1,4 +1,5 @@
 import { itemsCSV } from '../../shared/catalogue/item-csv.ts'
+import { Fault } from '../../shared/core/errors.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -9,6 +10,7 @@ import { dayOf } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
 
@@ -115,13 +117,23 @@ export function createItemsCSV(client: CsvClient) {
     ]
   }
 
-  async function importItems(): Promise<void> {
-    const file = await pickFile(document, '.csv,text/csv')
-    if (!file) return
-    if (file.size > MAX_BYTES) throw new Error(t('import.tooLarge'))
-    const result = itemImport(await textOf(file), client.state, { uid: client.uid, at: client.now() })
+  /** What the till read in place of what can't be read, for the owner to look over. */
+  const offer = (fault: Fault) => {
+    const submit = () => review(true)
+    client.showModal(t('import.title'), notice(client.errorText(fault), 'warn'), submit, {
+      ...{ kind: 'dialog', name: 'import-headings', submit: t('import.readSo') },
+    })
+  }
+
+  let text = ''
+
+  function review(corrected = false): void {
+    const { state } = client
+    const result = itemImport(text, state, { uid: client.uid, at: client.now(), corrected })
     const { rows, errors, categories } = result
     const ready = !errors.length && rows.length > 0
+    const correct =
+      !corrected && errors.some(({ cell }) => cell) && ghost(t('import.readSo'), 'import-corrected', { icon: 'check' })
 
     async function apply(): Promise<void> {
       if (!ready) throw new Error(t('import.fixErrors'))
@@ -135,11 +147,31 @@ export function createItemsCSV(client: CsvClient) {
       client.toast(t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summary(result)}${doubled(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summary(result)}${doubled(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
     const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
     if (submit) submit.disabled = !ready
   }
 
-  return { actions: { 'export-items': exportItems, 'import-items': importItems } }
+  async function importItems(): Promise<void> {
+    const file = await pickFile(document, '.csv,text/csv')
+    if (!file) return
+    if (file.size > MAX_BYTES) throw new Error(t('import.tooLarge'))
+    text = await textOf(file)
+    try {
+      review()
+    } catch (error) {
+      const named = error instanceof Fault && String(error.values.columns ?? '').includes('→')
+      if (!named) throw error
+      offer(error)
+    }
+  }
+
+  return {
+    actions: {
+      'export-items': exportItems,
+      'import-items': importItems,
+      'import-corrected': () => review(true),
+    },
+  }
 }

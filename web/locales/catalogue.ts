@@ -9,6 +9,13 @@ export const catalogue = {
   'tab.roles': { en: 'Roles', id: 'Peran', fr: 'Rôles' },
   'catalog.search': { en: 'Search the catalog…', id: 'Cari di katalog…', fr: 'Rechercher dans le catalogue…' },
   'catalog.import': { en: 'Import CSV', id: 'Impor CSV', fr: 'Importer un CSV' },
+  'catalog.empty': { en: 'Nothing to sell yet', id: 'Belum ada yang dijual', fr: 'Rien à vendre pour l’instant' },
+  'catalog.emptyHint': {
+    en: 'Add your first item, or bring a whole price list from a spreadsheet.',
+    id: 'Tambahkan produk pertama, atau masukkan seluruh daftar harga dari spreadsheet.',
+    fr: 'Ajoutez votre premier article, ou toute une liste de prix depuis un tableur.',
+  },
+  'catalog.addFirst': { en: 'Add an item', id: 'Tambah produk', fr: 'Ajouter un article' },
   'catalog.price': { en: 'Price', id: 'Harga', fr: 'Prix' },
   'catalog.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'catalog.variants': {
@@ -558,6 +565,7 @@ export const catalogue = {
     fr: 'L’import est appliqué en une seule opération ; aucune ligne n’est importée tant qu’il reste des erreurs.',
   },
   'import.rowError': { en: 'Row {row}: {message}', id: 'Baris {row}: {message}', fr: 'Ligne {row} : {message}' },
+  'import.readSo': { en: 'Read it so', id: 'Baca seperti itu', fr: 'Lire ainsi' },
   'import.writeAs': {
     en: '“{typed}”: write {write}',
     id: '“{typed}”: tulis {write}',

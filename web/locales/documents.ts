@@ -359,6 +359,12 @@ export const documents = {
     id: 'Nomor struk, nama pelanggan…',
     fr: 'Numéro de reçu, nom du client…',
   },
+  'sales.empty': { en: 'No receipts yet', id: 'Belum ada struk', fr: 'Aucun reçu pour l’instant' },
+  'sales.emptyHint': {
+    en: 'Each sale leaves its receipt here.',
+    id: 'Struk setiap penjualan tersimpan di sini.',
+    fr: 'Le reçu de chaque vente arrive ici.',
+  },
   'sales.receipt': { en: 'Receipt', id: 'Struk', fr: 'Reçu' },
   'sales.payment': { en: 'Payment', id: 'Pembayaran', fr: 'Paiement' },
   'sales.refund': { en: 'Refund', id: 'Refund', fr: 'Remboursement' },

@@ -8,6 +8,17 @@ export const stock = {
   'inventory.count': { en: 'Do a stock count', id: 'Lakukan stok opname', fr: 'Faire un inventaire' },
   'inventory.search': { en: 'Search an item…', id: 'Cari produk…', fr: 'Rechercher un article…' },
   'inventory.current': { en: 'Current stock', id: 'Stok saat ini', fr: 'Stock actuel' },
+  'inventory.empty': {
+    en: 'No item counts its stock yet',
+    id: 'Belum ada produk yang stoknya dihitung',
+    fr: 'Aucun article ne suit son stock',
+  },
+  'inventory.emptyHint': {
+    en: 'Add goods to the catalog, or switch on “Track stock” on those you have.',
+    id: 'Tambahkan barang di katalog, atau nyalakan “Pantau stok” pada produk yang sudah ada.',
+    fr: 'Ajoutez des articles au catalogue, ou activez « Suivre le stock » sur ceux que vous avez.',
+  },
+  'inventory.emptyAction': { en: 'Open the catalog', id: 'Buka katalog', fr: 'Ouvrir le catalogue' },
   'inventory.threshold': { en: 'Alert threshold', id: 'Batas peringatan', fr: 'Seuil d’alerte' },
   'inventory.value': { en: 'Value at cost', id: 'Nilai menurut HPP', fr: 'Valeur au coût' },
   'inventory.movements': { en: 'Latest movements', id: 'Mutasi terakhir', fr: 'Derniers mouvements' },

@@ -18,11 +18,12 @@ import type { Client } from '../app/client.ts'
 import { formatDate, getLanguage, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
+import { primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
 
-export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now'>
+export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 const NONE: Refunds = { total: 0, lines: [], voided: false }
@@ -128,10 +129,16 @@ export function createSaleTable(client: SaleTableClient) {
     return totals
   }
 
+  function nothing(): Markup {
+    if (client.state.sales.length) return empty(t('list.noResults'), t('list.noResultsHint'), { icon: 'sales' })
+    const action = client.can('sale.complete') && primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' })
+    return empty(t('sales.empty'), t('sales.emptyHint'), { icon: 'sales', action })
+  }
+
   /** The shown rows in one table; or, given the whole list they are the head of, one table a day with its total. */
   function saleTable(shown: readonly ReceiptRow[], all?: readonly ReceiptRow[]): Markup {
     if (!all) return rows(shown, false)
-    if (!shown.length) return empty(t('list.noResults'), t('list.noResultsHint'), { icon: 'sales' })
+    if (!shown.length) return nothing()
     const groups: Array<{ day: number; sales: ReceiptRow[] }> = []
     for (const sale of shown) {
       const day = dayNumber(saleTime(sale))

@@ -44,7 +44,11 @@ export function createInventory(client: Client, deps: InventoryDeps) {
       icon: 'delivery',
       attrs: { 'data-stock-card': 'receive' },
     })
-    return pageHeading('', '', html`${primary(t('inventory.adjust'), 'stock-adjust')}${receive}`)
+    const count = ghost(t('inventory.count'), 'new-document', {
+      icon: 'check',
+      attrs: { 'data-type': 'inventory_count' },
+    })
+    return pageHeading('', '', html`${primary(t('inventory.adjust'), 'stock-adjust')}${receive}${count}`)
   }
 
   const tools = (): Markup =>

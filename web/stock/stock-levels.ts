@@ -10,7 +10,7 @@ import { alerting, lowStockThreshold, type StockSlot, stockSlots, stockStatus } 
 import type { Client } from '../app/client.ts'
 import { formatDate, formatNumber, getLanguage, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
-import { textButton } from '../ui/kit.ts'
+import { primary, textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { latestMovements, reasonOf } from './movement-table.ts'
@@ -113,6 +113,15 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('common.status')}">${offered.map(chip)}</div>`
   }
 
+  /** Where nothing is counted, the way there is the catalogue. */
+  function nothing(): Markup {
+    const counts = client.state.items.some((item) => !item.deleted && item.active !== false && keepsStock(item))
+    if (counts) return empty(t('list.noResults'), t('list.noResultsHint'))
+    const open =
+      client.can('catalog.write') && primary(t('inventory.emptyAction'), 'navigate', 'catalog', { icon: 'catalog' })
+    return empty(t('inventory.empty'), t('inventory.emptyHint'), { action: open })
+  }
+
   function table(): LiveMarkup {
     keepDrawn()
     const all = found()
@@ -128,7 +137,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
         'div',
         { class: 'table-wrap as-cards' },
         shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowOf)),
-        !shown.length && empty(t('list.noResults'), t('list.noResultsHint')),
+        !shown.length && nothing(),
       ),
       showMore(all.length, shown.length),
     )
