@@ -16,9 +16,9 @@ type Handed = NonNullable<KitchenOrder['left']>[number]
 type Take = (stationId: string, key: string, most: number) => number
 
 /** Nothing is cooked twice, and nothing that somebody takes back is forgotten. */
-function handOver(state: State, from: string, to: string | null, take: Take): void {
+function handOver(state: State, from: string, whereTo: Pick<Handed, 'to' | 'saleId'>, take: Take): void {
   if (!state.kitchenOrders?.length) return
-  const gone = (key: string, quantity: number): Handed => ({ key, quantity, ...(to !== null && { to }) })
+  const gone = (key: string, quantity: number): Handed => ({ key, quantity, ...whereTo })
   const latest = new Map(
     state.kitchenOrders.filter((slip) => slip.ticketId === from).map((slip) => [slip.stationId, slip]),
   )
@@ -132,18 +132,19 @@ export function takeFromStations(state: State, source: Ticket, newId: string, li
     const had = held.find((dish) => dish.stationId === stationId && dish.line.key === key)?.line.quantity ?? 0
     return Math.min(going(key), Math.max(own, had - staying(key)))
   }
-  handOver(state, source.id, newId, upTo(held, source.lines.some(lineSent) ? remembered : going))
+  handOver(state, source.id, { to: newId }, upTo(held, source.lines.some(lineSent) ? remembered : going))
 }
 
 /** What was paid is eaten: no station has to cancel it. */
-export function forgetPaid(state: State, ticketId: string, lines: Parted): void {
+export function forgetPaid(state: State, ticketId: string, saleId: string, lines: Parted): void {
   const held = heldDishes(state, ticketId)
-  if (held.length) handOver(state, ticketId, null, upTo(held, asSent(state, held, lines)))
+  if (held.length) handOver(state, ticketId, { saleId }, upTo(held, asSent(state, held, lines)))
 }
 
 /** Tables become one: the stations made it all for the one that stays. */
 export function joinAtStations(state: State, targetId: string, tickets: readonly Ticket[]): void {
-  for (const { id } of tickets) if (id !== targetId) handOver(state, id, targetId, (_station, _key, most) => most)
+  for (const { id } of tickets)
+    if (id !== targetId) handOver(state, id, { to: targetId }, (_station, _key, most) => most)
 }
 
 /** The slips just written say whose dishes they are now. */
@@ -169,7 +170,7 @@ export function leaveWaiting(state: State, command: Command, ticketId: string, s
   if (!stationIds.length) return
   const held = heldDishes(state, ticketId).filter(({ stationId }) => stationIds.includes(stationId))
   const due = new Map(held.map(({ stationId, line, waiting }) => [dueKey(stationId, line.key), waiting]))
-  handOver(state, ticketId, null, spending(due))
+  handOver(state, ticketId, {}, spending(due))
   state.kitchenOrders = state.kitchenOrders.map((slip) => {
     const isLeft = slip.ticketId === ticketId && stationIds.includes(slip.stationId) && isWaiting(slip)
     return isLeft ? closeSlip(slip, command) : slip

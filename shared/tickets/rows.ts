@@ -196,8 +196,8 @@ export interface KitchenOrder {
   sendId?: string
   /** The ticket under which its dishes were sent before a split or a merge. */
   movedFrom?: string
-  /** What of the snapshot went on, to another ticket where `to` names one; `told` once a slip of that one says so. */
-  left?: Array<{ key: string; quantity: number; to?: string; told?: true }>
+  /** What of the snapshot went on: to another ticket, which a slip of that one may have `told` since, or with a sale. */
+  left?: Array<{ key: string; quantity: number; to?: string; told?: true; saleId?: string }>
   reasonId?: string | null
   copies?: number
   printMode?: 'item'

@@ -82,7 +82,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   const left = isCurrent ? [] : linesLeft(state, ticket, lines)
   if (isCurrent) ticketLineVoid(state, command, ticket, lines, voidReason)
   // What was voided is still to be cancelled there.
-  forgetPaid(state, ticket.id, { gone: isCurrent ? lines : linesTaken(ticket, left), kept: left })
+  forgetPaid(state, ticket.id, sale.id, { gone: isCurrent ? lines : linesTaken(ticket, left), kept: left })
   if (!left.length) {
     state.tickets = state.tickets.filter((row) => row !== ticket)
     return

@@ -7,6 +7,7 @@ import { lineExtFields } from './line-data.ts'
 import { keepRoutedStation, validateStationIds } from './routes.ts'
 import { releaseCommand, sendCommand } from './send.ts'
 import { messageCommand, printedCommand, reprintCommand } from './slip-commands.ts'
+import { cancelVoidedSale } from './void-sale.ts'
 
 /** Whoever sends to the kitchen also sends what follows: held lines, a message, a print attempt. */
 const sent = { needs: 'kitchen.send', cashier: 'self', waiter: 'self' } as const
@@ -45,6 +46,6 @@ const allergy = {
 export const engine = {
   commands,
   ext: { items: route, categories: route, sale: allergy, saleLine: lineExtFields },
-  hooks: { 'entity.beforeDelete': keepRoutedStation },
+  hooks: { 'entity.beforeDelete': keepRoutedStation, 'refund.afterApply': cancelVoidedSale },
   migrate: (state) => state,
 } satisfies PluginEngine

@@ -69,6 +69,34 @@ test('a dish switched off since it was sent keeps no other dish from its station
   expect(refusal(() => run(kitchen(), save(['soup', 1]), off, send()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 })
 
+test('a voided sale stops what of its dishes is not ready, also at a table whose other guests go on eating', () => {
+  const served = (id: string) => command('kitchen.status', { id, status: 'ready' })
+  const split = command('ticket.split', {
+    id: 't1',
+    newId: 't2',
+    lines: [
+      { lineId: 'soup', quantity: 2 },
+      { lineId: 'tea', quantity: 1 },
+    ],
+  })
+  const pay = command('sale.complete', {
+    id: 's',
+    ticketId: 't2',
+    lines: lines(['soup', 2], ['tea', 1]),
+    payments: [{ methodId: 'cash', amount: 75_000 }],
+  })
+  const refund = {
+    saleId: 's',
+    void: true,
+    lines: [1, 2].map((lineId) => ({ lineId, quantity: lineId === 1 ? 2 : 1 })),
+    reason: 'Left',
+  }
+  const paid = run(kitchen(), save(['soup', 3], ['tea', 1]), send(), split, served('send:bar'), pay)
+  const voided = run(paid, command('sale.refund', refund))
+  expect(told(voided, 3)).toEqual(['kitchen cancel -2 soup'])
+  expect(refusal(() => run(voided, again()))).toContain('KITCHEN_NO_CHANGES')
+})
+
 test('after a payment or a deletion only what was voided is cancelled, with its reason', () => {
   const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
   const fewer = run(sent, save(['soup', 1], ['tea', 2]), again({ mode: 'changes' }))

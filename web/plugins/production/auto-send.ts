@@ -107,6 +107,10 @@ export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showE
   /** Every command that this till has queued. */
   function after(command: ClientCommand): void {
     jobAfter(command)
+    // A voided sale has told its stations itself; here it comes on paper.
+    const told =
+      command.type === 'sale.refund' && client.state.kitchenOrders.some(({ sendId }) => sendId === command.id)
+    if (told) setTimeout(() => deps.sent(command, 'plugin.production.auto.done'))
     if (sends.length || changes.length) setTimeout(drain)
   }
 

@@ -166,6 +166,12 @@ test('a sale at the counter is sent when it is paid, where the shop wants it', a
   await soon()
   expect(on.types()).toEqual(['sale.complete', 'sale.complete', 'production.send', 'production.printed'])
   expect(on.notices).toEqual(['Sent to Bar'])
+
+  const lines = [{ lineId: 1, quantity: 1 }]
+  await on.client.command('sale.refund', { saleId: 'sale-tea', void: true, lines, reason: 'Left' })
+  await soon()
+  expect(on.slip('bar')).toMatchObject({ kind: 'cancel', reason: 'Left', lines: [{ quantity: -1 }] })
+  expect(on.queued).toHaveLength(2)
   const off = till()
   await off.client.command('sale.complete', pay('tea'))
   await soon()

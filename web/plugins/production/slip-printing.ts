@@ -113,9 +113,11 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
    * first, unless the kitchen has begun it from its screen.
    */
   function withWaiting(slip: KitchenOrder): KitchenOrder[] {
-    const cancels = slip.ticketId !== null && slip.lines.some(({ quantity }) => quantity < 0)
-    const isDue = ({ ticketId, stationId, status, printStatus }: KitchenOrder) =>
-      ticketId === slip.ticketId && stationId === slip.stationId && status === 'new' && printStatus === 'failed'
+    const cancels = slip.lines.some(({ quantity }) => quantity < 0)
+    const sameOrder = ({ ticketId, saleId }: KitchenOrder) =>
+      ticketId === slip.ticketId && (ticketId !== null || saleId === slip.saleId)
+    const isDue = (row: KitchenOrder) =>
+      sameOrder(row) && row.stationId === slip.stationId && row.status === 'new' && row.printStatus === 'failed'
     return cancels ? [...client.state.kitchenOrders.filter(isDue), slip] : [slip]
   }
 
