@@ -8,6 +8,7 @@ import { createMemoryStorage } from '../web/device/memory-storage.ts'
 import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
 import { navigationKeys } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'
+import { ACCOUNT_SCENES, openAccounts } from './gallery.accounts.ts'
 import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
@@ -58,6 +59,7 @@ const SCENES: Record<string, readonly string[]> = {
     '[data-bill-state]',
     '[data-action="split-ticket"]',
   ],
+  ...ACCOUNT_SCENES,
   ...FLOOR_SCENES,
   ...RESTOCK_SCENES,
   ...SEND_SCENES,
@@ -174,6 +176,7 @@ async function open(): Promise<void> {
     await client.command('plugins.enable', { id, storeId: client.page.activeStore })
   document.getElementById('toasts')?.replaceChildren()
   if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
+  if (shown in ACCOUNT_SCENES || ['folios', 'accounts', 'receivables'].includes(shown)) await openAccounts(client)
   if (shown in SEND_SCENES) await openStations(client, shown)
   const pages = navigationKeys().filter(client.canView)
   const [view = '', tab] = shown.split('/')

@@ -9,6 +9,7 @@ import { historyRoutes } from './history.ts'
 import { invitationRoutes } from './invitations.ts'
 import { mediaRoutes } from './media.ts'
 import { portalRoutes } from './portal.ts'
+import { receivableReports } from './receivables.ts'
 import { digestRoutes, type Reports, salesReports } from './reports.ts'
 import { sessionRoutes } from './sessions.ts'
 import { setupRoutes } from './setup.ts'
@@ -42,4 +43,8 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
 }
 
 /** What `/api/reports?kind=…` answers, in the same way. */
-export const subjectReports = (shop: Shop): readonly Reports[] => [salesReports(shop), stockReports(shop)]
+export const subjectReports = (shop: Shop): readonly Reports[] => [
+  receivableReports(shop),
+  salesReports(shop),
+  stockReports(shop),
+]

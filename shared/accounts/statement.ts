@@ -120,6 +120,43 @@ function movesByAccount(state: State): Map<string, ReceivableMove[]> {
   return accounts
 }
 
+export interface AccountSummary {
+  account: Account
+  balance: number
+  overdue: number
+}
+
+/** Every account that was opened, or that ever owed something. */
+export function accountSummaries(state: State, at: string): AccountSummary[] {
+  const accounts = movesByAccount(state)
+  const opened = (state.accounts ?? []).filter((row) => row.kind !== 'customer').map((row) => row.id)
+  const ids = new Set([...opened, ...accounts.keys()])
+  return [...ids].flatMap((id) => {
+    const account = findAccount(state, id)
+    if (!account) return []
+    const moves = accounts.get(id) ?? []
+    const aged = agedDues(duesOf(moves, at), at)
+    return [{ account, balance: sum(moves, (move) => move.amount), overdue: aged.total - aged.current }]
+  })
+}
+
+export interface StatementAnswer {
+  kind: 'receivables'
+  at: string
+  statement: AccountStatement
+}
+
+/** What a report is asked for as text: of one account, or of all of them. */
+export function receivablesAnswer(
+  state: State,
+  { accountId, from, to, ...filters }: ReportFilters & { accountId?: string; from?: string; to?: string },
+): ReceivablesReport | StatementAnswer {
+  if (!accountId) return receivablesReport(state, filters)
+  const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
+  const statement = accountStatement(state, accountId, { from: from ?? null, to: to ?? at, at })
+  return { kind: 'receivables', at, statement }
+}
+
 /** How late every account is, the latest first. */
 export function receivablesReport(state: State, filters: ReportFilters = {}): ReceivablesReport {
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()

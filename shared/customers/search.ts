@@ -9,7 +9,8 @@ const COUNTRY = '62'
 
 type Known = Pick<Customer, 'id'> & Partial<Pick<Customer, 'name' | 'phone' | 'email' | 'note'>>
 
-const fold = (value: unknown): string => `${value ?? ''}`.toLowerCase().normalize('NFD').replace(MARKS, '')
+/** As names are compared: without marks, in small letters. */
+export const fold = (value: unknown): string => `${value ?? ''}`.toLowerCase().normalize('NFD').replace(MARKS, '')
 const digitsOf = (value: unknown): string => `${value ?? ''}`.replace(/\D/g, '')
 const phoneLike = (text: string): boolean => PHONE.test(text) && digitsOf(text).length >= MIN_DIGITS
 

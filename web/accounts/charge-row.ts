@@ -1,11 +1,131 @@
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { type Account, customerAccountId, findAccount, termsOf } from '../../shared/accounts/model.ts'
+import type { OpenedAccount } from '../../shared/accounts/rows.ts'
+import { sum } from '../../shared/core/money.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { AccountRoute } from '../../shared/sale/rows.ts'
+import type { Approval } from '../../shared/state/command.ts'
 import type { Client } from '../app/client.ts'
-import { type PayExtra, rowMethod } from '../checkout/pay-session.ts'
+import { attachCustomer } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import {
+  noteOf,
+  type OpenSheet,
+  type PayExtra,
+  type PayRow,
+  type PaySession,
+  rowMethod,
+} from '../checkout/pay-session.ts'
+import { html } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import type { AccountPicker } from './account-picker.ts'
+import type { LimitGate } from './limit-gate.ts'
 
-/** Somebody has to owe what is charged to an account. */
-export const createChargeRow = ({ page, t }: Pick<Client, 'page' | 't'>): PayExtra => ({
-  name: 'account',
-  missing(row, session) {
-    const charged = row.amount > 0 && rowMethod(session, row)?.type === 'account'
-    return charged && !page.customerId ? t('account.needsCustomer') : null
-  },
-})
+/** A payment on account: whom it charges, and whether they may owe that much. */
+
+const chargeOf = noteOf('account', (): { accountId: string } => ({ accountId: '' }))
+
+type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now'>
+
+export interface ChargeDeps {
+  sheet: OpenSheet
+  picker: Pick<AccountPicker, 'choose' | 'closePicker'>
+  limitGate: LimitGate
+}
+
+const isCharge = (session: PaySession, row: PayRow) => rowMethod(session, row)?.type === 'account'
+
+export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate }: ChargeDeps): PayExtra & Screen {
+  const { page, t } = client
+  /** Who let a payment pass its limit; it holds for that sale alone. */
+  let approved: { saleId: string; approval: Approval } | null = null
+
+  /** A folio that was chosen, else the account of the sale's customer. */
+  function accountOf(row: PayRow): Account | null {
+    const own = page.customerId && customerAccountId(page.customerId)
+    return findAccount(client.state, chargeOf(row).accountId || own || null)
+  }
+
+  const charges = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
+
+  function choose(row: PayRow): void {
+    const ticket = findById(client.state.tickets, page.currentTicket)
+    picker.choose({
+      query: chargeOf(row).accountId || page.customerId ? '' : (ticket?.name ?? ''),
+      onPick({ accountId, customerId, account }) {
+        // The sheet may be gone by now, or another customer's.
+        if (!sheet.session()?.rows.includes(row)) return
+        const own = account.kind === 'customer'
+        chargeOf(row).accountId = own ? '' : accountId
+        if (own && customerId) attachCustomer(page, customerId)
+        client.render()
+        sheet.paint()
+      },
+    })
+  }
+
+  /** The rules by which it sends charges on, as this till knows them: the shop server cuts the payment the same way. */
+  function routesOf(account: Account): { routes?: AccountRoute[] } {
+    const stored = rowById(client.state.accounts, account.id)
+    return stored && 'routes' in stored && stored.routes ? { routes: stored.routes } : {}
+  }
+
+  /** Guests pay when they leave: until then nothing of a stay is late. */
+  function dueOf(account: Account & Partial<Pick<OpenedAccount, 'to'>>): { dueAt?: string } {
+    const stays = account.to && account.to > client.now() && termsOf(client.state, account, page.activeStore) === 0
+    return stays && account.to ? { dueAt: account.to } : {}
+  }
+
+  return {
+    name: 'account',
+    part(row, session) {
+      if (!isCharge(session, row)) return html``
+      const account = accountOf(row)
+      const name = t(account ? 'folios.pick.change' : 'folios.pick.choose')
+      return html`<div class="pay-account">${account && html`<span>${t('folios.pick.chosen', { label: account.label })}</span>`}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
+    },
+    chosen(row, session) {
+      if (!isCharge(session, row) || accountOf(row)) return false
+      choose(row)
+      return true
+    },
+    missing(row, session) {
+      const charged = row.amount > 0 && isCharge(session, row)
+      return charged && !accountOf(row) ? t('account.needsCustomer') : null
+    },
+    sends(row, session) {
+      const account = isCharge(session, row) ? accountOf(row) : null
+      if (!account) return {}
+      return {
+        ...(account.kind !== 'customer' && { accountId: account.id, ...routesOf(account), ...dueOf(account) }),
+        ...(Number.isInteger(account.creditLimit) && { balanceSeen: receivableBalance(client.state, account.id) }),
+      }
+    },
+    sale: ({ saleId }) => (approved?.saleId === saleId ? { limitOverride: true } : {}),
+    async asks(session) {
+      approved = null
+      const accounts = new Map(charges(session).map((row) => [accountOf(row)?.id, row]))
+      for (const [id, row] of accounts) {
+        const account = findAccount(client.state, id)
+        const rows = charges(session).filter((other) => accountOf(other)?.id === id)
+        const [balance, amount] = [id ? receivableBalance(client.state, id) : 0, sum(rows, (other) => other.amount)]
+        if (!account || account.creditLimit === null || balance + amount <= account.creditLimit) continue
+        const answer = await limitGate(account, balance, amount)
+        if ('cancel' in answer) return null
+        if ('part' in answer) {
+          sheet.takeLess(row, Math.max(0, answer.part - (amount - row.amount)))
+          throw new Error(t('folios.limit.partHint', { amount: client.money(answer.part) }))
+        }
+        if (answer.approval) approved = { saleId: session.saleId, approval: answer.approval }
+      }
+      return approved ? { approval: approved.approval } : {}
+    },
+    actions: {
+      'pay-account': ({ dataset }) => {
+        const row = sheet.row(dataset.id)
+        if (row) choose(row)
+      },
+    },
+  }
+}

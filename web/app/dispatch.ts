@@ -39,6 +39,10 @@ export interface DispatchDeps {
   now(): string
 }
 
+/** Somebody who has just approved one thing more answers for all of it. */
+const joined = (asked: Approval | undefined, given: Approval): Approval =>
+  asked ? { ...asked, actions: [...asked.actions, ...given.actions] as Approval['actions'] } : given
+
 export function createDispatcher(deps: DispatchDeps) {
   const { page, identity } = deps
   const refuse = (key: TextKey): never => {
@@ -107,7 +111,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (!envelope) return refuse('app.pinRequired')
     const record = signed(envelope, type, data, options)
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
-    if (options.approval) record.approval = options.approval
+    if (options.approval) record.approval = joined(record.approval, options.approval)
     await authorize(record, options)
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')

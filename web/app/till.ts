@@ -1,4 +1,5 @@
 import type { Shift } from '../../shared/cash/rows.ts'
+import type { Approval } from '../../shared/state/command.ts'
 import { createCashMoves } from '../cash/cash-moves.ts'
 import { createCashOutList } from '../cash/cash-out-list.ts'
 import { createRefusedNotice } from '../cash/refused-notice.ts'
@@ -64,7 +65,7 @@ async function newPerson(
 export interface TillHands {
   /** Does what a tap on a button with this data would. */
   act(action: string, data?: DOMStringMap): unknown
-  askApproval(needs: readonly object[]): Promise<unknown>
+  askApproval(needs: readonly object[]): Promise<Approval>
   /** What the shop has of an item, and how it came to be. */
   showStock(itemId: string): void
 }
@@ -301,6 +302,7 @@ export function createTill(core: Core, hands: TillHands) {
   ]
   return {
     screens,
+    askApproval: hands.askApproval,
     older,
     hardware,
     printers,

@@ -4,7 +4,7 @@ import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale/payment-rules.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
-import type { ActionTable, Client, SheetListener } from '../app/client.ts'
+import type { ActionTable, Client, CommandOptions, SheetListener } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
 import type { BasketController } from '../till/basket-contract.ts'
@@ -213,6 +213,20 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     updatePaymentTotals()
   }
 
+  function takeLess(row: PayRow, amount: number): void {
+    if (!session) return
+    const { type } = rowMethod(session, row) ?? {}
+    const other = session.methods.find((method) => method.type !== type)
+    row.amount = amount
+    view.writeAmount(row.id, amount)
+    if (other) {
+      const rest = addRow(session, other.id)
+      rest.amount = rowDue(session, rest)
+      view.addRow(paymentRow(rest, session, client))
+    }
+    updatePaymentTotals()
+  }
+
   function removePayment(id: number): void {
     if (!session || session.rows.length < 2) return
     session.rows = session.rows.filter((row) => row.id !== id)
@@ -318,6 +332,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       setPayRow(gap.row.id)
       throw new Error(gap.why)
     }
+    const options: CommandOptions = {}
+    for (const extra of open.extras) {
+      const more = extra.asks ? await extra.asks(open) : {}
+      if (!more) return
+      Object.assign(options, more)
+    }
     const data = saleData(open, {
       t,
       networkDown: client.networkDown,
@@ -325,7 +345,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
       number: nextNumber(),
     })
-    await client.command('sale.complete', data)
+    await client.command('sale.complete', data, options)
     await finish(open)
   }
 
@@ -399,7 +419,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const rowNamed = (id: string | undefined) => session?.rows.find((row) => String(row.id) === id)
   const rowOf = (element: HTMLElement) => rowNamed(element.closest<HTMLElement>('[data-row]')?.dataset.row)
 
-  const sheet: OpenSheet = { session: () => session, row: rowNamed, paint: updatePaymentTotals }
+  const sheet: OpenSheet = { session: () => session, row: rowNamed, takeLess, paint: updatePaymentTotals }
   const actions: ActionTable = {
     checkout,
     'pay-method': ({ dataset }) => {

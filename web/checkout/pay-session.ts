@@ -12,6 +12,7 @@ import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
+import type { CommandOptions } from '../app/client.ts'
 import type { Markup } from '../ui/html.ts'
 
 /** What one open payment sheet knows. The page only shows it, so that a redraw never loses what was typed. */
@@ -72,6 +73,8 @@ export interface PaySession {
 export interface OpenSheet {
   session(): PaySession | null
   row(id: string | undefined): PayRow | undefined
+  /** Leaves a payment with less, and takes the rest by another method. */
+  takeLess(row: PayRow, amount: number): void
   /** Draws again what follows from the rows. */
   paint(): void
 }
@@ -94,6 +97,8 @@ export interface PayExtra {
     takes(method: PayMethod): boolean
     collect(row: PayRow, session: PaySession): unknown
   }
+  /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
+  asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
   /** What it adds to the payment that is sent. */
   sends?(row: PayRow, session: PaySession): Partial<PaymentInput>
   /** One payment as the several that the sale takes, such as one for each deposit. */

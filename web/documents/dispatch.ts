@@ -7,7 +7,7 @@ import { fill, raw } from '../ui/html.ts'
 
 /** A paper on its way to the cashier's printer, unless it names another. No route opens the cash drawer. */
 export interface PrintJob {
-  kind: 'receipt' | 'test' | 'bill' | 'order' | 'zreport' | 'kitchen'
+  kind: 'receipt' | 'test' | 'bill' | 'order' | 'zreport' | 'kitchen' | 'statement' | 'settlement'
   /** Of the sale, the ticket or the order. */
   id: string
   revision?: number

@@ -2,23 +2,14 @@ import { findById } from '../../shared/core/validate.ts'
 import { isAddress } from '../../shared/documents/emails.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { Client } from '../app/client.ts'
-import type { TextKey } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
+import { receiptStatusNames } from './receipt-words.ts'
 
 /** A receipt by e-mail: this device only asks for it, the shop server sends it and tells how that went. */
-
-export const receiptStatusNames: Readonly<Record<string, TextKey>> = {
-  queued: 'receipt.status.queued',
-  sending: 'receipt.status.sending',
-  sent: 'receipt.status.sent',
-  handed_off: 'receipt.status.sent',
-  failed: 'receipt.status.failed',
-  bounced: 'receipt.status.bounced',
-}
 
 interface EmailRequest {
   id: string

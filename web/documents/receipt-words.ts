@@ -1,5 +1,14 @@
 import type { Settings } from '../../shared/schemas/settings.ts'
-import { formatDate, formatMoney, formatNumber, getLanguage, isLanguage, type Language, translator } from '../i18n.ts'
+import {
+  formatDate,
+  formatMoney,
+  formatNumber,
+  getLanguage,
+  isLanguage,
+  type Language,
+  type TextKey,
+  translator,
+} from '../i18n.ts'
 
 /** Words, amounts and times in the language that the shop prints its receipts in. */
 export interface ReceiptWords {
@@ -23,4 +32,14 @@ export function receiptWords({
     date: (instant) => formatDate(instant, undefined, language),
     number: (value) => formatNumber(value, language),
   }
+}
+
+/** How far a document got on its way by e-mail. */
+export const receiptStatusNames: Readonly<Record<string, TextKey>> = {
+  queued: 'receipt.status.queued',
+  sending: 'receipt.status.sending',
+  sent: 'receipt.status.sent',
+  handed_off: 'receipt.status.sent',
+  failed: 'receipt.status.failed',
+  bounced: 'receipt.status.bounced',
 }

@@ -24,7 +24,7 @@ export function createOpenExternal(page: Document, bridge: Pick<Bridge, 'native'
 
 export interface ChatMessage {
   title: string
-  notice: string
+  notice?: string
   text: string
   /** Names the preview of the text. */
   mark: string
@@ -47,7 +47,7 @@ export function createChatSheet(client: ShareClient, openExternal: (address: str
       placeholder: '0812 3456 7890',
       help: t('whatsapp.phoneHelp'),
       autocomplete: 'off',
-    })}${notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" ${attributes({ [mark]: true })}>${text}</pre>`
+    })}${words && notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" ${attributes({ [mark]: true })}>${text}</pre>`
     async function submit(form: HTMLFormElement): Promise<void> {
       const number = normalizeWhatsAppNumber(formValues(form).phone)
       if (!number) throw new Error(t('whatsapp.invalid'))

@@ -409,6 +409,16 @@ export const accounts = {
     id: 'Email dibuka dengan rekening koran.',
     fr: 'E-mail ouvert avec le relevé.',
   },
+  'folios.departure.credit': {
+    en: 'The guest has a credit of {amount}: use it in a sale, or have the office move it to another account, before the check-out.',
+    id: 'Tamu punya kredit {amount}: pakai untuk penjualan, atau minta kantor memindahkannya ke akun lain, sebelum check-out.',
+    fr: 'Le client a un avoir de {amount} : utilisez-le dans une vente, ou faites-le passer sur un autre compte au bureau, avant le départ.',
+  },
+  'folios.sign.failed': {
+    en: 'This device has no room for the signature. It was not kept.',
+    id: 'Perangkat ini tidak punya ruang untuk tanda tangan. Tanda tangan tidak disimpan.',
+    fr: 'Cet appareil n’a plus de place pour la signature. Elle n’a pas été gardée.',
+  },
   'syncStatus.type.account.settle': { en: 'Settlement', id: 'Pelunasan', fr: 'Règlement' },
   'syncStatus.type.account.open': { en: 'New account', id: 'Akun baru', fr: 'Nouveau compte' },
   'syncStatus.type.account.update': { en: 'Account', id: 'Akun', fr: 'Compte' },

@@ -1,4 +1,5 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
+import { hasFolios } from '../../shared/accounts/folios.ts'
 import type { PluginId } from '../../shared/plugins/index.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
@@ -58,12 +59,12 @@ const FLOOR: readonly RoleBase[] = ['owner', 'manager', 'cashier', 'waiter']
 const OFFICE: readonly RoleBase[] = ['owner', 'manager']
 const OWNER: readonly RoleBase[] = ['owner']
 const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.review']
-const HELD_ACCOUNTS: readonly unknown[] = ['folio', 'agent', 'company']
 
 const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
 const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
-const hasOpenFolio = (state: State) =>
-  state.accounts?.some((account) => HELD_ACCOUNTS.includes(account.kind) && account.status !== 'closed') ?? false
+/** With a way to charge accounts, the first one can be opened too. */
+const chargesAccounts = (state: State) =>
+  hasFolios(state) || state.paymentMethods.some(({ type, active }) => type === 'account' && active !== false)
 
 const ROWS = [
   {
@@ -280,7 +281,6 @@ const ROWS = [
   },
   {
     key: 'accounts',
-    later: true,
     group: 'management',
     sidebar: 18.5,
     roles: OFFICE,
@@ -289,7 +289,6 @@ const ROWS = [
   },
   {
     key: 'receivables',
-    later: true,
     group: 'management',
     sidebar: 18.6,
     roles: OFFICE,
@@ -327,13 +326,12 @@ const ROWS = [
   },
   {
     key: 'folios',
-    later: true,
     group: 'operations',
     sidebar: 4.7,
     roles: DESK,
     needs: ['account.settle'],
     surface: 'app',
-    when: hasOpenFolio,
+    when: chargesAccounts,
   },
   {
     key: 'orders',

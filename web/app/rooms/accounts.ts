@@ -1,9 +1,43 @@
+import { createAccountPicker } from '../../accounts/account-picker.ts'
 import { createChargeRow } from '../../accounts/charge-row.ts'
+import { createLimitGate } from '../../accounts/limit-gate.ts'
+import { accountSettingsRow } from '../../accounts/settings-row.ts'
+import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
+import { createChatSheet, createOpenExternal } from '../../documents/whatsapp.ts'
+import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import { whenOpened } from '../screen.ts'
+import type { Till } from '../till.ts'
+
+async function folios({ client, platform }: Core, { hardware: queue, receipts }: Till) {
+  const { createFolioUI } = await import('../../accounts/folios.ts')
+  const { page: document, bridge, preferences: store } = platform
+  const print = (markup: string) => printBrowser(document, markup, client.state.settings.paperWidth)
+  return createFolioUI(client, {
+    document,
+    store,
+    dispatch: createDispatch(client, { bridge, queue, printBrowser: print }),
+    chatSheet: createChatSheet(client, createOpenExternal(document, bridge)),
+    showReceipt: (id) => receipts.showReceipt(id),
+  })
+}
 
 export const accounts: Room = {
-  atOnce({ client, adds }) {
-    adds.add('payment', createChargeRow(client))
-    return []
+  atOnce({ client, adds, platform }, { payment, askApproval }) {
+    const { page: document } = platform
+    const picker = createAccountPicker(client, document)
+    const gate = createLimitGate(client, { document, askApproval })
+    const charge = createChargeRow(client, { ...gate, picker, sheet: payment })
+    adds.add('payment', charge)
+    adds.add('settingsRow', () => accountSettingsRow(client))
+    return [picker, gate, charge]
   },
+  whenAsked: (core, till) => [
+    whenOpened(['folios'], () => folios(core, till)),
+    whenOpened(['accounts', 'receivables'], async () => {
+      const { createAccountsUI } = await import('../../accounts/accounts-office.ts')
+      const { storeAllowed } = core.identity
+      return createAccountsUI(core.client, { document: core.platform.page, storeAllowed })
+    }),
+  ],
 }

@@ -1,0 +1,92 @@
+import type { Client } from '../web/app/client.ts'
+
+/** A guest house on a Friday: folios that leave and stay, an agency that pays late, and regulars with a tab. */
+
+const FOLIOS = ['[data-action="navigate"][data-id="folios"]']
+const OFFICE = ['[data-action="navigate"][data-id="accounts"]']
+
+export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
+  'folio-new': [...FOLIOS, '[data-action="tf-create"]'],
+  folio: [...FOLIOS, '[data-action="tf-open"][data-id="villa-3"]'],
+  'folio-tab': [...FOLIOS, '[data-action="tf-open"][data-id="wisata"]'],
+  'folio-checkout': [...FOLIOS, '[data-action="tf-checkout"][data-id="villa-3"]'],
+  'folio-paid': [...FOLIOS, '[data-action="tf-checkout"][data-id="kamar-5"]'],
+  'folio-credit': [...FOLIOS, '[data-action="tf-open"][data-id="kamar-7"]', '#modal-root [data-action="tf-checkout"]'],
+  'folio-statement': [
+    ...FOLIOS,
+    '[data-action="tf-open"][data-id="villa-3"]',
+    '#modal-root [data-action="tf-statement"]',
+  ],
+  'folio-remind': [...FOLIOS, '[data-action="tf-open"][data-id="wisata"]', '#modal-root [data-action="tf-remind"]'],
+  'folio-sign': [...FOLIOS, '[data-action="tf-checkout"][data-id="villa-3"]', '#modal-root [data-action="tf-sign"]'],
+  'folio-settle': [...FOLIOS, '[data-action="tf-open"][data-id="villa-1"]', '#modal-root [data-action="tf-settle"]'],
+  'folio-carry': [...FOLIOS, '[data-action="tf-checkout"][data-id="villa-3"]', '#modal-root [data-action="tf-carry"]'],
+  'account-pick': ['.item-card:nth-child(2)', '[data-action="checkout"]', '.method[data-id="account"]'],
+  'account-limit': [
+    '.item-card:nth-child(2)',
+    '[data-action="checkout"]',
+    '.method[data-id="account"]',
+    '[data-action="pick-account"][data-id="wisata"]',
+    '[data-action="pick-confirm"]',
+    '#modal-form [type="submit"]',
+  ],
+  account: [...OFFICE, '[data-action="folio-open"][data-id="wisata"]'],
+  'account-new': [...OFFICE, '[data-action="folio-new"]'],
+}
+
+const DAY_MS = 86_400_000
+
+export async function openAccounts({ state, page, command, render }: Client): Promise<void> {
+  const storeId = page.activeStore
+  const at = (days: number) => new Date(Date.now() + days * DAY_MS).toISOString()
+  if (!state.paymentMethods.some((method) => method.type === 'account')) {
+    const method = { id: 'account', name: 'Tagih ke akun', type: 'account', active: true }
+    await command('entity.upsert', method, { entity: 'paymentMethods' })
+  }
+  const people = [
+    ['weber', 'Thomas Weber', '+49 170 482 1193'],
+    ['maria', 'Maria Clara Fernandes', '0812 4600 9981'],
+    ['hartono', 'Hartono Wijaya', '0811 388 4120'],
+  ] as const
+  for (const [id, name, phone] of people) {
+    await command('entity.upsert', { id, name, phone, active: true }, { entity: 'customers' })
+  }
+  const folios: ReadonlyArray<[id: string, label: string, more: object, ...charges: Array<[number, number]>]> = [
+    ['kamar-2', 'Kamar 2 · Maria Fernandes', { customerId: 'maria', to: at(-1) }, [1_275_000, -3]],
+    ['kamar-5', 'Kamar 5 · Hartono', { customerId: 'hartono', to: at(0) }],
+    [
+      'villa-3',
+      'Villa 3 · Thomas Weber',
+      { customerId: 'weber', to: at(0) },
+      [1_950_000, -3],
+      [212_000, -3],
+      [148_000, -2],
+      [385_000, -1],
+    ],
+    ['staf', 'Kasbon Nyoman', {}, [385_000, -9]],
+    ['kamar-7', 'Kamar 7 · Pak Rahmat', { to: at(3) }, [150_000, -1]],
+    ['villa-1', 'Villa 1 · Claire Dubois', { to: at(9) }, [640_000, -1]],
+    [
+      'wisata',
+      'PT Wisata Nusantara',
+      { kind: 'agent', creditLimit: 14_960_000, limitPolicy: 'block' },
+      [4_200_000, -75],
+      [6_350_000, -28],
+      [4_400_000, -5],
+    ],
+    [
+      'smp',
+      'Rombongan SMP Negeri 3 Denpasar, perpisahan kelas IX (42 siswa dan 4 guru)',
+      { kind: 'company', to: at(1) },
+      [8_736_000, -2],
+    ],
+  ]
+  for (const [id, label, more, ...charges] of folios) {
+    await command('account.open', { id, kind: 'folio', label, ...more })
+    for (const [amount, days] of charges) {
+      const dueAt = at(days + (id === 'wisata' ? 30 : 0))
+      await command('account.post', { accountId: id, amount, reference: `${id} ${amount}`, storeId, dueAt })
+    }
+  }
+  render()
+}

@@ -1,0 +1,65 @@
+import { rowById } from '../core/row-index.ts'
+import { fold } from '../customers/search.ts'
+import type { State } from '../state/model.ts'
+import { receivableBalance } from './ledger.ts'
+import { type Account, servesStore } from './model.ts'
+import type { AccountKind, AccountRow, OpenedAccount } from './rows.ts'
+
+/** The accounts that the till charges and checks out: stays, tabs, groups and businesses. */
+
+export const FOLIO_KINDS = ['folio', 'agent', 'company'] as const satisfies readonly AccountKind[]
+export type FolioKind = (typeof FOLIO_KINDS)[number]
+
+export const isFolioKind = (kind: AccountKind): kind is FolioKind => (FOLIO_KINDS as readonly string[]).includes(kind)
+const isOpenFolio = (row: AccountRow): row is OpenedAccount => isFolioKind(row.kind) && row.status !== 'closed'
+
+export const hasFolios = (state: Pick<State, 'accounts'>): boolean => state.accounts?.some(isOpenFolio) ?? false
+
+export interface OpenFolio {
+  account: OpenedAccount
+  balance: number
+  /** The last day is today, or has passed. */
+  leaving: boolean
+}
+
+const dayOf = (instant: string) => instant.slice(0, 10)
+
+/** The open folios of a shop: whoever leaves stands first. */
+export function openRows(state: State, storeId: string, now: string): OpenFolio[] {
+  const folios = (state.accounts ?? []).filter(isOpenFolio).filter((row) => servesStore(row, storeId))
+  return folios
+    .map((account) => ({
+      account,
+      balance: receivableBalance(state, account.id),
+      leaving: account.to !== null && dayOf(new Date(account.to).toISOString()) <= dayOf(now),
+    }))
+    .sort(
+      (one, other) =>
+        Number(other.leaving) - Number(one.leaving) || one.account.label.localeCompare(other.account.label),
+    )
+}
+
+export const holderOf = (state: State, { customerId }: Pick<Account, 'customerId'>) =>
+  rowById(state.customers, customerId) ?? null
+
+const LAST_DIGITS = /^\d{3,4}$/
+
+/** By a part of the name, or by the last digits of the holder's phone. */
+export function matchesAccount(state: State, account: Pick<Account, 'label' | 'customerId'>, query: string): boolean {
+  const asked = fold(query).trim()
+  const holder = holderOf(state, account)
+  const phone = holder?.phone?.replace(/\D/g, '') ?? ''
+  return (
+    fold(`${account.label} ${holder?.name ?? ''}`).includes(asked) || (LAST_DIGITS.test(asked) && phone.endsWith(asked))
+  )
+}
+
+const LETTERS = /[^a-z]+/
+const TYPED_LETTERS = 3
+
+/** Whether somebody knows the name of whom they charge: three letters that one of its words begins with. */
+export function knowsName(state: State, account: Pick<Account, 'label' | 'customerId'>, typed: string): boolean {
+  const letters = fold(typed).replace(/[^a-z]/g, '')
+  const words = fold(`${holderOf(state, account)?.name ?? ''} ${account.label}`).split(LETTERS)
+  return letters.length >= TYPED_LETTERS && words.some((word) => word.startsWith(letters))
+}

@@ -1,0 +1,311 @@
+import { receivableBalances } from '../../shared/accounts/ledger.ts'
+import { findAccount } from '../../shared/accounts/model.ts'
+import { OPEN_KINDS } from '../../shared/accounts/open.ts'
+import { clone } from '../../shared/core/json.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
+import type { ActionTable, Client, SheetOptions } from '../app/client.ts'
+import { type TextKey, t } from '../i18n.ts'
+import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
+import { formText, formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { kindName } from './account-words.ts'
+import { accountId } from './folio-id.ts'
+
+/** What the office changes on an account. Each sheet sends one command, and the account opens again with its new figures. */
+
+type EditorClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'role'
+>
+
+export interface EditorDeps {
+  openSheet(id: string): unknown
+  wrote(): void
+}
+
+const MAX_TERMS = 365
+const MAX_REASON = 300
+const DAY_END = 'T23:59:59+08:00'
+
+/** The digits of a field; null where it has none. */
+function numberIn(form: HTMLFormElement, name: string): number | null {
+  const digits = formText(form, name).replace(/\D/g, '')
+  return digits ? Number(digits) : null
+}
+
+const reasonField = (): Markup =>
+  field('reason', t('accounts.reason'), '', 'text', {
+    required: true,
+    full: true,
+    autocomplete: 'off',
+    attrs: { maxlength: MAX_REASON },
+  })
+
+const amountField = (): Markup =>
+  field('amount', t('accounts.amount'), '', 'number', { money: true, min: 0, help: t('accounts.amountHelp') })
+
+const termsField = (name: string, label: TextKey, value: number | null, options: FieldOptions = {}): Markup =>
+  field(name, t(label), value, 'number', { min: 0, max: MAX_TERMS, step: 1, ...options })
+
+function reasonIn(form: HTMLFormElement): string {
+  const reason = formText(form, 'reason')
+  if (!reason) throw new Error(t('accounts.reasonRequired'))
+  return reason
+}
+
+export function createAccountEditors(client: EditorClient, { openSheet, wrote }: EditorDeps) {
+  const storeId = () => client.page.activeStore || 'main'
+  const isOwner = () => client.role() === 'owner'
+
+  interface Editor<T extends CommandType> extends SheetOptions {
+    title: string
+    body: Markup
+    type: T
+    data(form: HTMLFormElement): CommandData<T>
+    done: TextKey
+    /** The account that opens again. */
+    id: string | null
+  }
+
+  function edit<T extends CommandType>({ title, body, type, data, done, id, ...options }: Editor<T>): void {
+    async function submit(form: HTMLFormElement): Promise<void> {
+      await client.command(type, data(form))
+      wrote()
+      client.closeModal()
+      client.toast(t(done))
+      client.render()
+      if (id) await openSheet(id)
+    }
+    client.showModal(title, body, submit, options)
+  }
+
+  // ---------- the account itself ----------
+
+  function accountEditor(id: string | null): void {
+    const account = id === null ? null : findAccount(client.state, id)
+    if (id !== null && !account) return
+    const own = account?.kind === 'customer'
+    const kinds = OPEN_KINDS.map((kind) => {
+      const name = kindName(kind)
+      return { id: kind, name: name === t('accounts.kind.other') ? `${name} (${kind})` : name }
+    })
+    const policies = [
+      { id: '', name: t('accounts.shopDefault') },
+      { id: 'warn', name: t('accounts.policy.warn') },
+      { id: 'block', name: t('accounts.policy.block') },
+    ]
+    const body = html`${!account && field('kind', t('accounts.type'), 'folio', 'select', { full: true, options: kinds })}${
+      !own &&
+      field('label', t('accounts.name'), account?.label, 'text', {
+        required: true,
+        full: true,
+        autocomplete: 'off',
+        attrs: { maxlength: 120 },
+      })
+    }${field('creditLimit', t('accounts.limit'), account?.creditLimit, 'number', {
+      money: true,
+      min: 0,
+      help: t('accounts.limitHelp'),
+    })}${field('limitPolicy', t('accounts.policyLabel'), account?.limitPolicy, 'select', {
+      options: policies,
+    })}${termsField('termsDays', 'accounts.terms', account?.termsDays ?? null, { help: t('accounts.termsHelp') })}`
+
+    function terms(form: HTMLFormElement) {
+      const limitPolicy = formText(form, 'limitPolicy') || null
+      return { creditLimit: numberIn(form, 'creditLimit'), limitPolicy, termsDays: numberIn(form, 'termsDays') }
+    }
+    function named(form: HTMLFormElement): string {
+      const label = formText(form, 'label')
+      if (!label) throw new Error(t('accounts.nameRequired'))
+      return label
+    }
+    const common = { body, done: 'accounts.saved', id, name: 'account-editor' } as const
+    if (account) {
+      const label = (form: HTMLFormElement) => (own ? {} : { label: named(form) })
+      const data = (form: HTMLFormElement) => ({ id: account.id, ...label(form), ...terms(form) })
+      edit({ ...common, title: t('accounts.edit'), type: 'account.update', data })
+      return
+    }
+    edit({
+      ...common,
+      title: t('accounts.new'),
+      type: 'account.open',
+      data(form) {
+        const given = Object.entries(terms(form)).filter(([, value]) => value !== null)
+        const kind = formText(form, 'kind')
+        return { id: accountId(client.uid()), kind, label: named(form), ...Object.fromEntries(given) }
+      },
+    })
+  }
+
+  // ---------- what it owes ----------
+
+  /** Who else may owe it. */
+  function targetField(id: string): Markup {
+    const { state } = client
+    const ids = new Set([...(state.accounts ?? []).map((row) => row.id), ...receivableBalances(state).keys()])
+    const options = [...ids].flatMap((other) => {
+      const account = other === id ? null : findAccount(state, other)
+      if (!account || account.status === 'closed') return []
+      return [{ id: other, name: `${account.label || other} · ${kindName(account.kind)}` }]
+    })
+    return field('toAccountId', t('accounts.transferTo'), options[0]?.id, 'select', {
+      required: true,
+      full: true,
+      options,
+    })
+  }
+
+  function targetIn(form: HTMLFormElement): string {
+    const target = formText(form, 'toAccountId')
+    if (!target) throw new Error(t('accounts.targetRequired'))
+    return target
+  }
+
+  const given = (amount: number | null) => (amount === null ? {} : { amount })
+
+  const transferEditor = (id: string) =>
+    edit({
+      title: t('accounts.transfer'),
+      body: html`${targetField(id)}${amountField()}${reasonField()}`,
+      type: 'account.transfer',
+      data: (form) => ({
+        fromAccountId: id,
+        toAccountId: targetIn(form),
+        ...given(numberIn(form, 'amount')),
+        reason: reasonIn(form),
+        storeId: storeId(),
+      }),
+      done: 'accounts.transferred',
+      id,
+      name: 'account-transfer',
+    })
+
+  function carryEditor(id: string): void {
+    const due = field('dueAt', t('accounts.dueAt'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
+    edit({
+      title: t('accounts.carry'),
+      body: html`${notice(t('accounts.carryHelp'))}${targetField(id)}${due}${reasonField()}`,
+      type: 'account.close',
+      data(form) {
+        const day = formText(form, 'dueAt')
+        const dueAt = day && new Date(`${day}${DAY_END}`).toISOString()
+        const carryTo = { accountId: targetIn(form), ...(dueAt && { dueAt }) }
+        return { id, carryTo, reason: reasonIn(form), storeId: storeId() }
+      },
+      done: 'accounts.carried',
+      id,
+      name: 'account-carry',
+    })
+  }
+
+  function writeoffEditor(id: string): void {
+    if (!isOwner()) throw new Error(t('auth.ownerOnly'))
+    edit({
+      title: t('accounts.writeoff'),
+      body: html`${notice(t('accounts.writeoffHelp'), 'warn')}${amountField()}${reasonField()}`,
+      type: 'account.writeoff',
+      data: (form) => ({
+        accountId: id,
+        ...given(numberIn(form, 'amount')),
+        reason: reasonIn(form),
+        storeId: storeId(),
+      }),
+      done: 'accounts.writtenOff',
+      id,
+      danger: true,
+      submit: t('accounts.writeoff'),
+      name: 'account-writeoff',
+    })
+  }
+
+  const reopenEditor = (id: string) =>
+    edit({
+      title: t('accounts.reopen'),
+      body: reasonField(),
+      type: 'account.reopen',
+      data: (form) => ({ id, reason: reasonIn(form) }),
+      done: 'accounts.reopened',
+      id,
+      submit: t('accounts.reopen'),
+      name: 'account-reopen',
+    })
+
+  const closeEditor = (id: string) =>
+    edit({
+      title: t('accounts.close'),
+      body: html`<p>${t('accounts.closeHelp')}</p>`,
+      type: 'account.close',
+      data: () => ({ id, storeId: storeId() }),
+      done: 'accounts.closed',
+      id,
+      kind: 'dialog',
+      submit: t('accounts.close'),
+      name: 'account-close',
+    })
+
+  // ---------- what the shop agrees with everybody ----------
+
+  function settingsEditor(): void {
+    const store = findById(client.state.stores, storeId())
+    if (!isOwner() || !store) throw new Error(t('auth.ownerOnly'))
+    const policy = field(
+      'accountLimitPolicy',
+      t('accounts.policyLabel'),
+      store.accountLimitPolicy ?? 'warn',
+      'select',
+      {
+        full: true,
+        help: t('accounts.policyHelp'),
+        options: (['warn', 'block'] as const).map((id) => ({ id, name: t(`accounts.policy.${id}`) })),
+      },
+    )
+    const help = { help: t('accounts.termsHelp') }
+    const terms = html`${termsField('accountTermsDays', 'accounts.customerTerms', store.accountTermsDays ?? 0, help)}${termsField('businessTermsDays', 'accounts.businessTerms', store.businessTermsDays ?? 30)}`
+    const verify = field('accountVerifyName', t('folios.verifyName'), store.accountVerifyName === true, 'checkbox', {
+      full: true,
+      help: t('folios.verifyHelp'),
+    })
+    function termsIn(form: HTMLFormElement, name: string): number {
+      const days = numberIn(form, name)
+      if (days === null || days > MAX_TERMS) throw new Error(t('accounts.termsInvalid'))
+      return days
+    }
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const accountTermsDays = termsIn(form, 'accountTermsDays')
+      const businessTermsDays = termsIn(form, 'businessTermsDays')
+      const accountLimitPolicy = formText(form, 'accountLimitPolicy')
+      const accountVerifyName = formValues(form).accountVerifyName === true
+      // As it is now: a colleague may have changed the shop since the sheet opened.
+      const current = clone(findById(client.state.stores, store?.id) ?? store)
+      await client.command(
+        'entity.upsert',
+        { ...current, accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName },
+        { entity: 'stores' },
+      )
+      client.closeModal()
+      client.toast(t('accounts.saved'))
+      client.render()
+    }
+    const body = fieldGroup(store.name || store.id, html`${policy}${terms}${verify}`)
+    client.showModal(t('accounts.settings'), body, submit, { name: 'account-settings' })
+  }
+
+  const ofAccount =
+    (open: (id: string) => void) =>
+    ({ dataset }: HTMLElement) =>
+      open(dataset.id ?? '')
+  const actions: ActionTable = {
+    'folio-new': () => accountEditor(null),
+    'folio-edit': ofAccount(accountEditor),
+    'folio-transfer': ofAccount(transferEditor),
+    'folio-carry': ofAccount(carryEditor),
+    'folio-writeoff': ofAccount(writeoffEditor),
+    'folio-reopen': ofAccount(reopenEditor),
+    'folio-close': ofAccount(closeEditor),
+    'folio-settings': settingsEditor,
+  }
+  return { actions }
+}

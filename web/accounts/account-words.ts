@@ -1,0 +1,74 @@
+import { type FolioKind, holderOf, isFolioKind } from '../../shared/accounts/folios.ts'
+import type { Account } from '../../shared/accounts/model.ts'
+import { limitPolicyOf } from '../../shared/accounts/model.ts'
+import type { AccountKind, OpenedAccount } from '../../shared/accounts/rows.ts'
+import type { AccountStatement } from '../../shared/accounts/statement.ts'
+import { lineName } from '../../shared/documents/statement.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { owed } from '../ui/deal.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { ghost } from '../ui/kit.ts'
+
+/** What the screens of accounts say of one. */
+
+const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric', month: 'short' }
+const SHORT_DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+
+export const dayName = (instant: string): string => formatDate(instant, SHORT_DAY)
+
+/** One account is a customer or an agent; the filters speak of all of them. */
+export function kindName(kind: AccountKind): string {
+  if (kind === 'customer') return t('common.customer')
+  return isFolioKind(kind) ? t(`folios.kind.${kind satisfies FolioKind}`) : t('accounts.kind.other')
+}
+
+/** What kind of account it is, whose, and until when: what the name doesn't say already. */
+export function aboutAccount(state: State, account: Account & Partial<Pick<OpenedAccount, 'to'>>, now: string): Markup {
+  const { kind, label, to } = account
+  const holder = kind === 'customer' ? null : holderOf(state, account)
+  const named = holder && !label.includes(holder.name) && holder.name
+  const about = [kind !== 'folio' && kindName(kind), named].filter(Boolean).join(' · ')
+  const until = to && t('folios.departs', { date: formatDate(to, DAY) })
+  // Who should have left already is found without reading the dates.
+  const late = Boolean(to) && formatDate(to, {}) !== formatDate(now, {}) && String(to) < now
+  return html`${about}${about && until && ' · '}${until && html`<span class="${late && 'is-late'}">${until}</span>`}`
+}
+
+export const lineTitle = ({ kind, number }: Pick<AccountStatement['lines'][number], 'kind' | 'number'>): string =>
+  [lineName(kind, t), number].filter(Boolean).join(' · ')
+
+/** The limit with what happens above it, the shop's own rule included. */
+export function limitLine({ state, page, money }: Pick<Client, 'state' | 'page' | 'money'>, account: Account): Content {
+  const { creditLimit } = account
+  if (creditLimit === null) return ''
+  const policy = t(`accounts.policy.${limitPolicyOf(state, account, page.activeStore)}`)
+  return t('folios.limitLine', { limit: money(creditLimit), policy })
+}
+
+export interface Balance {
+  amount: number
+  /** What is late of it. */
+  late?: number
+  label?: string
+  notes?: readonly Content[]
+}
+
+/** What an account owes, as the largest figure of its sheets; a credit is green and keeps its minus. */
+export const balanceFigure = (
+  money: (amount: number) => string,
+  { amount, late = 0, label = t('account.balanceDue'), notes = [] }: Balance,
+): Markup =>
+  owed({
+    label,
+    amount: money(amount),
+    late: late > 0 && t('accounts.overdue', { amount: money(late) }),
+    notes,
+    look: amount < 0 ? 'is-ok' : undefined,
+  })
+
+/** What can be done at once, side by side. */
+export const tile = (icon: string, label: string, action: string, id: string): Markup =>
+  ghost(html`${payIcon(icon)}<span>${label}</span>`, action, { id })

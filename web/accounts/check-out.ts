@@ -1,0 +1,137 @@
+import { holderOf } from '../../shared/accounts/folios.ts'
+import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
+import { accountStatement } from '../../shared/accounts/statement.ts'
+import { heldDeposits } from '../../shared/value/balances.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { deal } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow, primary } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import { balanceFigure, kindName, tile } from './account-words.ts'
+import { noonOf } from './folios-page.ts'
+import type { SettleSheet } from './settle-sheet.ts'
+import { type Statements, textPaper } from './statements.ts'
+
+/** A guest leaves: the statement for them to read, the amount for the reception, and one green button after the other. */
+
+type CheckOutClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role'
+>
+
+export interface CheckOutDeps {
+  statements: Pick<Statements, 'textOf'>
+  settleAccount: SettleSheet['settleAccount']
+}
+
+const MAX_REASON = 300
+
+export function createCheckOut(client: CheckOutClient, { statements, settleAccount }: CheckOutDeps) {
+  const { money } = client
+  const isManager = () => ['owner', 'manager'].includes(client.role())
+
+  function departureSheet(id: string): void {
+    const { state } = client
+    const account = findAccount(state, id)
+    if (!account) return
+    const at = client.now()
+    const { closing, aged } = accountStatement(state, id, { to: at, at })
+    const [owes, clear] = [closing > 0, closing === 0]
+    const holder = holderOf(state, account)
+    const held = holder ? heldDeposits(state, holder.id) : 0
+    const row = (icon: IconName, title: string, action?: string, subtitle?: string): Markup =>
+      listRow({ title, subtitle, leading: uiIcon(icon), ...(action && { action, id }) })
+    const deposit = t('folios.departure.held', { amount: money(held) })
+    const rows = [
+      held > 0 && row('cash', deposit),
+      owes && isManager() && row('transfer', t('folios.departure.carry'), 'tf-carry', t('folios.departure.carryHelp')),
+    ].filter(Boolean)
+    const next = owes
+      ? primary(
+          html`<span>${t('folios.settle')}</span><span class="submit-amount amount">${money(closing)}</span>`,
+          'tf-settle-out',
+          id,
+        )
+      : clear && primary(t('folios.departure.confirm'), 'tf-close', id)
+    const notes = [clear && t('folios.departure.ok')]
+    // A folio with a credit can't close: nothing here may promise that it can.
+    const credit = closing < 0 && notice(t('folios.departure.credit', { amount: money(-closing) }), 'warn')
+    const tiles = html`<div class="action-tiles">${tile('share', t('folios.statement'), 'tf-statement', id)}${tile('edit', t('folios.sign.title'), 'tf-sign', id)}</div>`
+    const figure = balanceFigure(money, { amount: closing, late: aged.total - aged.current, notes })
+    const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
+    const main = textPaper(statements.textOf(id))
+    client.showModal(t('folios.departure.title', { label: account.label }), deal({ side, next, main }), null, {
+      wide: true,
+      footer: false,
+      name: 'folio-departure',
+    })
+  }
+
+  /** Whoever may take over what the guest leaves unpaid: their own account first. */
+  function carryTargets(id: string) {
+    const { accounts = [] } = client.state
+    const own = findAccount(client.state, id)?.customerId
+    const ids = new Set([...accounts.map((row) => row.id), ...(own ? [customerAccountId(own)] : [])])
+    return [...ids]
+      .map((other) => findAccount(client.state, other))
+      .filter((account) => account !== null && account.id !== id && account.status !== 'closed')
+      .map((account) => account as NonNullable<typeof account>)
+  }
+
+  function carrySheet(id: string): void {
+    const folio = findAccount(client.state, id)
+    const targets = carryTargets(id)
+    const [first] = targets
+    if (!folio) return
+    if (!first) throw new Error(t('folios.carry.noTarget'))
+    const own = targets.find((account) => account.id === (folio.customerId && customerAccountId(folio.customerId)))
+    const options = targets.map(({ id: target, label, kind }) => ({
+      id: target,
+      name: `${label || target} · ${kindName(kind)}`,
+    }))
+    const body = html`${field('toAccountId', t('folios.carry.to'), (own ?? first).id, 'select', { full: true, options })}${field(
+      'dueAt',
+      t('folios.carry.due'),
+      '',
+      'date',
+      { full: true, help: t('accounts.dueAtHelp') },
+    )}${field('reason', t('accounts.reason'), '', 'text', {
+      required: true,
+      full: true,
+      autocomplete: 'off',
+      attrs: { maxlength: MAX_REASON },
+    })}`
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const reason = formText(form, 'reason')
+      if (!reason) throw new Error(t('accounts.reasonRequired'))
+      const day = formText(form, 'dueAt')
+      const carryTo = { accountId: formText(form, 'toAccountId'), ...(day && { dueAt: noonOf(day) }) }
+      await close(id, { carryTo, reason })
+    }
+    client.showModal(t('folios.departure.carry'), body, submit, {
+      cta: true,
+      submit: t('folios.departure.carry'),
+      name: 'folio-carry',
+    })
+  }
+
+  async function close(id: string, more: object = {}): Promise<void> {
+    const label = findAccount(client.state, id)?.label ?? id
+    await client.command('account.close', { id, ...more, storeId: client.page.activeStore })
+    client.closeModal()
+    client.render()
+    client.toast(t('folios.departure.done', { label }))
+  }
+
+  const actions: ActionTable = {
+    'tf-checkout': ({ dataset }) => departureSheet(dataset.id ?? ''),
+    'tf-settle-out': ({ dataset: { id = '' } }) => settleAccount(id, () => departureSheet(id)),
+    'tf-carry': ({ dataset }) => carrySheet(dataset.id ?? ''),
+    'tf-close': ({ dataset }) => close(dataset.id ?? ''),
+  }
+  return { departureSheet, actions }
+}

@@ -1,0 +1,168 @@
+import { FOLIO_KINDS, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
+import { addDays } from '../../shared/core/time.ts'
+import { searchCustomers } from '../../shared/customers/search.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { attributes, classes, fill, html, type Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { empty, searchBox } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { aboutAccount } from './account-words.ts'
+import { folioId } from './folio-id.ts'
+
+/** The open folios of the shop, and a new one. Who leaves today is one tap away from the check-out. */
+
+const NIGHTS = [1, 2, 3, 4]
+const MAX_HOLDERS = 5
+const MAX_LABEL = 120
+
+type FoliosClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'now' | 'role'
+>
+
+const heading = (title: string, count: number): Markup =>
+  html`<h2>${title}<span class="option-count">${count}</span></h2>`
+
+const tick = (name: string, value: string, label: string, checked: boolean): Markup =>
+  html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
+
+/** The day as a date field holds it. */
+function dayOf(instant: string): string {
+  const date = new Date(instant)
+  return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
+    .map((part) => String(part).padStart(2, '0'))
+    .join('-')
+}
+
+/** Guests leave around noon. */
+export const noonOf = (day: string): string => new Date(`${day}T12:00`).toISOString()
+
+export function createFoliosPage(client: FoliosClient, openSheet: (id: string) => void, document: Document) {
+  const about = ({ account }: OpenFolio) => aboutAccount(client.state, account, client.now())
+
+  const leaving = (folio: OpenFolio): Markup => {
+    const { account, balance } = folio
+    const { id, label } = account
+    return html`<article class="panel leaving"><button type="button" class="leaving-open" data-action="tf-open" data-id="${id}"><b>${label}</b><small>${about(folio)}</small></button><b class="ticket-total amount">${client.money(balance)}</b>${ghost(t('folios.checkout'), 'tf-checkout', { id })}</article>`
+  }
+
+  const row = (folio: OpenFolio): Markup =>
+    listRow({
+      title: folio.account.label,
+      subtitle: about(folio),
+      trailing: html`<b class="${classes('amount', folio.balance < 0 && 'is-credit')}">${client.money(folio.balance)}</b>`,
+      action: 'tf-open',
+      id: folio.account.id,
+    })
+
+  function renderFolios(): Markup {
+    const folios = openRows(client.state, client.page.activeStore, client.now())
+    const today = folios.filter((folio) => folio.leaving)
+    const others = folios.filter((folio) => !folio.leaving)
+    const add = primary(t('folios.new'), 'tf-create', '', { icon: 'plus' })
+    const parts = folios.length
+      ? html`${today.length > 0 && html`<section class="leaving-today">${heading(t('folios.departToday'), today.length)}${today.map(leaving)}</section>`}${
+          others.length > 0 &&
+          html`<section class="staying">${heading(t('folios.list'), others.length)}${listGroup(others.map(row))}</section>`
+        }`
+      : html`<section class="panel">${empty(t('folios.list'), t('folios.empty'), { icon: 'folios' })}</section>`
+    return html`<main class="main office folios-page">${pageHeading('', '', add)}${parts}</main>`
+  }
+
+  // ---------- a new one: the name is enough ----------
+
+  /** Found as at the till, among all customers. */
+  function holders(query: string, chosen: string): Markup {
+    const { rows } = searchCustomers(client.state.customers, query, { limit: MAX_HOLDERS })
+    const kept = client.state.customers.filter(({ id }) => id === chosen && !rows.some((row) => row.id === id))
+    const none = tick('customerId', '', t('folios.noHolder'), !chosen)
+    const found = query.trim() || chosen ? [...kept, ...rows] : []
+    return html`${none}${found.map(({ id, name }) => tick('customerId', id, name, id === chosen))}`
+  }
+
+  const checked = (name: string) =>
+    document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]:checked`)?.value ?? ''
+
+  function createSheet(): void {
+    const now = client.now()
+    const kinds = FOLIO_KINDS.map((kind) => tick('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
+    const nights = NIGHTS.map((night) => {
+      const day = addDays(now, night)
+      return tick('toDay', dayOf(day), formatDate(day, { weekday: 'short', day: 'numeric' }), false)
+    })
+    const name = field('label', t('folios.label'), '', 'text', {
+      required: true,
+      full: true,
+      placeholder: t('folios.labelHint'),
+      autocomplete: 'off',
+      attrs: { maxlength: MAX_LABEL },
+    })
+    // Whoever stands at the till opens accounts without credit terms.
+    const terms =
+      client.role() !== 'cashier' && field('creditLimit', t('folios.limit'), '', 'number', { money: true, min: 0 })
+    const body = html`${name}
+      <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.kind')}">${kinds}</div>
+      ${searchBox('', t('folios.holder'), 'holder-search')}
+      <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.holder')}" data-holders>${holders('', '')}</div>
+      <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.departure')}">${nights}</div>
+      ${field('to', t('folios.departure'), '', 'date')}${terms}`
+    client.showModal(t('folios.new'), body, create, {
+      cta: true,
+      submit: t('folios.create'),
+      name: 'folio-create',
+      autofocus: '[name="label"]',
+      input: [
+        {
+          on: '#holder-search',
+          run({ value }) {
+            const place = document.querySelector('#modal-form [data-holders]')
+            if (place) fill(place, holders(value, checked('customerId')))
+          },
+        },
+      ],
+      change: [
+        {
+          on: '[name="toDay"]',
+          run({ value }) {
+            const day = document.querySelector<HTMLInputElement>('#modal-form [name="to"]')
+            if (day) day.value = value
+          },
+        },
+        {
+          on: '[name="to"]',
+          run({ value }) {
+            for (const chip of document.querySelectorAll<HTMLInputElement>('#modal-form [name="toDay"]')) {
+              chip.checked = chip.value === value
+            }
+          },
+        },
+      ],
+    })
+  }
+
+  async function create(form: HTMLFormElement): Promise<void> {
+    const label = formText(form, 'label')
+    if (!label) throw new Error(t('accounts.nameRequired'))
+    const [customerId, day] = [formText(form, 'customerId'), formText(form, 'to')]
+    const limit = formText(form, 'creditLimit').replace(/\D/g, '')
+    const id = folioId(client.uid())
+    await client.command('account.open', {
+      id,
+      kind: formText(form, 'kind') || 'folio',
+      label,
+      ...(customerId && { customerId }),
+      ...(day && { to: noonOf(day) }),
+      ...(limit && { creditLimit: Number(limit) }),
+    })
+    client.closeModal()
+    client.toast(t('folios.created', { label }))
+    client.render()
+    openSheet(id)
+  }
+
+  const actions: ActionTable = { 'tf-create': createSheet }
+  return { pages: { folios: renderFolios }, renderFolios, actions }
+}

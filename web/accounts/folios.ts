@@ -1,0 +1,165 @@
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { findAccount } from '../../shared/accounts/model.ts'
+import type { OpenedAccount } from '../../shared/accounts/rows.ts'
+import { type AccountStatement, accountStatement } from '../../shared/accounts/statement.ts'
+import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { receiptWords } from '../documents/receipt-words.ts'
+import { formatDate, t } from '../i18n.ts'
+import { deal } from '../ui/deal.ts'
+import { classes, html, type Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { aboutAccount, balanceFigure, limitLine, lineTitle, tile } from './account-words.ts'
+import { createCheckOut } from './check-out.ts'
+import { createFoliosPage } from './folios-page.ts'
+import { createSettleSheet } from './settle-sheet.ts'
+import { createSignatureScreen, createSignatures } from './signature.ts'
+import { createStatements, type StatementDeps, textPaper } from './statements.ts'
+
+/** What the till does with an account: read it, settle it, and check its guest out. */
+
+const LATEST = 5
+
+type FolioClient = Pick<
+  Client,
+  | 'state'
+  | 'page'
+  | 'command'
+  | 'money'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'uid'
+  | 'now'
+  | 'role'
+  | 'currentShift'
+  | 'networkDown'
+>
+
+export interface FolioDeps extends StatementDeps {
+  document: Document
+  store: Storage | undefined
+  showReceipt(id: string): unknown
+}
+
+export function createFolioUI(client: FolioClient, deps: FolioDeps) {
+  const { money } = client
+  const { document } = deps
+  const statements = createStatements(client, deps)
+  const settling = createSettleSheet(client, document)
+  const signatures = createSignatures(deps.store)
+  const checkOut = createCheckOut(client, { statements, settleAccount: settling.settleAccount })
+  const signing = createSignatureScreen(client, { document, statements, signatures })
+  const page = createFoliosPage(client, openSheet, document)
+
+  // ---------- the folio ----------
+
+  function moves(lines: AccountStatement['lines']): Markup | false {
+    const rows = lines.slice(-LATEST).reverse()
+    return (
+      rows.length > 0 &&
+      html`<section><h3>${t('folios.lastMoves')}</h3>${listGroup(
+        rows.map((line) =>
+          listRow({
+            title: lineTitle(line),
+            subtitle: formatDate(line.at),
+            trailing: html`<span class="${classes('amount', line.amount < 0 && 'is-credit')}">${money(line.amount)}</span>`,
+          }),
+        ),
+      )}</section>`
+    )
+  }
+
+  /** Who leaves is checked out; who stays and owes may settle. */
+  function nextSteps(
+    { id, to = null }: Pick<OpenedAccount, 'id'> & { to?: string | null },
+    kind: string,
+    owes: number,
+  ) {
+    const settle = t('folios.settle')
+    const named = html`<span>${settle}</span><span class="submit-amount amount">${money(owes)}</span>`
+    if (kind === 'customer') return owes > 0 && primary(named, 'tf-settle', id)
+    const leaves = to !== null && to.slice(0, 10) <= client.now().slice(0, 10)
+    if (leaves || owes <= 0) {
+      return html`${owes > 0 && ghost(settle, 'tf-settle', { id })}${primary(t('folios.checkout'), 'tf-checkout', id)}`
+    }
+    return html`${ghost(t('folios.checkout'), 'tf-checkout', { id })}${primary(named, 'tf-settle', id)}`
+  }
+
+  function openSheet(id: string): void {
+    const { state } = client
+    const account = findAccount(state, id)
+    if (!account) return
+    const at = client.now()
+    const { closing, aged, lines } = accountStatement(state, id, { to: at, at })
+    const late = aged.total - aged.current
+    const notes = [limitLine(client, account), aboutAccount(state, account, at)]
+    const figure = balanceFigure(money, { amount: closing, late, notes })
+    const closed = account.status === 'closed'
+    const remind = late > 0 && tile('whatsapp', t('folios.remind'), 'tf-remind', id)
+    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${remind}</div>`
+    const side = html`${figure}${closed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}`
+    const next = closed ? '' : nextSteps(account, account.kind, closing)
+    client.showModal(account.label || id, deal({ side, next, main: moves(lines) }), null, {
+      wide: true,
+      footer: false,
+      name: 'folio-sheet',
+    })
+  }
+
+  // ---------- the receipt of a settlement ----------
+
+  /** Kept until the page is loaded anew. */
+  const receipts = new Map<string, { accountId: string; text: string }>()
+
+  function settlementText(accountId: string, amount: number): string {
+    const { state } = client
+    const { t: word, money: sum } = receiptWords(state.settings)
+    const left = sum(receivableBalance(state, accountId))
+    return [
+      state.settings.businessName || DEFAULT_BUSINESS_NAME,
+      word('account.settlementReceipt'),
+      findAccount(state, accountId)?.label,
+      `${word('account.settlementLine')}: ${sum(amount)}`,
+      `${word('account.balanceAfter')}: ${left}`,
+      formatDate(client.now()),
+    ]
+      .filter(Boolean)
+      .join('\n')
+      .concat('\n')
+  }
+
+  function settlementSheet(accountId: string, id: string, amount: number): void {
+    const text = settlementText(accountId, amount)
+    receipts.set(id, { accountId, text })
+    const image = signatures.imageOf(id)
+    const left = receivableBalance(client.state, accountId)
+    const figure = balanceFigure(money, { label: t('account.balanceAfter'), amount: left })
+    const ways = html`<div class="action-tiles">${tile('print', t('common.print'), 'tf-print-text', id)}${tile('whatsapp', t('statement.whatsapp'), 'tf-share-text', id)}</div>`
+    const signed = image && html`<img src="${image}" alt="${t('folios.sign.title')}">`
+    client.showModal(
+      t('folios.settleReceipt'),
+      deal({ side: figure, next: ways, main: html`${textPaper(text)}${signed}` }),
+      null,
+      { wide: true, footer: false, name: 'folio-settlement' },
+    )
+  }
+
+  const actions: ActionTable = {
+    'tf-open': ({ dataset }) => openSheet(dataset.id ?? ''),
+    'tf-settle': ({ dataset: { id = '' } }) =>
+      settling.settleAccount(id, (settlement, amount) => settlementSheet(id, settlement, amount)),
+    'settle-account': ({ dataset }) => settling.settleCustomer(dataset.id ?? '', deps.showReceipt),
+    'tf-print-text': ({ dataset: { id = '' } }) => {
+      const receipt = receipts.get(id)
+      return receipt && statements.printText('settlement', id, t('folios.settleReceipt'), receipt.text)
+    },
+    'tf-share-text': ({ dataset: { id = '' } }) => {
+      const receipt = receipts.get(id)
+      if (receipt) statements.message(receipt.accountId, receipt.text, client.closeModal)
+    },
+  }
+  return { actions, parts: [page, statements, settling, checkOut, signing] } satisfies Screen
+}

@@ -1,0 +1,209 @@
+import { AGE_BUCKETS, type AgeBucket } from '../../shared/accounts/dues.ts'
+import type { AccountKind } from '../../shared/accounts/rows.ts'
+import { type ReceivableRow, type ReceivablesReport, receivablesCsv } from '../../shared/accounts/statement.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { download } from '../shell/files.ts'
+import { figures } from '../ui/column-table.ts'
+import { owed } from '../ui/deal.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { chips, ghost, textButton } from '../ui/kit.ts'
+import { live, longList } from '../ui/live.ts'
+import { empty, notice, skeleton } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { kindName } from './account-words.ts'
+import type { ServedAccounts } from './served-accounts.ts'
+
+/** What everybody owes and how late it is: whom to call first stands first. */
+
+export const KINDS = ['all', 'customer', 'folio', 'agent', 'company', 'other'] as const
+export type KindFilter = (typeof KINDS)[number]
+
+export const isKind = (value: string | undefined): value is KindFilter => KINDS.some((kind) => kind === value)
+
+/** Providers, authorities and bearers are one kind to the office. */
+export const kindGroup = (kind: AccountKind): KindFilter => KINDS.find((group) => group === kind) ?? 'other'
+
+export const CSV_TYPE = 'text/csv;charset=utf-8'
+export const BYTE_ORDER_MARK = '\uFEFF'
+
+/** From 61 days on a debt asks for a look. */
+const OLD: readonly AgeBucket[] = ['d90', 'over90']
+const RELOAD_MS = 60_000
+
+type ReceivablesClient = Pick<Client, 'state' | 'page' | 'money' | 'render' | 'errorText' | 'now'>
+
+export interface ReceivablesDeps {
+  document: Document
+  served: ServedAccounts
+  /** The shops whose books this reader may see. */
+  storeAllowed(storeId: string): boolean
+}
+
+const ageName = (age: AgeBucket) => t(`accounts.age.${age}`)
+
+export function createReceivables(client: ReceivablesClient, { document, served, storeAllowed }: ReceivablesDeps) {
+  const { money } = client
+  let store = ''
+  let kind: KindFilter = 'all'
+  let report: ReceivablesReport | null = null
+  let error = ''
+  let pending = false
+  let loaded = { key: '', at: 0 }
+
+  const stores = () => client.state.stores.filter((row) => row.active !== false && storeAllowed(row.id))
+  /** Who sees some of the shops only never asks for all. */
+  const seesAll = () => client.state.stores.every((row) => storeAllowed(row.id))
+  const shop = () => store || (seesAll() ? '' : (stores()[0]?.id ?? ''))
+  const key = () => `${shop()}|${kind}`
+  const now = () => Date.parse(client.now())
+
+  async function load(): Promise<void> {
+    if (pending) return
+    pending = true
+    error = ''
+    const asked = key()
+    loaded = { ...loaded, key: asked }
+    try {
+      const storeId = shop()
+      // No account is of the kind "other": those are picked from all.
+      const accountKind = kind === 'all' || kind === 'other' ? undefined : kind
+      const answer = await served.receivables({
+        at: client.now(),
+        ...(storeId && { storeId }),
+        ...(accountKind && { accountKind }),
+      })
+      if (asked === key()) report = answer
+    } catch (refusal) {
+      error = client.errorText(refusal)
+    }
+    pending = false
+    loaded = { ...loaded, at: now() }
+    if (client.page.view === 'receivables') client.render()
+  }
+
+  /** A load that failed waits for somebody to ask again. */
+  function loadIfDue(): void {
+    if (pending || (error && loaded.key === key())) return
+    if (!report || loaded.key !== key() || now() - loaded.at > RELOAD_MS) void load()
+  }
+
+  const rows = (): ReceivableRow[] =>
+    (report?.rows ?? []).filter((row) => kind === 'all' || kindGroup(row.kind) === kind)
+
+  // ---------- the page ----------
+
+  const late = (row: ReceivableRow) => row.total - row.current
+
+  function rowOf(row: ReceivableRow): Markup {
+    const { accountId, label, balance } = row
+    const cell = (age: AgeBucket) => {
+      const look = classes('amount', row[age] === 0 && 'nil', OLD.includes(age) && row[age] > 0 && 'is-late')
+      return html`<td class="${look}" data-cell="meta" data-age>${money(row[age])}</td>`
+    }
+    // Where there is no room for a column each, the ages that hold something stand under the name.
+    const held = AGE_BUCKETS.filter((age) => row[age] !== 0).map(
+      (age) =>
+        html` · <span class="${classes('one-age', OLD.includes(age) && 'is-late')}">${ageName(age)} ${money(row[age])}</span>`,
+    )
+    const remind = late(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
+    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindName(row.kind)}<span class="held-ages">${held}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
+  }
+
+  function filters(): Markup {
+    const kinds = chips({
+      label: t('accounts.type'),
+      action: 'receivables-kind',
+      value: kind,
+      options: KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) })),
+    })
+    const all = seesAll() ? [{ id: '', label: t('accounts.allStores') }] : []
+    const shops = chips({
+      label: t('accounts.store'),
+      action: 'receivables-store',
+      value: shop(),
+      options: [...all, ...stores().map(({ id, name }) => ({ id, label: name || id }))],
+    })
+    return html`<div class="owing-filters">${kinds}${stores().length > 1 && shops}</div>`
+  }
+
+  function sums({ totals, at }: ReceivablesReport, shown: readonly ReceivableRow[]): Markup {
+    // "Other" gathers several kinds, which the report has no sum of.
+    const of = (age: AgeBucket | 'total') =>
+      kind === 'other' ? shown.reduce((total, row) => total + row[age], 0) : totals[age]
+    const overdue = of('total') - of('current')
+    const total = owed({
+      label: t('accounts.total'),
+      amount: money(of('total')),
+      late: overdue > 0 && t('accounts.overdue', { amount: money(overdue) }),
+      notes: [t('accounts.asOf', { date: formatDate(at) })],
+    })
+    const aged = figures(
+      AGE_BUCKETS.map((age) => ({
+        label: ageName(age),
+        value: html`<span class="${OLD.includes(age) && of(age) > 0 && 'is-late'}">${money(of(age))}</span>`,
+      })),
+    )
+    return html`<section class="panel aged" aria-label="${t('accounts.aged')}">${total}${aged}</section>`
+  }
+
+  function list(shown: readonly ReceivableRow[]): Markup {
+    if (!shown.length)
+      return html`<section class="panel">${empty(t('accounts.noReceivables'), '', { icon: 'receivables' })}</section>`
+    const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th><th></th></tr></thead>`
+    return live(
+      'div',
+      { class: 'table-wrap as-cards owing' },
+      live('table', {}, head, longList('tbody', {}, shown, rowOf)),
+    )
+  }
+
+  function renderReceivables(): Markup {
+    loadIfDue()
+    const actions: Content = html`${ghost(t('accounts.refresh'), 'receivables-reload', { icon: 'sync' })}${ghost(t('accounts.csv'), 'receivables-csv', { icon: 'download', disabled: !report })}`
+    const failed =
+      error &&
+      notice(error, 'error', { actions: textButton(t('accounts.retry'), 'receivables-reload', { small: true }) })
+    const shown = rows()
+    return live(
+      'main',
+      { class: 'main office receivables', 'data-page': 'receivables' },
+      pageHeading('', '', actions),
+      filters(),
+      failed,
+      report && sums(report, shown),
+      report ? list(shown) : !error && html`<section class="panel">${skeleton()}</section>`,
+    )
+  }
+
+  const actions: ActionTable = {
+    'receivables-store': ({ dataset }) => {
+      store = dataset.id ?? ''
+      report = null
+      client.render()
+    },
+    'receivables-kind': ({ dataset }) => {
+      if (isKind(dataset.id)) kind = dataset.id
+      report = null
+      client.render()
+    },
+    'receivables-reload': () => {
+      served.refresh()
+      if (error) report = null
+      return load()
+    },
+    'receivables-csv': () => {
+      if (!report) return
+      const name = `receivables-${report.at.slice(0, 10)}.csv`
+      download(document, name, `${BYTE_ORDER_MARK}${receivablesCsv({ rows: rows() })}`, CSV_TYPE)
+    },
+  }
+  return {
+    pages: { receivables: renderReceivables },
+    actions,
+    /** What was just written here shows at the next look. */
+    outdated() {
+      loaded = { ...loaded, key: '' }
+    },
+  }
+}

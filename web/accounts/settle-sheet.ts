@@ -1,0 +1,298 @@
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
+import { cashNotes, surchargeFor } from '../../shared/sale/payment-rules.ts'
+import { surchargeRate } from '../../shared/sale/settlement.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { paymentProvider } from '../../shared/state/hooks.ts'
+import type { ActionTable, Client, SheetListener } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { attributes, fill, html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { dataAttr, summaryRow } from '../ui/kit.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
+
+/**
+ * Money for what somebody owes, asked for as at the checkout: one tap when all of it is paid in cash. Cash alone can be
+ * more than the amount, and only the others have a reference, so each method shows one field.
+ */
+
+export type SettleClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'currentShift'
+>
+
+interface Settling {
+  title: string
+  who: string
+  due: number
+  submit: string
+  methods: readonly PaymentMethod[]
+  /** Some shops note what a customer said. */
+  note: boolean
+  send(money: SettledMoney): Promise<unknown>
+}
+
+interface SettledMoney {
+  id: string
+  amount: number
+  payments: Array<{ methodId: string; amount: number; reference?: string }>
+  storeId: string
+  shiftId: string | null
+  reference: string
+  note: string
+}
+
+/** What was typed, while the sheet is open. */
+interface Typed {
+  amount: number
+  methodId: string
+  received: number
+}
+
+/** Money that no provider has to confirm, and that is no other debt. */
+const takesMoney = (method: PaymentMethod) =>
+  method.active !== false && method.type !== 'account' && paymentProvider(method) === 'manual'
+
+export function createSettleSheet(client: SettleClient, document: Document) {
+  const { money } = client
+  let open: (Settling & Typed) | null = null
+
+  const methodOf = ({ methods, methodId }: Pick<Settling & Typed, 'methods' | 'methodId'>) =>
+    findById(methods, methodId)
+  const inCash = (settling: Settling & Typed) => methodOf(settling)?.type === 'cash'
+
+  /** There are no coins below the shop's step: what is left of them stays on the account. */
+  function payable(due: number, method: PaymentMethod | undefined): number {
+    const step = method?.type === 'cash' ? (storeCashRounding(client.state, client.page.activeStore)?.step ?? 1) : 1
+    return due - (due % step) || due
+  }
+
+  // ---------- what follows from what was typed ----------
+
+  function sums(settling: Settling & Typed): Markup {
+    const { due, amount, received } = settling
+    const method = methodOf(settling)
+    const rate = method ? surchargeRate(method) : 0
+    const fee = surchargeFor(method, amount)
+    const left = money(Math.max(0, due - amount))
+    const change = money(Math.max(0, received - amount))
+    const fees =
+      fee > 0 && t('checkout.feeLine', { rate: formatNumber(rate), fee: money(fee), charge: money(amount + fee) })
+    return html`${summaryRow(t('account.balanceAfter'), left, inCash(settling) ? 'pay-left' : 'pay-left total')}${
+      inCash(settling) && summaryRow(t('checkout.change'), change, 'pay-change total is-ok')
+    }${fees && html`<p class="muted">${fees}</p>`}`
+  }
+
+  /** What a phone says over the button, in the place of the sums. */
+  function dueLine(settling: Settling & Typed): Markup {
+    const { due, amount, received } = settling
+    const [key, value, owed] = inCash(settling)
+      ? (['checkout.change', received - amount, ''] as const)
+      : (['account.balanceAfter', due - amount, 'is-owed'] as const)
+    return html`<div class="due-line ${owed}"><span>${t(key)}</span><span class="amount">${money(Math.max(0, value))}</span></div>`
+  }
+
+  function notes({ amount }: Typed): Markup {
+    const all = html`<button type="button" ${dataAttr('settle-exact')}><small>${t('checkout.exact')}</small> <span class="amount">${money(amount)}</span></button>`
+    return html`${all}${cashNotes(amount).map(
+      (note) => html`<button type="button" class="amount" ${dataAttr('settle-note', note)}>${money(note)}</button>`,
+    )}`
+  }
+
+  const place = (name: string) => document.querySelector(`#modal-root [data-settle="${name}"]`)
+
+  function paint(): void {
+    if (!open) return
+    for (const [name, markup] of Object.entries({ sums: sums(open), line: dueLine(open), notes: notes(open) })) {
+      const found = place(name)
+      if (found) fill(found, markup)
+    }
+    const fee = surchargeFor(methodOf(open), open.amount)
+    nameAmount(document.querySelector('#modal-form'), money(open.amount + fee))
+  }
+
+  /** Cash asks what was received, any other method for a reference. */
+  const asked = (settling: Settling & Typed): Markup =>
+    inCash(settling)
+      ? html`<div class="quick-amounts" data-settle="notes">${notes(settling)}</div>${field('received', t('payment.received'), settling.received, 'number', { required: true, min: 1, full: true })}`
+      : field('reference', t('account.reference'), '', 'text', {
+          full: true,
+          autocomplete: 'off',
+          attrs: { maxlength: 120 },
+        })
+
+  const typed = (name: string) => document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]`)
+
+  function write(name: 'settleAmount' | 'received', value: number): void {
+    const input = typed(name)
+    if (input) input.value = String(value)
+  }
+
+  function setAmount(amount: number): void {
+    if (!open) return
+    // What was handed over is the amount, until somebody says otherwise.
+    if (open.received === open.amount) {
+      open.received = amount
+      write('received', amount)
+    }
+    open.amount = amount
+    paint()
+  }
+
+  function setMethod(methodId: string): void {
+    if (!open) return
+    const whole = open.amount === payable(open.due, methodOf(open))
+    open.methodId = methodId
+    if (whole) {
+      open.amount = payable(open.due, methodOf(open))
+      write('settleAmount', open.amount)
+    }
+    open.received = open.amount
+    const money = place('asked')
+    if (money) fill(money, asked(open))
+    paint()
+  }
+
+  // ---------- the sheet ----------
+
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const settling = open
+    if (!settling) return
+    const { due, amount, methodId } = settling
+    // A sum left over from cash would make a card payment too high.
+    const received = inCash(settling) ? settling.received : amount
+    if (!Number.isInteger(amount) || amount < 1 || amount > due) {
+      throw new Error(t('account.amountInvalid', { due: money(due) }))
+    }
+    if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
+    const shift = client.currentShift()
+    if (!shift && client.state.settings.requireShift !== false) throw new Error(t('account.needsShift'))
+    const reference = formText(form, 'reference')
+    await settling.send({
+      id: client.uid(),
+      amount,
+      payments: [{ methodId, amount: received, ...(reference && { reference }) }],
+      storeId: client.page.activeStore,
+      shiftId: shift?.id ?? null,
+      reference,
+      note: formText(form, 'note'),
+    })
+  }
+
+  function settleSheet(given: Settling): void {
+    const [first] = given.methods
+    if (given.due <= 0) throw new Error(t('account.nothingDue'))
+    if (!first) throw new Error(t('checkout.noMethod'))
+    const amount = payable(given.due, first)
+    const settling = { ...given, amount, received: amount, methodId: first.id }
+    open = settling
+    const choices = given.methods.map(({ id, name, type }) => {
+      const own = attributes({ value: id, checked: id === first.id })
+      return html`<label class="method"><input type="radio" class="visually-hidden" name="methodId" ${own}>${payIcon(type)}${name}</label>`
+    })
+    const body = html`<div class="pay settle">
+      <div class="pay-headline"><small>${t('account.balanceDue')} · ${given.who}</small><div class="checkout-total amount">${money(given.due)}</div></div>
+      <div class="pay-summary" data-settle="sums"></div>
+      <div class="pay-main">
+        ${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: given.due, full: true })}
+        <section class="methods" role="radiogroup" aria-label="${t('payment.method')}">${choices}</section>
+        <div class="settle-asked" data-settle="asked">${asked(settling)}</div>
+      </div>
+      <div class="pay-options">${given.note && field('note', t('common.note'), '', 'textarea', { full: true })}</div></div>`
+    client.showModal(given.title, body, submit, {
+      wide: true,
+      cta: true,
+      submit: given.submit,
+      name: 'settle',
+      beside: html`<div id="pay-due" role="status" data-settle="line"></div>`,
+      input,
+      change: [{ on: '[name="methodId"]', run: ({ value }) => setMethod(value) }],
+    })
+    paint()
+  }
+
+  const input: readonly SheetListener[] = [
+    { on: '[name="settleAmount"]', run: ({ value }) => setAmount(Number(value)) },
+    {
+      on: '[name="received"]',
+      run({ value }) {
+        if (open) open.received = Number(value)
+        paint()
+      },
+    },
+  ]
+
+  /** Two payments of one sum under one reference are recorded once: the second is refused, and its money stays with them. */
+  function assertRecorded(id: string): void {
+    const { valueReceipts = [] } = client.state
+    if (!findById(valueReceipts, id)) throw new Error(t('error.SETTLEMENT_EXISTS'))
+  }
+
+  /** Settles an account; `done` shows what comes after. */
+  function settleAccount(accountId: string, done: (id: string, amount: number) => unknown): void {
+    const { state } = client
+    const account = findAccount(state, accountId)
+    if (!account) throw new Error(t('error.UNKNOWN_ACCOUNT'))
+    settleSheet({
+      title: t('folios.settleTitle', { label: account.label }),
+      who: account.label,
+      due: receivableBalance(state, accountId),
+      submit: t('folios.settle'),
+      methods: state.paymentMethods.filter((method) => takesMoney(method) && method.type !== 'qris'),
+      note: false,
+      async send({ note: _note, reference, ...data }) {
+        await client.command('account.settle', { ...data, accountId, ...(reference && { reference }) })
+        assertRecorded(data.id)
+        client.closeModal()
+        client.render()
+        client.toast(t('folios.settled', { amount: money(data.amount) }))
+        await done(data.id, data.amount)
+      },
+    })
+  }
+
+  /** Settles what a customer owes; their receipt comes after it. */
+  function settleCustomer(customerId: string, showReceipt: (id: string) => unknown): void {
+    const { state } = client
+    const customer = findById(state.customers, customerId)
+    settleSheet({
+      title: t('account.settleTitle'),
+      who: customer?.name ?? '',
+      due: customer ? receivableBalance(state, customerAccountId(customerId)) : 0,
+      submit: t('account.settleSubmit'),
+      methods: state.paymentMethods.filter(takesMoney),
+      note: true,
+      async send({ reference: _reference, note, ...data }) {
+        await client.command('account.settle', { ...data, customerId, ...(note && { note }) })
+        const row = findById(client.state.accountPayments, data.id)
+        client.closeModal()
+        client.render()
+        const change = row?.change ? ` · ${t('checkout.doneChange', { change: money(row.change) })}` : ''
+        client.toast(`${t('account.settled', { amount: money(data.amount) })}${change}`)
+        await showReceipt(data.id)
+      },
+    })
+  }
+
+  const actions: ActionTable = {
+    'settle-exact': () => {
+      if (!open) return
+      open.received = open.amount
+      write('received', open.received)
+      paint()
+    },
+    'settle-note': ({ dataset }) => {
+      if (!open) return
+      open.received = Number(dataset.id)
+      write('received', open.received)
+      paint()
+    },
+  }
+  return { settleAccount, settleCustomer, actions }
+}
+
+export type SettleSheet = ReturnType<typeof createSettleSheet>

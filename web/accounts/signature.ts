@@ -1,0 +1,125 @@
+import { findAccount } from '../../shared/accounts/model.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { createSignaturePad, type SignaturePad } from '../device/signature-pad.ts'
+import { formatDate, t } from '../i18n.ts'
+import { type Layer, openLayer } from '../shell/layer.ts'
+import { html } from '../ui/html.ts'
+import { appBar, ghost, primary } from '../ui/kit.ts'
+import { lineTitle } from './account-words.ts'
+import type { Statements } from './statements.ts'
+
+/** The guest reads what they owe, then signs with a finger. The drawing stays on this device. */
+
+export const SIGN_KEY = 'tobrena-folio-signatures'
+/** The device's small store also holds what it needs to work: the oldest drawings make room. */
+const MAX_SIGNATURES = 50
+
+export interface Signature {
+  accountId: string
+  at: string
+  image: string
+}
+
+export function createSignatures(store: Storage | undefined) {
+  function read(): Record<string, Signature> {
+    try {
+      const stored = JSON.parse(store?.getItem(SIGN_KEY) ?? '')
+      return isPlainObject(stored) ? (stored as unknown as Record<string, Signature>) : {}
+    } catch {
+      return {}
+    }
+  }
+
+  /** False where the device has no room for it. */
+  function keep(key: string, signature: Signature): boolean {
+    const others = Object.entries(read()).filter(([other]) => other !== key)
+    const kept = Object.fromEntries([...others, [key, signature]].slice(-MAX_SIGNATURES))
+    try {
+      store?.setItem(SIGN_KEY, JSON.stringify(kept))
+    } catch {
+      // What is read back tells.
+    }
+    return read()[key]?.image === signature.image
+  }
+
+  return { imageOf: (key: string): string | undefined => read()[key]?.image, keep }
+}
+
+export type Signatures = ReturnType<typeof createSignatures>
+
+interface Signing {
+  accountId: string
+  key: string
+  layer: Layer
+  pad: SignaturePad
+}
+
+export function createSignatureScreen(
+  client: Pick<Client, 'state' | 'money' | 'now' | 'toast'>,
+  deps: { document: Document; statements: Pick<Statements, 'modelOf'>; signatures: Signatures },
+) {
+  const { money } = client
+  let signing: Signing | null = null
+
+  function signatureScreen(accountId: string, key: string): void {
+    if (!findAccount(client.state, accountId)) return
+    const { lines, closing, opening, refs } = deps.statements.modelOf(accountId)
+    const title = t('folios.sign.title')
+    const row = (label: string, amount: number) =>
+      html`<p><span>${label}</span><span class="amount">${money(amount)}</span></p>`
+    const read = html`<div class="sign-text"><h3>${t('statement.title', { label: refs.label })}</h3>${
+      opening !== 0 && row(t('statement.opening'), opening)
+    }${lines.map((line) => row(`${formatDate(line.at)} ${lineTitle(line)}`, line.amount))}<p class="sign-total"><span>${t('statement.closing')}</span><b class="amount">${money(closing)}</b></p></div>`
+    const sign = html`<div class="sign-pad"><p class="muted">${t('folios.sign.hint')}</p><canvas width="640" height="240" aria-label="${title}"></canvas><p class="modal-error" role="alert" hidden></p></div>`
+    const bar = appBar({ title, leading: { action: 'sign-back', label: t('qris.back'), attrs: { 'data-back': true } } })
+    const foot = html`${ghost(t('folios.sign.clear'), 'sign-clear')}${primary(t('folios.sign.confirm'), 'sign-confirm')}`
+    signing?.layer.close()
+    const layer = openLayer(
+      deps.document,
+      html`<div class="modal-backdrop is-page signature-screen"><section class="modal is-page wide" role="dialog" aria-modal="true" aria-label="${title}">${bar}<div class="modal-body">${read}${sign}</div><footer class="modal-footer">${foot}</footer></section></div>`,
+    )
+    const pad = createSignaturePad(layer.root.querySelector('canvas') as HTMLCanvasElement)
+    signing = { accountId, key, layer, pad }
+    layer.root.querySelector('canvas')?.addEventListener('pointerdown', () => refuse(''))
+  }
+
+  function refuse(text: string): void {
+    const place = signing?.layer.root.querySelector<HTMLElement>('.modal-error')
+    if (!place) return
+    place.hidden = !text
+    place.textContent = text
+  }
+
+  function close(): void {
+    signing?.layer.close()
+    signing = null
+  }
+
+  function confirm(): void {
+    if (!signing) return
+    const { accountId, key, pad } = signing
+    if (pad.empty()) {
+      refuse(t('folios.sign.empty'))
+      return
+    }
+    if (!deps.signatures.keep(key, { accountId, at: client.now(), image: pad.png() })) {
+      refuse(t('folios.sign.failed'))
+      return
+    }
+    close()
+    client.toast(t('folios.sign.saved'))
+  }
+
+  const actions: ActionTable = {
+    // Each signature at the check-out is one of its own.
+    'tf-sign': ({ dataset: { id = '' } }) => signatureScreen(id, `close:${id}:${client.now()}`),
+    'sign-clear': () => {
+      signing?.pad.clear()
+      refuse('')
+    },
+    'sign-confirm': confirm,
+    'sign-back': close,
+  }
+  return { signatureScreen, actions }
+}

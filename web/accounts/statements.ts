@@ -1,0 +1,144 @@
+import { holderOf } from '../../shared/accounts/folios.ts'
+import { findAccount } from '../../shared/accounts/model.ts'
+import { sum } from '../../shared/core/money.ts'
+import { isAddress } from '../../shared/documents/emails.ts'
+import { PAPER_CSS } from '../../shared/documents/paper.ts'
+import { statementModel, statementText } from '../../shared/documents/statement.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { PrintJob } from '../documents/dispatch.ts'
+import { receiptStatusNames, receiptWords } from '../documents/receipt-words.ts'
+import type { ChatMessage } from '../documents/whatsapp.ts'
+import { formatDate, t } from '../i18n.ts'
+import { deal } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { tag } from '../ui/states.ts'
+import { balanceFigure, dayName, tile } from './account-words.ts'
+
+/** What somebody owes on paper, by message and by e-mail, and the reminder of what is late. */
+
+const MAX_MAILS = 5
+
+export interface StatementDeps {
+  dispatch(job: PrintJob): Promise<unknown>
+  chatSheet(message: ChatMessage): void
+}
+
+export type StatementClient = Pick<
+  Client,
+  'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'networkDown'
+>
+
+/** Text in the columns of the shop's paper. */
+export const textPaper = (text: string): Markup =>
+  html`<div class="receipt-paper statement"><article class="receipt"><pre>${text}</pre></article></div>`
+
+export function createStatements(client: StatementClient, { dispatch, chatSheet }: StatementDeps) {
+  /** As it stands now. */
+  function modelOf(id: string) {
+    const at = client.now()
+    return statementModel(client.state, id, { to: at, at })
+  }
+
+  /** In the language of the receipts; for a message without columns. */
+  function textOf(id: string, width?: 0): string {
+    const { t: word, money } = receiptWords(client.state.settings)
+    return statementText(modelOf(id), { t: word, money, date: (at) => formatDate(at), day: dayName, width })
+  }
+
+  function printText(kind: 'statement' | 'settlement', id: string, label: string, text: string): Promise<unknown> {
+    const markup = html`<article class="receipt" data-document="${kind}"><pre>${text}</pre></article>`
+    return dispatch({ kind, id, label, payload: { text, html: markup.text, css: PAPER_CSS } })
+  }
+
+  /** A message is read before it is sent. */
+  function message(id: string, text: string, opened: () => void): void {
+    const account = findAccount(client.state, id)
+    chatSheet({
+      title: t('statement.whatsapp'),
+      text,
+      mark: 'data-statement-preview',
+      customerId: account?.customerId,
+      record: async () => undefined,
+      opened,
+    })
+  }
+
+  // ---------- the sheet ----------
+
+  function mails(id: string): Markup | false {
+    const rows = client.state.receiptRequests.filter((row) => row.kind === 'statement' && row.accountId === id)
+    const colour = (status: string, error: unknown) => {
+      if (error || status === 'failed') return 'red'
+      return status === 'sent' ? undefined : 'orange'
+    }
+    const list = rows.slice(-MAX_MAILS).reverse()
+    return (
+      list.length > 0 &&
+      html`<div class="mails"><h3>${t('statement.emails')}</h3>${list.map(({ to, status, error }) => {
+        const key = receiptStatusNames[status] ?? 'receipt.status.queued'
+        return html`<p><span>${to}</span>${tag(t(key), colour(status, error))}</p>`
+      })}</div>`
+    )
+  }
+
+  function statementSheet(id: string): void {
+    if (!findAccount(client.state, id)) return
+    const { closing } = modelOf(id)
+    const ways = html`<div class="action-tiles">${tile('print', t('common.print'), 'tf-print', id)}${tile('whatsapp', t('statement.whatsapp'), 'tf-whatsapp', id)}${tile('mail', t('statement.email'), 'tf-email', id)}</div>`
+    const side = html`${balanceFigure(client.money, { amount: closing })}${mails(id)}`
+    client.showModal(t('folios.statement'), deal({ side, next: ways, main: textPaper(textOf(id)) }), null, {
+      wide: true,
+      footer: false,
+      name: 'folio-statement',
+    })
+  }
+
+  function emailSheet(id: string): void {
+    const account = findAccount(client.state, id)
+    if (!account) return
+    const body = field('to', t('receipt.emailTo'), holderOf(client.state, account)?.email ?? '', 'email', {
+      required: true,
+      full: true,
+      placeholder: t('receipt.emailPlaceholder'),
+      autocomplete: 'off',
+    })
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const recipient = formText(form, 'to')
+      if (!isAddress(recipient)) throw new Error(t('receipt.emailInvalid'))
+      await client.command('statement.email', { accountId: id, from: null, to: client.now(), recipient })
+      statementSheet(id)
+      client.toast(t(client.networkDown() ? 'statement.emailOffline' : 'statement.emailQueued'))
+    }
+    client.showModal(t('statement.email'), body, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('statement.email'),
+      name: 'folio-email',
+    })
+  }
+
+  function remind(id: string): void {
+    const model = modelOf(id)
+    const late = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
+    const { t: word, money } = receiptWords(client.state.settings)
+    const date = model.dueAt ? dayName(model.dueAt) : ''
+    const asks = word('statement.remind', { label: model.refs.label, amount: money(late || model.closing), date })
+    message(id, `${asks}\n\n${textOf(id, 0)}`, client.closeModal)
+  }
+
+  const actions: ActionTable = {
+    'tf-statement': ({ dataset }) => statementSheet(dataset.id ?? ''),
+    'tf-print': ({ dataset: { id = '' } }) => {
+      const label = t('statement.title', { label: modelOf(id).refs.label })
+      return printText('statement', id, label, textOf(id))
+    },
+    'tf-whatsapp': ({ dataset: { id = '' } }) => message(id, textOf(id, 0), () => statementSheet(id)),
+    'tf-email': ({ dataset }) => emailSheet(dataset.id ?? ''),
+    'tf-remind': ({ dataset }) => remind(dataset.id ?? ''),
+  }
+  return { modelOf, textOf, printText, message, actions }
+}
+
+export type Statements = ReturnType<typeof createStatements>
