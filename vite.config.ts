@@ -1,6 +1,8 @@
 import { defineConfig } from 'vite'
+import { compressedFiles } from './dev/compressed-files.ts'
 import { offlineShell } from './dev/offline-shell.ts'
 import { shopServer } from './dev/shop-server/http.ts'
+import { splitTexts } from './dev/split-texts.ts'
 
 /** Where the links in mails lead, outside the application. */
 const ACCOUNT_PAGES = ['invite', 'reset', 'forgot', 'verify'].map((name) => `console/${name}.html`)
@@ -24,5 +26,5 @@ export default defineConfig(({ command }) => ({
     chunkSizeWarningLimit: 4_000,
     rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES] },
   },
-  plugins: [shopServer(), offlineShell()],
+  plugins: [splitTexts(), compressedFiles(), shopServer(), offlineShell()],
 }))

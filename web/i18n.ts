@@ -1,6 +1,6 @@
 import type { Text } from '../shared/core/texts.ts'
 import { DEFAULT_TIME_ZONE } from '../shared/core/time.ts'
-import { DICTIONARIES, type TextKey } from './locales/dictionaries.ts'
+import { DICTIONARIES, loadTexts, type TextKey } from './locales/dictionaries.ts'
 
 export type Language = keyof typeof DICTIONARIES
 export type { TextKey }
@@ -73,6 +73,10 @@ export const deviceLanguage = (): Language => savedDeviceLanguage() ?? chosen ??
 
 let active = deviceLanguage()
 
+const first = active
+/** The texts of the language that the page opens with: on their way as soon as this file is here. */
+export const firstTexts = loadTexts(first)
+
 export const getLanguage = (): Language => active
 
 export function setLanguage(language: unknown): Language {
@@ -125,7 +129,9 @@ function fill(text: string, params: TextParams, language: string): string {
 }
 
 function lookUp(language: string, key: string, params: TextParams): string | undefined {
-  const text = (isLanguage(language) ? textIn(language, key, params) : undefined) ?? textIn(FALLBACK, key, params)
+  const own = isLanguage(language) ? textIn(language, key, params) : undefined
+  // Those of another language may still be on their way.
+  const text = own ?? textIn(FALLBACK, key, params) ?? textIn(first, key, params)
   return text === undefined ? undefined : fill(text, params, language)
 }
 
@@ -139,13 +145,20 @@ export const t = (key: TextKey, params?: TextParams): string => translate(active
 /** For a key made from stored data (an error's code, a role's id), which may have no text. */
 export const tIf = (key: string, params: TextParams = {}): string | undefined => lookUp(active, key, params)
 
+const isHere = (language: Language) => DICTIONARIES[language]['app.title'] !== undefined
+
+/** The texts of a language that are not here yet; null once they are. */
+export function textsComing(language: unknown): Promise<unknown> | null {
+  return isLanguage(language) && !isHere(language) ? loadTexts(language) : null
+}
+
 /** One language for a whole document; an unsupported one follows the screen. */
 export function translator(language: string) {
   return (key: TextKey, params?: TextParams): string => translate(isLanguage(language) ? language : active, key, params)
 }
 
 export function hasKey(key: string, language: string = active): key is TextKey {
-  return isLanguage(language) && DICTIONARIES[language][key] !== undefined
+  return isLanguage(language) && DICTIONARIES[isHere(language) ? language : first][key] !== undefined
 }
 
 type Amount = number | string | null | undefined

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLanguage, t } from '../i18n.ts'
+import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLanguage, t, textsComing } from '../i18n.ts'
 import type { Client } from './client.ts'
 import type { FieldListener } from './screen.ts'
 
@@ -20,6 +20,7 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
 
   function applyLanguage(): Language {
     const language = setLanguage(effectiveLanguage())
+    textsComing(language)?.then(client.render, console.error)
     const title = t('app.title')
     if (deps.page.title !== title) deps.page.title = title
     return language

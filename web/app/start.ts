@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { t } from '../i18n.ts'
+import { firstTexts, LANGUAGES, t, textsComing } from '../i18n.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
 import { ghost, primary, statusLine } from '../ui/kit.ts'
@@ -87,19 +87,29 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     }
   }
 
+  /** The page may speak the language of who is at work, and receipts one of their own. */
+  async function bringTexts(...languages: readonly unknown[]): Promise<void> {
+    await Promise.all(languages.map(textsComing)).catch(console.error)
+  }
+
   return async function start(): Promise<void> {
+    await firstTexts.catch(console.error)
     deps.applyLanguage()
     const placeholder = root().querySelector('.boot span')
     if (placeholder) placeholder.textContent = t('boot.loading')
     try {
       const stored = await platform.storage.load()
-      if (isWorkspace(stored)) restore(stored)
+      if (isWorkspace(stored)) {
+        restore(stored)
+        await bringTexts(deps.applyLanguage(), stored.state.settings.receiptLanguage)
+      }
       chooseFirstPage()
     } catch (error) {
       storageFailed(error)
       return
     }
     await firstPage()
+    void bringTexts(...LANGUAGES)
     // Also before this device is a till: it then hears its scanner and its printer from the first sale on.
     deps.startPrinting().catch(client.showError)
     if (client.envelope && !client.envelope.demo) void client.sync(false)

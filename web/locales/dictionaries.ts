@@ -41,3 +41,6 @@ export const DICTIONARIES = {
     return dictionaryOf('fr')
   },
 }
+
+/** Brings the texts of a language. Here are all; a built client has a file for each, and starts with the one it shows. */
+export const loadTexts = (_language: keyof TextRow): Promise<unknown> => Promise.resolve()
