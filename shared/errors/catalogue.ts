@@ -7,6 +7,11 @@ export const catalogue = {
     id: 'Produk tidak ditemukan atau tidak tersedia.',
     fr: 'Article introuvable ou indisponible.',
   },
+  'error.DELETED_MEANWHILE': {
+    en: 'Somebody deleted this while you were editing it: nothing was saved.',
+    id: 'Data ini dihapus orang lain saat Anda mengeditnya: tidak ada yang disimpan.',
+    fr: 'Quelqu’un a supprimé cet élément pendant que vous le modifiiez : rien n’a été enregistré.',
+  },
   'error.INVALID_ITEM': {
     en: 'An item with a free price cannot have variants.',
     id: 'Produk dengan harga bebas tidak dapat punya varian.',

@@ -3,6 +3,7 @@ import { fail } from '../core/errors.ts'
 import { assertId, assertPlainObject, findById, type PlainObject } from '../core/validate.ts'
 import { rowsOf, validateRecord } from '../schemas/fields.ts'
 import { seedOrderTypes } from '../schemas/order-types.ts'
+import { withOthersRows } from '../schemas/others-rows.ts'
 import { seedStations } from '../schemas/stations.ts'
 import type { Task } from '../staff/rows.ts'
 import { collectionNames, removalBlocker } from '../state/collections.ts'
@@ -47,10 +48,11 @@ export function normalizeEntityUpsert(
   }
   const path = 'data'
   const given = assertPlainObject(input, path)
-  const data = collection === 'items' ? stockAlias(given) : given
-  const id = assertId(data.id, 'data.id')
+  const id = assertId(given.id, 'data.id')
   SEEDERS[collection]?.(state)
   const existing = find(rowsOf<EntityRow>(state, collection), id)
+  const changes = withOthersRows(given, existing, path)
+  const data = collection === 'items' ? stockAlias(changes) : changes
   const context = { state, command: { ...command, data } }
   const validated = validateRecord(data, schema.fields, path, context, existing)
   const record = schema.finalize?.(validated, { data, existing, context, id, path }) ?? validated

@@ -24,10 +24,11 @@ import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
+import { countStep } from '../ui/number-field.ts'
 import { syncPart } from '../ui/switch-part.ts'
 import { clearRow, rowActions, showRowFaults } from './edit-rows.ts'
 import { createItemLook } from './item-look.ts'
-import { countStep, createItemRows, type RowsDeps } from './item-rows-section.ts'
+import { createItemRows, type RowsDeps } from './item-rows-section.ts'
 import { syncStations } from './kitchen-section.ts'
 import { createOptionGroups } from './option-groups.ts'
 import { createRecipeSection } from './recipe-section.ts'
@@ -329,7 +330,6 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     tellFacets(form)
   }
 
-  /** Nobody sells half a shirt, and nobody types 1.000 of them as one. */
   function syncCounts({ form, checked }: HTMLInputElement): void {
     for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
       cell.step = String(countStep(checked))

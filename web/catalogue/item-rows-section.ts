@@ -6,6 +6,7 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { facet, TELLS } from '../ui/facet.ts'
 import type { Content, Markup } from '../ui/html.ts'
+import { countStep } from '../ui/number-field.ts'
 import {
   addButton,
   cellOn,
@@ -45,8 +46,6 @@ export const readPriceCells = (row: HTMLElement): RowCells => ({
   price: cellText(row, 'price'),
   cost: cellText(row, 'cost'),
 })
-
-export const countStep = (byWeight: boolean | undefined): number => (byWeight ? 0.001 : 1)
 
 export interface RowsDeps {
   /** The only shop of this device, when it is a till. */

@@ -2,6 +2,7 @@ import { allowedPayload } from '../../shared/access/predicates.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { changedFields } from '../../shared/schemas/changes.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
+import { knownRows } from '../../shared/schemas/others-rows.ts'
 import { ENTITY_SCHEMAS } from '../../shared/setup/entity-schemas.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -21,7 +22,8 @@ export async function saveEntity(
   const changes = changedFields(ENTITY_SCHEMAS[entity]?.fields ?? {}, opened, row)
   const allowed = allowedPayload(client.roleId(), entity, changes, client.state)
   if (opened && Object.keys(allowed).length === 1) return
-  await client.command('entity.upsert', allowed, { entity })
+  const edited = opened && { known: knownRows(opened, allowed) }
+  await client.command('entity.upsert', { ...allowed, ...edited }, { entity })
 }
 
 type EntitiesClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>

@@ -9,6 +9,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
 import { tellChanged } from '../ui/list-changed.ts'
 import { focusNextField } from '../ui/next-field.ts'
+import { countStep } from '../ui/number-field.ts'
 
 /** The lines of a stock document: found or scanned, each once, and edited in place. */
 
@@ -65,7 +66,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
       <b class="document-line-name">${name}</b>
       ${variants.length > 0 && variant}
       ${field(`quantity-${at}`, t('common.quantity'), line.quantity ?? 1, 'number', {
-        ...{ min: signed ? undefined : 0, step: 0.001, required: true },
+        ...{ min: signed ? undefined : 0, step: countStep(item?.soldByWeight), required: true },
         attrs: { 'data-line-quantity': true },
       })}
       ${costs && cost}

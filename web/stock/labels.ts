@@ -100,7 +100,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
         of: t('labels.quantityFor', { name }),
         value: Math.min(MAX_PER_LINE, entry.quantity),
         max: MAX_PER_LINE,
-        whole: true,
+        step: 1,
       }),
     })
   }

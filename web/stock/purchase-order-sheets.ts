@@ -7,12 +7,14 @@ import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { chargeRows, readCharges } from './charge-rows.ts'
-import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
+import { quantityBox, restockLine, stepOf, typedNumber } from './replenish-lines.ts'
 import { lineName } from './stock-words.ts'
 
 /** What becomes of an order: goods arrive, or the rest never will. */
 
 const LEAST_REASON = 3
+/** Goods ordered by the box may come in parts of one. */
+const HALF_A_BOX = 0.01
 
 /** What the engine keeps of an order by itself; a command that names it is refused. */
 const KEPT = [
@@ -46,8 +48,9 @@ export function createPurchaseOrderSheets(
 
     const rows = awaited.map(({ line, progress: { remaining, ordered } }, at) => {
       const title = lineName(client.state, line)
+      const step = line.unitFactor ? HALF_A_BOX : stepOf(client, line.itemId)
       const box = (name: 'received' | 'damaged', label: string, value: number) =>
-        quantityBox({ id: `${name}-${at}`, name: `${name}-${at}`, label, of: `${title}: ${label}`, value })
+        quantityBox({ id: `${name}-${at}`, name: `${name}-${at}`, label, of: `${title}: ${label}`, value, step })
       return restockLine({
         title,
         help: t('rp.restOf', { rest: formatNumber(remaining), ordered: formatNumber(ordered) }),

@@ -1,8 +1,11 @@
+import { findById } from '../../shared/core/validate.ts'
 import type { SlotName } from '../../shared/stock/replenish.ts'
+import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { live } from '../ui/live.ts'
+import { countStep, isFraction } from '../ui/number-field.ts'
 import { skeleton } from '../ui/states.ts'
 
 /** Lines of the restocking page: what runs low, why, and how much of it somebody wants. */
@@ -24,6 +27,9 @@ export function typedNumber(text: string): number | null {
   return plain && Number.isFinite(number) ? number : null
 }
 
+export const stepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
+  countStep(findById(state.items, itemId)?.soldByWeight)
+
 export interface QuantityBox {
   /** Also the key by which the typed text is kept. */
   id: string
@@ -34,13 +40,13 @@ export interface QuantityBox {
   of: string
   value: string | number
   max?: number
-  /** Nothing is counted in parts. */
-  whole?: boolean
+  /** The smallest part of it that is counted. */
+  step: number
 }
 
-export function quantityBox({ id, name, label, of, value, max, whole = false }: QuantityBox): Markup {
-  const kind = whole ? { step: 1, inputmode: 'numeric' } : { step: 'any', inputmode: 'decimal' }
-  const own = { id, name, min: 0, max, ...kind, 'aria-label': of }
+export function quantityBox({ id, name, label, of, value, max, step }: QuantityBox): Markup {
+  const inputmode = isFraction(step) ? 'decimal' : 'numeric'
+  const own = { id, name, min: 0, max, step, inputmode, 'aria-label': of }
   const input = numberInput({ value, own, attrs: { 'data-restock': true } })
   return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
 }

@@ -18,6 +18,7 @@ import {
   quantityBox,
   restockLine,
   slotKey,
+  stepOf,
   typedNumber,
 } from './replenish-lines.ts'
 import type { Made, ReplenishReportsReader } from './replenish-reports.ts'
@@ -84,7 +85,14 @@ export function createRefillTab(
       title: label,
       help: t('rp.lineHelp', { stock, incoming, source, need }),
       out: row.stock <= 0,
-      boxes: quantityBox({ id, label: t('common.quantity'), of: label, value, max: row.sourceStock }),
+      boxes: quantityBox({
+        id,
+        label: t('common.quantity'),
+        of: label,
+        value,
+        max: row.sourceStock,
+        step: stepOf(client, row.itemId),
+      }),
     })
   }
 

@@ -7,7 +7,16 @@ import type { Content, Markup } from '../ui/html.ts'
 import { primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, pageSearch } from '../ui/states.ts'
-import { lineLabel, linesCard, quantityBox, restockLine, slotKey, type Typed, typedNumber } from './replenish-lines.ts'
+import {
+  lineLabel,
+  linesCard,
+  quantityBox,
+  restockLine,
+  slotKey,
+  stepOf,
+  type Typed,
+  typedNumber,
+} from './replenish-lines.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
 /** Between which quantities the shop keeps each of its goods. */
@@ -65,6 +74,7 @@ export function createRulesTab(
         label,
         of: `${title}: ${label}`,
         value: textOf(view.drawn, row, bound),
+        step: stepOf(client, row.slot.itemId),
       })
     }
     return restockLine({ title, boxes: BOUNDS.map(box) })

@@ -16,6 +16,7 @@ import {
   quantityBox,
   restockLine,
   slotKey,
+  stepOf,
   typedNumber,
 } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
@@ -59,7 +60,13 @@ export function createSuggestionsTab(
       title: label,
       help: t('rp.orderLineHelp', { stock, incoming, target, pack, cost: client.money(row.unitCost) }),
       out: row.stock <= 0,
-      boxes: quantityBox({ id, label: t('common.quantity'), of: label, value: view.drawn.get(id) ?? row.quantity }),
+      boxes: quantityBox({
+        id,
+        label: t('common.quantity'),
+        of: label,
+        value: view.drawn.get(id) ?? row.quantity,
+        step: stepOf(client, row.itemId),
+      }),
     })
   }
 

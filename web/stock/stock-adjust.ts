@@ -6,6 +6,7 @@ import { t } from '../i18n.ts'
 import { type Choice, field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
+import { countStep } from '../ui/number-field.ts'
 
 /** Puts the count of one item right, with a reason that stays in its history. */
 
@@ -15,6 +16,8 @@ export function createStockAdjust(client: AdjustClient) {
   const items = () =>
     client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item)).map(choice)
   const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
+
+  const stepOf = (itemId: string | undefined) => countStep(findById(client.state.items, itemId)?.soldByWeight)
 
   const variantsOf = (itemId: string | undefined): Choice[] => [
     { id: '', name: t('common.noVariant') },
@@ -28,7 +31,7 @@ export function createStockAdjust(client: AdjustClient) {
       ${field('itemId', t('common.item'), preset, 'select', { options, required: true })}
       ${field('variantId', t('common.variant'), '', 'select', { options: variantsOf(preset) })}
       ${field('quantity', t('stock.delta'), 0, 'number', {
-        step: 0.001,
+        step: stepOf(preset),
         required: true,
         help: t('stock.deltaHelp'),
         // The keyboard of numbers has no minus on every phone.
@@ -57,7 +60,9 @@ export function createStockAdjust(client: AdjustClient) {
   /** Another item has variants of its own, whose ids may be the same. */
   function itemChosen({ value, form }: HTMLInputElement): void {
     const list = form?.querySelector<HTMLSelectElement>('[name="variantId"]')
-    if (!list) return
+    const quantity = form?.querySelector<HTMLInputElement>('[name="quantity"]')
+    if (!list || !quantity) return
+    quantity.step = String(stepOf(value))
     const drawn = variantsOf(value).map(
       (one) => typeof one === 'object' && html`<option value="${one.id}">${one.name}</option>`,
     )

@@ -8,6 +8,7 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { countStep } from '../ui/number-field.ts'
 import { typedNumber } from './replenish-lines.ts'
 
 /** Which other store has what a customer asks for, and a way to have it brought over. */
@@ -98,7 +99,7 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     const item = findById(client.state.items, itemId)
     if (!item) return
     const available = Number(quantity)
-    const own = { min: 0, max: available, step: item.soldByWeight ? 'any' : 1, required: true }
+    const own = { min: 0, max: available, step: countStep(item.soldByWeight), required: true }
     const from = `${storeName(store)} · ${inStock(available)}`
     const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', own)}`
 

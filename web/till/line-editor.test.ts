@@ -223,7 +223,7 @@ test('hiding a reason keeps it in the language of each device', async () => {
   reasons.editReason(null, 'comp')
   await submit({ name: ' Neighbour ', active: true })
   expect(sent.map(([, row]) => row)).toEqual([
-    { id: 'void-entry-error', active: false },
+    { id: 'void-entry-error', active: false, known: {} },
     { id: 'comp-n1', type: 'comp', name: 'Neighbour' },
   ])
 })

@@ -10,6 +10,9 @@ const GROUP = 3
 /** Money and pieces have no thousandths: there, three digits after a sign are a group. */
 export const isFraction = (step: unknown): boolean => Number(step || 1) % 1 !== 0
 
+/** What is weighed has thousandths; nobody counts half a shirt, nor types 1.000 of them as one. */
+export const countStep = (byWeight: boolean | undefined): number => (byWeight ? 0.001 : 1)
+
 /**
  * The plain number that somebody typed as they write it: "1.000" is a thousand where digits are grouped, and one kilo
  * where they aren't; "0,85" and "0.85" are the same everywhere.
@@ -32,6 +35,9 @@ export const isNumberField = (target: unknown): target is HTMLInputElement =>
 
 const places = (number: string): number => number.split('.')[1]?.replace(/0+$/, '').length ?? 0
 
+/** Without them, three digits after a sign are a group also where halves are allowed. */
+const hasThousandths = (step: string): boolean => step === 'any' || places(step) >= GROUP
+
 /** By its digits: a division would find faults in large amounts. */
 const fitsStep = (value: string, step: string): boolean =>
   step === 'any' || (places(value) <= places(step) && (isFraction(step) || Number(value) % Number(step || 1) === 0))
@@ -51,7 +57,7 @@ export function numberFault({ value, min, max, step }: HTMLInputElement): Number
 /** Writes the plain number in place of what was typed, and leaves the caret before the same digits. */
 function readTyped(field: HTMLInputElement): void {
   const { value, selectionEnd } = field
-  const plain = plainNumber(value, field.dataset.number === 'money' || !isFraction(field.step))
+  const plain = plainNumber(value, field.dataset.number === 'money' || !hasThousandths(field.step))
   if (plain === value) return
   const behind = value.length - (selectionEnd ?? value.length)
   field.value = plain
