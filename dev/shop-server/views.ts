@@ -42,7 +42,10 @@ export function withBooksOf(whole: State, held: State, shops: readonly string[])
       return Array.isArray(rows) ? [[name, rows.filter((row) => isOwn(row as ShopRow))]] : []
     }),
   )
-  const audit = held.audit.filter((row) => shops.includes(approvalShop(whole, row) ?? shops[0] ?? ''))
+  const audit = held.audit.filter((row) => {
+    const storeId = receiptShop(whole, row.refId) ?? approvalShop(whole, row)
+    return !storeId || shops.includes(storeId)
+  })
   return withStockOf({ ...held, ...own, audit }, shops)
 }
 

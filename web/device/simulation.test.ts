@@ -157,7 +157,7 @@ function diskOf(page: Page, storage: EnvelopeStorage, world: World): EnvelopeSto
       }
       return storage.update(writeId, change, options)
     },
-    readable: storage.readable,
+    ...{ readable: storage.readable, leaveOut: storage.leaveOut },
     stamp: () => whileOpen(storage.stamp()),
   }
 }

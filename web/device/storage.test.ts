@@ -111,6 +111,8 @@ test('where the queue itself can’t be read, nothing opens over it, and the res
   const storage = createStorage({ bridge: createBridge({}), databases })
   await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow()
   expect(await storage.readable()).toMatchObject({ 'outbox.0': JSON.stringify(changed.outbox) })
+  await storage.leaveOut()
+  expect(await storage.load()).toEqual({ ...changed, rejected: [] })
 })
 
 test('a browser that runs out of space is asked once to spare a till, and never a demo', async () => {

@@ -2,7 +2,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { type Bridge, createBridge } from './bridge.ts'
 import type { Envelope, Stored } from './envelope.ts'
-import { type Entry, readWorkspace, writeWorkspace } from './stored-workspace.ts'
+import { type Entry, leaveOutUnreadable, readWorkspace, writeWorkspace } from './stored-workspace.ts'
 import { prepareText, workspaceText } from './workspace-text.ts'
 
 const DATABASE = 'tobrena-pos-v1'
@@ -18,6 +18,8 @@ export interface EnvelopeStorage {
   update(writeId: string | undefined, transform: Transform, options?: { fresh?: boolean }): Promise<Envelope | null>
   /** What can still be read of a workspace that doesn't open, by its place. */
   readable(): Promise<Record<string, unknown>>
+  /** Lets the device open again without what can't be read of its queue: a file has it by then. */
+  leaveOut(): Promise<void>
   /** Id of the last write; none when the device cannot tell, or nothing was ever stored. */
   stamp(): Promise<string | null | undefined>
 }
@@ -213,5 +215,12 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     return Object.fromEntries(entries.map(([key, value]) => [[key].flat().join('.'), value]))
   }
 
-  return { load, save, update, readable, stamp }
+  async function leaveOut(): Promise<void> {
+    if (bridge.native()) return
+    await write((rows, attempt) => {
+      findEntries(rows, (entries) => attempt(() => leaveOutUnreadable(rows, entries)))
+    })
+  }
+
+  return { load, save, update, readable, leaveOut, stamp }
 }

@@ -77,6 +77,19 @@ const sparing =
     }
   }
 
+const QUEUE: readonly unknown[] = ['outbox', 'rejected']
+
+export function leaveOutUnreadable(store: Entries, entries: readonly Entry[]): void {
+  for (const [path, text] of entries) {
+    if (!Array.isArray(path) || !QUEUE.includes(path[0])) continue
+    try {
+      JSON.parse(String(text))
+    } catch {
+      store.put('[]', path)
+    }
+  }
+}
+
 export interface Found {
   stored: Stored
   /** Stored as this version does it, so that a write may change single pieces. */

@@ -46,6 +46,7 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
     now: () => '2026-03-02T17:00:00.000Z',
   }
   const storage = {
+    leaveOut: async () => undefined,
     readable: async () => ({ 'outbox.0': '[{"type":"sale.complete","grant":"signed"}]', rest: '{"grant":"signed' }),
   }
   const backup = createBackup(client as unknown as Client, { page, storage, resetBasket() {} })

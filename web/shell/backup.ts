@@ -51,7 +51,7 @@ function pieceOf(text: unknown): unknown {
 
 export interface BackupDeps {
   page: Document
-  storage: Pick<EnvelopeStorage, 'readable'>
+  storage: Pick<EnvelopeStorage, 'readable' | 'leaveOut'>
   resetBasket(): void
 }
 
@@ -74,6 +74,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     const content = JSON.stringify({ ...held, exportedAt }, withoutGrants, 2)
     download(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
+    if (!envelope) await storage.leaveOut()
     // A refusal that arrives while the file is written is in no backup.
     const refused = (envelope?.rejected ?? []).filter((row) => !row.exported).map((row) => row.id)
     if (refused.length) await client.persist((latest) => markExported(latest, refused))
