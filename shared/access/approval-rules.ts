@@ -6,6 +6,7 @@ import type { BasketLine, DiscountDetail, PricedBasket } from '../sale/rows.ts'
 import type { ApprovedNeed } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
+import { savedOver } from '../tickets/changes-since.ts'
 import { isVersion } from '../tickets/ticket-guards.ts'
 import { kitchenVoids } from '../tickets/voids.ts'
 import { discountLimit } from './ceilings.ts'
@@ -95,7 +96,11 @@ export const saleApproval: ApprovalRule = (state, sending) => [
   ...voidNeeds(state, sending.data.ticketId, sending.data),
 ]
 
-export const voidApproval: ApprovalRule = (state, { data }) => voidNeeds(state, data.id, data)
+export const voidApproval: ApprovalRule = (state, { data }) => {
+  if (data.changedFrom === undefined) return voidNeeds(state, data.id, data)
+  const saved = measured(() => savedOver(state, findById(state.tickets, data.id), data))
+  return saved ? voidNeeds(state, data.id, { lines: saved.lines }) : []
+}
 
 export const deletionApproval: ApprovalRule = (state, { data }) => {
   const lines = findById(state.tickets, data.id)?.lines.length

@@ -5,10 +5,11 @@ import { ticketPaid } from '../sale/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { savedOver } from './changes-since.ts'
 import { withKitchenData } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
-import { assertCoversParts, assertNeverClosed, assertTicketRevision } from './ticket-guards.ts'
+import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
 import { lineAuthor, lineAuthors, storeTicket, ticketKeys, ticketStamp, ticketTotal } from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
 
@@ -57,18 +58,30 @@ function assertSavable(state: State, id: string, ticket: Ticket | undefined, mar
   }
 }
 
-/** `ticket.save`: opens a ticket, or replaces it whole. */
+/**
+ * `ticket.save`: opens a ticket, or replaces it whole. A save that holds the copy it changed needs no revision, and no
+ * claim that its till could not know of stands in its way: only what it changed is changed.
+ */
 export function saveTicket(state: State, command: Command): void {
-  const { voidReason, expectedRevision, expectedVersion, ...data } = allowKeys(
+  const { voidReason, expectedRevision, expectedVersion, ...sent } = allowKeys(
     command.data,
-    [...ticketKeys, 'voidReason', 'expectedRevision', 'expectedVersion'],
+    [...ticketKeys, 'voidReason', 'expectedRevision', 'expectedVersion', 'changedFrom'],
     'data',
   )
-  const id = assertId(data.id || command.id, 'data.id')
+  const id = assertId(sent.id || command.id, 'data.id')
   const ticket = findById(state.tickets, id)
   // What an operator may do to a ticket is judged by the id given, so a save without one only opens a new ticket.
-  if (ticket && !data.id) fail('TICKET_EXISTS', 'New ticket id already exists')
-  assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
+  if (ticket && !sent.id) fail('TICKET_EXISTS', 'New ticket id already exists')
+  const changes = ticket && sent.changedFrom !== undefined
+  if (!changes) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
+  const data = savedOver(state, ticket, sent)
+  // One till took off some of its dishes, and another the rest.
+  if (changes && !(data.lines as BasketLine[]).length) {
+    assertNoParts(state, ticket)
+    ticketLineVoid(state, command, ticket, [], voidReason)
+    state.tickets = state.tickets.filter((row) => row !== ticket)
+    return
+  }
 
   if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)

@@ -1,9 +1,11 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import { copyOf } from '../../shared/tickets/changes-since.ts'
 import { t } from '../i18n.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import type { Envelope } from './envelope.ts'
@@ -56,6 +58,12 @@ export function withSnapshot(
   return version && snapshot ? { ...held, [version]: snapshot } : (held ?? {})
 }
 
+/** A save tells which copy of the ticket it changed: by the time it is judged, another till may have changed it too. */
+function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
+  const ticket = command.type === 'ticket.save' && findById(tickets, command.data.id)
+  return ticket ? { ...command, data: { ...command.data, changedFrom: copyOf(ticket) } } : command
+}
+
 /**
  * The workspace with one more command, applied here at once. It runs inside the write that stores it, on the latest
  * copy: a refusal leaves nothing behind, and two windows never draw the same receipt number.
@@ -77,7 +85,7 @@ export function queued(
   const state = serverApplied ? envelope.state : apply(envelope.state, command, snapshot)
 
   let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, snapshot)
-  const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, command] }
+  const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, withCopy(envelope.state, command)] }
   if (changesCatalog(command)) {
     next.catalogVersion = commandVersion(command)
     catalogSnapshots = withSnapshot(catalogSnapshots, next.catalogVersion, buildSnapshot(state))

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { command, refusal, run, shop } from '../testing/shop.ts'
+import { copyOf } from './changes-since.ts'
+import type { Ticket } from './rows.ts'
+
+/** A till without its network changes table t, which the others go on with. */
+
+const line = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity })
+const start = run(
+  shop(),
+  command('ticket.save', { id: 't', name: 'M1', note: 'Window', lines: [line('a', 'coffee', 3), line('b', 'tea')] }),
+)
+const ticket = (state: State) => state.tickets[0] as Ticket
+const dishes = (state: State) =>
+  state.tickets.map(({ lines }) => lines.map(({ itemId, quantity }) => `${quantity} ${itemId}`).join(', '))
+const changed = (data: object, seen = start) => {
+  const copy = ticket(seen)
+  const marks = { expectedRevision: copy.revision, expectedVersion: copy.version }
+  const whole = { ...copyOf(copy), ...marks, ...data, changedFrom: copyOf(copy) }
+  return command('ticket.save', whole, { deviceId: 'till-2', actor: 'ana' })
+}
+const add = (itemId: string) => command('ticket.lines.add', { id: 't', lines: [{ itemId, quantity: 1 }] })
+const split = (quantity: number) =>
+  command('ticket.split', { id: 't', newId: 'n', lines: [{ lineId: 'a', quantity }] }, { id: 'split' })
+const merge = [
+  command('ticket.save', { id: 'o', lines: [line('c', 'tea', 5)] }),
+  command('ticket.merge', { ids: ['o', 't'], targetId: 't' }),
+]
+
+test.each([
+  ['a dish taken off stays off', [line('a', 'coffee', 3)], [add('tea')], ['3 coffee, 1 tea']],
+  ['both take one of three off', [line('a', 'coffee', 2), line('b', 'tea')], 'one less', ['1 coffee, 1 tea']],
+  [
+    'what others took off stays off',
+    [line('a', 'coffee', 3), line('b', 'tea'), line('d', 'tea')],
+    'no tea',
+    ['3 coffee, 1 tea'],
+  ],
+  ['each takes the other dish off', [line('a', 'coffee', 3)], 'no coffee', []],
+  [
+    'one of the dishes that stayed after a split',
+    [line('a', 'coffee', 2), line('b', 'tea')],
+    [split(1)],
+    ['1 coffee, 1 tea', '1 coffee'],
+  ],
+  ['a dish that a split took away', [line('b', 'tea')], [split(3)], 'coffee is no longer where it was'],
+  ['more than a split left', [line('b', 'tea')], [split(1)], 'coffee is no longer where it was'],
+  ['a dish that a merge renamed', [line('b', 'tea')], merge, 'coffee is no longer where it was'],
+  [
+    'a new dish after a merge',
+    [line('a', 'coffee', 3), line('b', 'tea'), line('d', 'coffee')],
+    merge,
+    ['5 tea, 3 coffee, 1 tea, 1 coffee'],
+  ],
+])('%s', (_name, lines, since, result) => {
+  const others = {
+    'one less': [line('a', 'coffee', 2), line('b', 'tea')],
+    'no tea': [line('a', 'coffee', 3)],
+    'no coffee': [line('b', 'tea')],
+  }[String(since)]
+  const now = run(start, ...(others ? [command('ticket.save', { id: 't', lines: others })] : (since as object[])))
+  const late = () => run(now, changed({ lines }))
+  if (typeof result === 'string') expect(refusal(late)).toContain(result)
+  else expect(dishes(late())).toEqual(result)
+})
+
+test('only what the till changed is changed, whoever holds the table by now', () => {
+  const { lines } = ticket(start)
+  const ext = { restaurant: { tableId: 'm3', covers: 2 } }
+  const moved = run(
+    start,
+    command('ticket.save', { id: 't', name: 'M3', lines, note: 'Window', ext }),
+    command('ticket.claim', { id: 't' }),
+  )
+  const late = run(moved, changed({ note: 'Birthday', ext: { restaurant: { covers: 4 } } }))
+  expect(ticket(late)).toMatchObject({
+    name: 'M3',
+    note: 'Birthday',
+    ext: { restaurant: { tableId: 'm3', covers: 4 } },
+  })
+  expect(ticket(run(start, changed({ note: '' })))).toMatchObject({ name: 'M1', note: '' })
+})
+
+test('a dish that the kitchen has by now leaves with a reason only', () => {
+  const sent = run(start, command('kitchen.send', { ticketId: 't' }))
+  const off = { lines: [line('a', 'coffee', 3)] }
+  expect(refusal(() => run(sent, changed(off)))).toContain('REASON_REQUIRED')
+  const late = run(sent, changed({ ...off, voidReason: { reason: 'Cold' } }))
+  expect(late.voids).toMatchObject([{ reason: 'Cold', lines: [{ itemId: 'tea' }] }])
+})

@@ -1,0 +1,107 @@
+import { fail } from '../core/errors.ts'
+import { sameJson } from '../core/json.ts'
+import {
+  assertArray,
+  assertPlainObject,
+  idText,
+  isPlainObject,
+  type PlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import type { Ticket } from './rows.ts'
+import { pricedTicket, ticketLineKey } from './ticket-record.ts'
+
+/**
+ * What a till changed on its copy of a ticket, laid over the ticket as it is now: a till without its network takes a dish
+ * off while guests sit down or order elsewhere, and both must hold.
+ */
+
+/** The copy of a ticket that a save changes: what differs from it is what the till did. */
+export const copyOf = (ticket: Ticket): PlainObject => ({
+  ...pricedTicket(ticket),
+  ...(ticket.name !== undefined && { name: ticket.name }),
+})
+
+/** Tills write some empty members that stored tickets lack. */
+const isSame = (one: unknown, other: unknown) => sameJson(one || null, other || null)
+
+/** Where members of members are changed each for itself: the data of a plugin, by plugin and by field. */
+const DEPTHS: Readonly<Record<string, number>> = { ext: 2 }
+
+function laidOver(before: unknown, after: unknown, now: unknown, depth: number): unknown {
+  if (isSame(after, now)) return after
+  if (isSame(before, after)) return now
+  return depth ? laidOverMembers(before, after, now, () => depth - 1) : after
+}
+
+function laidOverMembers(before: unknown, after: unknown, now: unknown, depthOf: (key: string) => number): PlainObject {
+  const [from, to, current] = [before, after, now].map((value) => (isPlainObject(value) ? value : {})) as [
+    PlainObject,
+    PlainObject,
+    PlainObject,
+  ]
+  const members = Object.keys({ ...current, ...to }).map((key) => [
+    key,
+    laidOver(from[key], to[key], current[key], depthOf(key)),
+  ])
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined))
+}
+
+const laidOverRow = (before: object | undefined, after: object | undefined, now: object) =>
+  laidOverMembers(before, after, now, (key) => DEPTHS[key] ?? 0)
+
+type Lines = ReadonlyMap<string, BasketLine>
+
+const byKey = (lines: readonly BasketLine[]): Lines =>
+  new Map(lines.map((line, index) => [ticketLineKey(line, index), line]))
+const isDish = (one: BasketLine, other: BasketLine) =>
+  one.itemId === other.itemId && (one.variantId || null) === (other.variantId || null)
+
+function refuse({ id }: Ticket, { itemId }: BasketLine): never {
+  return fail('TICKET_REVISION_CONFLICT', `Ticket "${id}" changed on another till: ${itemId} is no longer where it was`)
+}
+
+/** A split took the dish of a line to another ticket, or a merge gave it another id. */
+function standsElsewhere(state: State, ticket: Ticket, key: string, dish: BasketLine): boolean {
+  const isMoved = ({ id }: BasketLine) => id === key || idText(id).endsWith(`:${key}`)
+  const isRenamed = ({ id }: BasketLine) => idText(id).startsWith(`${ticket.id}:line`)
+  return state.tickets.some(({ id, lines }) =>
+    lines.some((line) => isDish(line, dish) && (id === ticket.id ? isRenamed(line) : isMoved(line))),
+  )
+}
+
+function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): BasketLine[] {
+  const now = byKey(ticket.lines)
+  return [...new Set([...now.keys(), ...before.keys(), ...after.keys()])].flatMap((key) => {
+    const [was, wanted, current] = [before.get(key), after.get(key), now.get(key)]
+    if (isSame(was, wanted)) return current ?? []
+    if (!was) return current ?? wanted ?? []
+    const isOther = wanted && !isDish(was, wanted) && current?.quantity !== was.quantity
+    if (isOther || (current && !isDish(was, current))) refuse(ticket, was)
+    const quantity = roundQuantity((current?.quantity ?? 0) + (wanted?.quantity ?? 0) - was.quantity)
+    if ((!current || quantity < 0) && standsElsewhere(state, ticket, key, was)) refuse(ticket, was)
+    return quantity > 0
+      ? { ...(laidOverRow(was, wanted ?? was, current ?? was) as unknown as BasketLine), quantity }
+      : []
+  })
+}
+
+function linesOf(data: PlainObject, path: string): Lines {
+  const lines = assertArray(data.lines, `${path}.lines`, { min: 1 })
+  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
+  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}.lines: each line has a quantity`)
+  return byKey(lines as BasketLine[])
+}
+
+/** A save as it holds on the ticket of now; as it stands where it does not say which copy it changed. */
+export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket | undefined, data: Data): Data {
+  const { changedFrom, ...sent } = data
+  if (!ticket || changedFrom === undefined) return sent as unknown as Data
+  const before = assertPlainObject(changedFrom, 'data.changedFrom')
+  // An older till leaves out what it does not know.
+  const known = Object.fromEntries(['ext', 'orderTypeId'].map((key) => [key, sent[key] ?? before[key]]))
+  const lines = linesOver(state, ticket, linesOf(before, 'data.changedFrom'), linesOf(sent, 'data'))
+  return { ...laidOverRow(before, { ...sent, ...known }, copyOf(ticket)), lines } as unknown as Data
+}
