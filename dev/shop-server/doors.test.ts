@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { rightsVersion } from '../../shared/access/roles.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { verifyPin } from '../../web/device/pin-crypto.ts'
+import { approvalFor, verifyPin } from '../../web/device/pin-crypto.ts'
 import { coffee, office, openTill, PASSWORD, PIN } from './testing.ts'
 
 /** Who gets in, tried as a manager of one shop would who wants more. Mia runs the beach, and is a cashier in the main one. */
@@ -47,6 +47,24 @@ test('an account acts as its own member, with the role of every shop that it tou
   expect(await till('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
   const back = { paymentId: 'p1', reason: 'Changed their mind', storeId: 'beach' }
   expect(await push('ticket.refundPayment', back)).toBe('STAFF_PERMISSION_DENIED')
+})
+
+test('what a manager approved, as it stands in the queue, serves for nothing else', async () => {
+  const { till, push, grant } = await openTill()
+  const [, { grant: ofOwner }] = await till('POST /api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: 'till-1' })
+  const sold = (percent: number) => {
+    const discount = { type: 'percent', value: percent, name: 'Friend' }
+    return coffee({ grant }, { discount, payments: [{ methodId: 'cash', amount: 250 * (100 - percent) }] })
+  }
+  const first = sold(50)
+  const actions = [{ action: 'discount' as const, percent: 50, limit: 20 }]
+  const approval = await approvalFor(first, { staffId: 'owner', actions, grant: String(ofOwner) })
+  const more = { ...approval, actions: [{ ...actions[0]!, percent: 90 }] }
+  expect(await push({ ...sold(90), id: first.id, approval })).toEqual([409, 'APPROVAL_REQUIRED'])
+  expect(await push({ ...sold(90), id: first.id, approval: more })).toEqual([409, 'APPROVAL_GRANT_INVALID'])
+  expect(await push({ ...sold(50), approval })).toEqual([409, 'APPROVAL_GRANT_INVALID'])
+  expect(await push(coffee({ actor: 'owner', grant: String(approval.grant) }))).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push({ ...first, approval })).toEqual([200])
 })
 
 test('nobody takes the id of a till, and a lost till reads nothing', async () => {

@@ -12,7 +12,8 @@ import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { Refused, refuse } from './call.ts'
-import { open } from './secrets.ts'
+import type { Secret } from './records.ts'
+import { open, openProof } from './secrets.ts'
 import { catalogueOf, type Shop } from './shop.ts'
 
 /** Whether a command may be applied for whoever sent it. It refuses by throwing, with the code that the till shows. */
@@ -26,8 +27,8 @@ function deny(reason: keyof typeof DENIALS): never {
 }
 
 /** A grant holds for one member on one device, as long as their rights are those it was given for. */
-function assertGrant(shop: Shop, text: unknown, staffId: string, command: ClientCommand): void {
-  const grant = open(shop, text, ['grant'])?.grant
+function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command: ClientCommand): void {
+  const grant = secret?.grant
   if (!grant || grant.deviceId !== command.deviceId) {
     throw new Refused(403, 'STAFF_GRANT_INVALID', 'This staff grant was not given for this device')
   }
@@ -56,7 +57,7 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal): 
   }
   if (principal.kind === 'owner' && actor === OWNER_KEY && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
-  assertGrant(shop, grant, actor, command)
+  assertGrant(shop, open(shop, grant, ['grant']), actor, command)
 }
 
 function assertApprover(shop: Shop, command: ClientCommand): void {
@@ -64,7 +65,9 @@ function assertApprover(shop: Shop, command: ClientCommand): void {
   // An owner approves their own operation with the proof that the operation itself carries.
   if (!approval || (approval.self === true && approval.staffId === actor)) return
   try {
-    assertGrant(shop, approval.grant, approval.staffId, command)
+    // A manager's own grant would open the till in their name to whoever reads it in the queue.
+    const proof = openProof(shop, approval.grant, [command.id, actor, approval.actions])
+    assertGrant(shop, proof ?? open(shop, approval.grant, ['grant']), approval.staffId, command)
   } catch {
     refuse(403, 'APPROVAL_GRANT_INVALID', 'The approver has no valid grant on this device')
   }

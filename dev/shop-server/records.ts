@@ -21,6 +21,8 @@ export interface GrantFacts {
   storeId: string | null
   rightsVersion: string
   expiresAt: number
+  /** Tells the till that an approval need not carry the grant itself: see `openProof`. */
+  proves?: 'command'
 }
 
 export const TWO_FACTOR_POLICIES = ['off', 'owner', 'dashboard'] as const

@@ -1,4 +1,4 @@
-import { createHash, randomBytes, randomInt, randomUUID, timingSafeEqual } from 'node:crypto'
+import { createHash, createHmac, randomBytes, randomInt, randomUUID, timingSafeEqual } from 'node:crypto'
 import type { Secret } from './records.ts'
 import { keep, type Shop } from './shop.ts'
 
@@ -34,6 +34,19 @@ export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][
   const secret = shop.secrets.get(text.slice(0, Math.max(0, at)))
   const proven = timingSafeEqual(hashOf(text.slice(at + 1)), Buffer.from(secret?.hash ?? '0'.repeat(64), 'hex'))
   return secret && proven && (!kinds || kinds.includes(secret.kind)) ? secret : null
+}
+
+/**
+ * What a secret opens for one purpose, by a text that only its holder could make of it. Whoever finds the text on a till
+ * can use it for nothing else.
+ */
+export function openProof(shop: Shop, text: unknown, purpose: unknown): Secret | null {
+  if (typeof text !== 'string') return null
+  const at = text.lastIndexOf('.')
+  const secret = shop.secrets.get(text.slice(0, Math.max(0, at)))
+  if (!secret) return null
+  const proof = createHmac('sha256', Buffer.from(secret.hash, 'hex')).update(JSON.stringify(purpose)).digest('hex')
+  return sameText(proof, text.slice(at + 1)) ? secret : null
 }
 
 export const encodedFacts = (facts: object): string => Buffer.from(JSON.stringify(facts)).toString('base64url')

@@ -48,6 +48,7 @@ export function grantRoutes(shop: Shop): Routes {
       storeId,
       rightsVersion: rightsVersion(state, member),
       expiresAt: shop.now() + GRANT_MS,
+      proves: 'command' as const,
     }
     const text = issue(shop, { kind: 'grant', grant: facts }, encodedFacts(facts))
     return {

@@ -6,6 +6,7 @@ import { commandIs } from '../../shared/state/command-table.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { takesBasket } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
+import { approvalFor } from '../device/pin-crypto.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { CommandOptions, PageMemory } from './client.ts'
@@ -113,6 +114,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
     if (options.approval) record.approval = joined(record.approval, options.approval)
     await authorize(record, options)
+    if (record.approval) record.approval = await approvalFor(record, record.approval)
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
 

@@ -1,3 +1,5 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { failure } from './failure.ts'
 
 /** PINs are kept as slow hashes, and a grant for offline use opens only with the PIN it was sealed with. */
@@ -70,6 +72,32 @@ export async function sealGrant(pin: string, grant: string, expiresAt: number): 
   const iv = random(IV_BYTES)
   const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await sealingKey(pin, salt), utf8(grant))
   return { encrypted: toBase64(new Uint8Array(sealed)), salt: toBase64(salt), iv: toBase64(iv), expiresAt }
+}
+
+function factsOf(grant: string): unknown {
+  try {
+    return JSON.parse(atob(grant.slice(0, grant.lastIndexOf('.')).replaceAll('-', '+').replaceAll('_', '/')))
+  } catch {
+    return null
+  }
+}
+
+/**
+ * An approval waits in the queue, and in the list of refusals for days. Where the server understands it, a proof for this
+ * one command stands there in the place of the manager's grant, which opens the till in their name.
+ */
+export async function approvalFor(
+  { id, actor }: Pick<ClientCommand, 'id' | 'actor'>,
+  approval: Approval,
+): Promise<Approval> {
+  const { grant, actions } = approval
+  const facts = grant && factsOf(grant)
+  if (!grant || !isPlainObject(facts) || facts.proves !== 'command') return approval
+  const at = grant.lastIndexOf('.') + 1
+  const secret = await crypto.subtle.digest('SHA-256', utf8(grant.slice(at)))
+  const key = await crypto.subtle.importKey('raw', secret, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign'])
+  const proof = await crypto.subtle.sign('HMAC', key, utf8(JSON.stringify([id, actor, actions])))
+  return { ...approval, grant: grant.slice(0, at) + toHex(new Uint8Array(proof)) }
 }
 
 export const grantExpired = (sealed: Partial<SealedGrant>, now: number): boolean =>

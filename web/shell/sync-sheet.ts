@@ -7,6 +7,7 @@ import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import { news } from '../app/news.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
+import { approvalFor } from '../device/pin-crypto.ts'
 import { resolveMoney } from '../device/refused-money.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/sign-again.ts'
 import { pendingCount, type SyncEngine } from '../device/sync.ts'
@@ -185,7 +186,8 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     const catalog = client.envelope.catalogSnapshots?.[command.catalogVersion ?? ''] ?? null
     const needs = approvalNeeds(state, { ...command, role, catalog })
     const asked = needs.length ? needs : (command.approval?.actions ?? [])
-    await sendAgain([id], asked.length ? { approval: await askApproval(asked, command.actor) } : {})
+    const approval = asked.length && (await askApproval(asked, command.actor))
+    await sendAgain([id], approval ? { approval: await approvalFor(command, approval) } : {})
   }
 
   async function settleMoney({ dataset }: HTMLElement): Promise<void> {
