@@ -7,7 +7,7 @@ const shop = useShop()
 const open = useBrowser(shop)
 
 test('whoever is called away from a form loses no word of it', async () => {
-  const { page } = await open()
+  const { page, context } = await open()
   await connect(page, shop, 'console')
   await goTo(page, 'Catalog')
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -33,6 +33,15 @@ test('whoever is called away from a form loses no word of it', async () => {
     await asked.waitFor({ state: 'detached' })
     expect(await name.inputValue(), way).toBe('Es teler')
   }
+  // A scanner comes upon the price: the code finds its own field.
+  const price = page.locator('#field-price')
+  await price.fill('18.000')
+  const scanner = await context.newCDPSession(page)
+  const keys = [...[...'8991234500017'].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
+  await Promise.all(keys.map((key) => scanner.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })))
+  const code = page.locator('#field-barcode')
+  expect([await price.inputValue(), await code.inputValue()]).toEqual(['18000', '8991234500017'])
+
   // Enter leads on, and saves nothing half done.
   await name.press('Enter')
   expect(await name.isVisible()).toBe(true)
@@ -43,4 +52,33 @@ test('whoever is called away from a form loses no word of it', async () => {
   await page.goBack()
   await page.getByRole('heading', { name: 'Catalog' }).waitFor({ state: 'detached' })
   expect(page.url()).toContain(shop.url)
+})
+
+test('two quick changes in the settings both count, and a date is typed digit by digit', async () => {
+  const { page } = await open()
+  await connect(page, shop, 'console')
+  const cashSettings = async () => {
+    await goTo(page, 'Settings')
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: /^Cash/ }).click()
+  }
+  await cashSettings()
+  const switches = page.locator('[data-store-bill][role="switch"]')
+  const before = await switches.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).checked))
+  expect(before.length).toBeGreaterThan(2)
+  await switches.evaluateAll((all) => {
+    for (const one of all.slice(0, 3)) (one as HTMLInputElement).click()
+  })
+  const now = () => switches.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).checked))
+  const turned = before.map((on, at) => (at < 3 ? !on : on))
+  await expect.poll(now).toEqual(turned)
+  await goTo(page, 'Catalog')
+  await cashSettings()
+  await expect.poll(now).toEqual(turned)
+
+  await goTo(page, 'Reports')
+  const from = page.getByLabel('From', { exact: true })
+  await from.focus()
+  await page.keyboard.type('02032025')
+  await page.keyboard.press('Tab')
+  expect(await from.inputValue()).toMatch(/^2025-0[23]-0[23]$/)
 })

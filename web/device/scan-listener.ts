@@ -1,8 +1,12 @@
+import { isNumberField } from '../ui/number-field.ts'
+
 /** A scanner that types: each code comes as a burst of keys, ended by Enter. */
 
 /** No hand is as quick. */
 export const SCAN_GAP_MS = 50
 export const SCAN_MIN_LENGTH = 4
+/** The shortest barcode on goods: no price is typed that fast and that long. */
+const LEAST_BARCODE = 8
 
 export type ScanField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | HTMLElement
 
@@ -59,6 +63,11 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     event.preventDefault()
     event.stopImmediatePropagation()
     if (!field || field.closest('[data-scan-capture]')) deliver(code, field)
+    else if (hasValue(field) && isNumberField(field) && before !== null && code.length >= LEAST_BARCODE) {
+      // A price stays what it was.
+      write(field, before)
+      onScan(code, field)
+    }
   }
 
   function keydown(event: KeyboardEvent): void {

@@ -19,16 +19,29 @@ function assertWithin(field: HTMLInputElement): void {
   if (isWrong || field.validity.valueMissing) throw new Error(validationText(field))
 }
 
+let last: Promise<unknown> = Promise.resolve()
+
+/** One change after the other: the next one builds on what the last has stored. */
+export function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  const mine = last.then(work)
+  last = mine.catch(() => undefined)
+  return mine
+}
+
+/** What a control said when it was changed; the page may be drawn anew before its turn comes. */
+export type Said = Readonly<Pick<HTMLInputElement, 'type' | 'checked' | 'value'>>
+
 export type AtOnceClient = Pick<Client, 'render' | 'toast'>
 
 export async function applyAtOnce(
   client: AtOnceClient,
   field: HTMLInputElement,
-  send: () => Promise<unknown>,
+  send: (said: Said) => Promise<unknown>,
 ): Promise<void> {
+  const said = { type: field.type, checked: field.checked, value: field.value }
   try {
     assertWithin(field)
-    await send()
+    await inTurn(() => send(said))
   } finally {
     // What was accepted is drawn anew, and may read otherwise than it was typed.
     putBack(field)
@@ -36,11 +49,3 @@ export async function applyAtOnce(
   client.render()
   client.toast(t('settings.applied'))
 }
-
-/** Whole amounts as a person lists them; what is no amount is left out. */
-export const readAmounts = (text: string): number[] =>
-  text
-    .replace(/[.\u00a0\u202f]/g, '')
-    .split(/[\s,;]+/)
-    .map(Number)
-    .filter((amount) => Number.isInteger(amount) && amount > 0)

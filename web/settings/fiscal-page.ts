@@ -12,7 +12,7 @@ import { checkedValues, formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
-import { applyAtOnce } from './at-once.ts'
+import { applyAtOnce, type Said } from './at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
 import { storeAtWork } from './store-rules.ts'
 
@@ -145,21 +145,20 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     body,
   }
 
-  function storeChange({ dataset, checked, value }: HTMLInputElement): object | null {
-    const key = dataset.storeFiscal
+  function storeChange(key: string | undefined, { checked, value }: Said): object {
     if (key === 'pricesInclude') return { pricesInclude: checked ? 'all' : 'none' }
     if (key === 'serviceChargeRate') return { serviceChargeRate: Number(value) }
     const named = REGISTRATION.find((one) => one === key)
-    return named ? { taxRegistration: { ...storeAtWork(client).taxRegistration, [named]: value.trim() } } : null
+    return named ? { taxRegistration: { ...storeAtWork(client).taxRegistration, [named]: value.trim() } } : {}
   }
 
   async function applyStore(control: HTMLInputElement): Promise<void> {
     const store = findById(client.state.stores, client.page.activeStore)
-    const changes = storeChange(control)
-    if (!store || !changes) return
-    await applyAtOnce(client, control, () =>
-      client.command('entity.upsert', { id: store.id, ...changes }, { entity: 'stores' }),
-    )
+    if (!store) return
+    await applyAtOnce(client, control, (said) => {
+      const changes = storeChange(control.dataset.storeFiscal, said)
+      return client.command('entity.upsert', { id: store.id, ...changes }, { entity: 'stores' })
+    })
   }
 
   async function applyClass(control: HTMLInputElement): Promise<void> {

@@ -10,7 +10,7 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { dataAttr, iconButton, listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { applyAtOnce } from './at-once.ts'
+import { applyAtOnce, inTurn } from './at-once.ts'
 import { createOrderTypeForm, type OrderTypeClient } from './order-type-form.ts'
 import type { SettingsPage } from './settings-page.ts'
 
@@ -102,7 +102,9 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
 
   const upsert = (row: PlainObject & { id: string }) => client.command('entity.upsert', row, { entity: 'orderTypes' })
 
-  async function move({ dataset }: HTMLElement): Promise<void> {
+  const move = (button: HTMLElement): Promise<void> => inTurn(() => moveNow(button))
+
+  async function moveNow({ dataset }: HTMLElement): Promise<void> {
     const types = sorted()
     const from = types.findIndex(({ id }) => id === dataset.id)
     const to = from + Number(dataset.direction)
@@ -147,7 +149,7 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
   }
 
   const switchType = (control: HTMLInputElement) =>
-    applyAtOnce(client, control, () => upsert({ id: control.dataset.orderType ?? '', active: control.checked }))
+    applyAtOnce(client, control, ({ checked }) => upsert({ id: control.dataset.orderType ?? '', active: checked }))
 
   const actions: ActionTable = {
     'order-type-edit': edit,

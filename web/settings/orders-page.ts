@@ -121,10 +121,11 @@ export function createOrdersPage(client: OrdersClient) {
   }
 
   async function applyOrders(control: HTMLInputElement): Promise<void> {
-    const { type, value, checked, dataset } = control
-    const key = dataset.ordersSetting ?? ''
-    const chosen = key === 'layawayDays' ? Number(value) : value
-    await applyAtOnce(client, control, () => saveOrders({ [key]: type === 'checkbox' ? checked : chosen }))
+    const key = control.dataset.ordersSetting ?? ''
+    await applyAtOnce(client, control, ({ type, value, checked }) => {
+      const chosen = key === 'layawayDays' ? Number(value) : value
+      return saveOrders({ [key]: type === 'checkbox' ? checked : chosen })
+    })
   }
 
   function policyFields({ name, deposit, required, refundWindowHours, ...rules }: Omit<CancellationPolicy, 'id'>) {

@@ -3,7 +3,7 @@ import type { FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { type FieldOptions, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { Content } from '../ui/html.ts'
-import { applyAtOnce } from './at-once.ts'
+import { applyAtOnce, type Said } from './at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
 
 /** Money that customers pay ahead: balances, punch cards and gift cards. */
@@ -55,7 +55,7 @@ export function createPrepaidPage(client: Pick<Client, 'state' | 'command' | 're
     body,
   }
 
-  function readControl({ type, checked, value }: HTMLInputElement): boolean | number {
+  function readControl({ type, checked, value }: Said): boolean | number {
     if (type === 'checkbox') return checked
     // Emptied, a limit is 0: no expiry, and nothing paid without a network.
     const number = Number(value)
@@ -66,8 +66,8 @@ export function createPrepaidPage(client: Pick<Client, 'state' | 'command' | 're
   async function applyPrepaid(control: HTMLInputElement): Promise<void> {
     const [name = '', key = ''] = (control.dataset.prepaidSetting ?? '').split('.')
     const group = name === 'giftcards' ? 'giftcards' : 'prepaid'
-    await applyAtOnce(client, control, async () => {
-      await client.command('settings.update', { [group]: { ...stored()[group], [key]: readControl(control) } })
+    await applyAtOnce(client, control, async (said) => {
+      await client.command('settings.update', { [group]: { ...stored()[group], [key]: readControl(said) } })
     })
   }
 

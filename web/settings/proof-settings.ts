@@ -109,14 +109,14 @@ export function createProofSettings(client: ProofClient) {
   }
 
   const applyExample = (control: HTMLInputElement): Promise<void> =>
-    applyAtOnce(client, control, () => {
+    applyAtOnce(client, control, ({ checked }) => {
       const name = control.dataset.proofExample ?? ''
-      return saveTags(control.checked ? [...without(name), name] : without(name))
+      return saveTags(checked ? [...without(name), name] : without(name))
     })
 
   const applyMethod = (control: HTMLInputElement): Promise<void> =>
-    applyAtOnce(client, control, () => {
-      const proofPhoto = control.checked ? 'required' : 'optional'
+    applyAtOnce(client, control, ({ checked }) => {
+      const proofPhoto = checked ? 'required' : 'optional'
       return client.command(
         'entity.upsert',
         { id: control.dataset.proofMethod ?? '', proofPhoto },

@@ -24,9 +24,14 @@ test('a page sends what was changed on it, as the settings hold it', () => {
 
 test.each([
   ['100.000, 50.000; 20000', [100_000, 50_000, 20_000]],
+  ['5,000, 10,000 500', [5_000, 10_000, 500]],
+  ['5 000, 10 000', [5_000, 10_000]],
+  ['500,200,100', [500, 200, 100]],
+  ['1.000,500', [1_000, 500]],
   ['0, 500', null],
   ['', null],
   ['500 ribu', null],
+  ['1e3', null],
 ])('notes and coins typed as "%s"', (text, amounts) => {
   const read = () => readDenominations(text)
   if (amounts) expect(read()).toEqual(amounts)

@@ -5,6 +5,8 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { type SwitchRow, switchRow } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
+import { amountsIn, isAmount } from './amount-list.ts'
+import { inTurn, putBack } from './at-once.ts'
 
 /** How what a page of the settings says becomes the shop's. */
 
@@ -19,16 +21,9 @@ export type SwitchKey = {
 export const settingSwitch = (settings: Settings, name: SwitchKey, row: Omit<SwitchRow, 'name' | 'checked'>): Markup =>
   switchRow({ ...row, name, checked: settings[name], attrs: { 'data-settings-apply': true } })
 
-/** Amounts as a person lists them: "100.000, 50.000; 20000". */
 export function readDenominations(text: string): number[] {
-  const amounts = text
-    .replace(/[.\u00a0\u202f]/g, '')
-    .split(/[\s,;]+/)
-    .filter(Boolean)
-    .map(Number)
-  if (!amounts.length || amounts.some((amount) => !Number.isInteger(amount) || amount < 1)) {
-    throw new Error(t('settings.denominationsInvalid'))
-  }
+  const amounts = amountsIn(text)
+  if (!amounts.length || !amounts.every(isAmount)) throw new Error(t('settings.denominationsInvalid'))
   return amounts
 }
 
@@ -39,35 +34,40 @@ function read({ name, type, value, checked }: HTMLInputElement): unknown {
   return type === 'textarea' ? value : value.trim()
 }
 
-/** What a form changes of the settings; its switches have applied already. */
-export function changedSettings(form: HTMLFormElement, settings: PlainObject): PlainObject {
-  const fields = ([...form.elements] as HTMLInputElement[]).filter(
+/** Its switches have applied already. */
+const fieldsOf = (form: HTMLFormElement): HTMLInputElement[] =>
+  ([...form.elements] as HTMLInputElement[]).filter(
     ({ name, dataset }) => hasOwn(SETTINGS_FIELDS, name) && dataset.settingsApply === undefined,
   )
-  const said = fields.map((field) => [field.name, read(field)] as const)
+
+/** What a form changes of the settings. */
+export function changedSettings(form: HTMLFormElement, settings: PlainObject): PlainObject {
+  const said = fieldsOf(form).map((field) => [field.name, read(field)] as const)
   return Object.fromEntries(said.filter(([name, value]) => !sameJson(value, settings[name] ?? UNSET[name])))
 }
 
 export function createSettingsForm(client: Pick<Client, 'state' | 'command' | 'render' | 'toast'>) {
   async function save(form: HTMLFormElement): Promise<void> {
+    const said = new Map(fieldsOf(form).map(({ name, value }) => [name, value]))
     const changes = changedSettings(form, { ...client.state.settings })
-    if (Object.keys(changes).length) await client.command('settings.update', changes)
-    // What is stored may read otherwise than it was typed.
-    form.reset()
+    if (Object.keys(changes).length) await inTurn(() => client.command('settings.update', changes))
+    // What is stored may read otherwise than it was typed; what was typed since is still to be saved.
+    for (const field of fieldsOf(form)) if (said.get(field.name) === field.value) putBack(field)
     client.render()
     client.toast(t('action.settingsSaved'))
   }
 
   async function applySetting(field: HTMLInputElement): Promise<void> {
     const { name, checked } = field
+    const send = (on: boolean) => inTurn(() => client.command('settings.update', { [name]: on }))
     try {
-      await client.command('settings.update', { [name]: checked })
+      await send(checked)
     } catch (error) {
       field.checked = !checked
       throw error
     }
     const undo = async () => {
-      await client.command('settings.update', { [name]: !checked })
+      await send(!checked)
       client.render()
       client.toast(t('settings.undone'))
     }

@@ -6,7 +6,8 @@ import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
-import { type AtOnceClient, applyAtOnce, readAmounts } from './at-once.ts'
+import { amountsIn, isAmount } from './amount-list.ts'
+import { type AtOnceClient, applyAtOnce } from './at-once.ts'
 
 /** How the shop at work handles its bills, refunds and tips. */
 
@@ -30,7 +31,7 @@ export function storeAtWork({ state, page }: Pick<Client, 'state' | 'page'>): Pa
 }
 
 function readTips(text: string): number[] {
-  const amounts = readAmounts(text)
+  const amounts = amountsIn(text).filter(isAmount)
   if (amounts.length > MOST_TIPS) throw new Error(t('tip.suggestionsHelp'))
   return amounts
 }
@@ -81,10 +82,10 @@ export function createStoreRules(client: StoreRulesClient) {
   async function applyStoreBill(control: HTMLInputElement): Promise<void> {
     const rule = RULES.find((known) => known === control.dataset.storeBill)
     const store = findById(client.state.stores, client.page.activeStore)
-    await applyAtOnce(client, control, async () => {
+    await applyAtOnce(client, control, async (said) => {
       if (!rule || !store) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: client.page.activeStore }))
-      const chosen = control.type === 'checkbox' ? control.checked : control.value
-      const value = rule === 'tipSuggestions' ? readTips(control.value) : chosen
+      const chosen = said.type === 'checkbox' ? said.checked : said.value
+      const value = rule === 'tipSuggestions' ? readTips(said.value) : chosen
       await client.command('entity.upsert', { id: store.id, [rule]: value }, { entity: 'stores' })
     })
   }

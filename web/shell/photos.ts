@@ -1,4 +1,5 @@
 import { t } from '../i18n.ts'
+import { tellChanged } from '../ui/list-changed.ts'
 import { pickFile } from './files.ts'
 
 /** A photo for a field of the open sheet, small enough to travel with its command. */
@@ -37,59 +38,66 @@ export interface PhotoDeps {
   showError(error: unknown): void
 }
 
-export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
-  let target = ''
-  /** Whoever waits for a photo that belongs to no field. */
-  let taken: ((photo: string | null) => void) | null = null
+type Photo = string | null
 
-  function setPhoto(dataUrl: string): void {
-    if (taken) {
-      taken(dataUrl)
-      taken = null
-      return
-    }
-    const wanted = (form: string) => page.querySelector<HTMLInputElement>(`${form} [name="${target}"]`)
-    const field = target && (wanted('#modal-form') ?? wanted('#settings-form'))
-    if (!field) return
-    field.value = dataUrl
-    const preview = field.form?.querySelector<HTMLImageElement>(`[data-photo-preview="${target}"]`)
-    if (preview) Object.assign(preview, { src: dataUrl, hidden: false })
-    toast(t('photo.added'))
+/** The form that a photo was chosen for, also once its page was drawn anew; nothing when it was left meanwhile. */
+function formNow(page: Document, form: HTMLFormElement): HTMLFormElement | null {
+  const key = form.dataset.settingsForm
+  if (form.isConnected || !key) return form.isConnected ? form : null
+  return page.querySelector<HTMLFormElement>(`form[data-settings-form="${CSS.escape(key)}"]`)
+}
+
+/** Nothing is saved without the photo that was chosen for it. */
+function holdSave(form: HTMLFormElement): () => void {
+  const buttons = [...form.querySelectorAll<HTMLButtonElement>('[type="submit"]:not(:disabled)')]
+  for (const button of buttons) button.disabled = true
+  return () => {
+    for (const button of buttons) button.disabled = false
   }
+}
 
-  async function choose(): Promise<void> {
+export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
+  /** Whoever waits for the photo that the app is taking. */
+  let waiting: (photo: Photo) => void = () => undefined
+
+  async function choose(take: (photo: Photo) => void, form?: HTMLFormElement | null): Promise<void> {
     if (bridge.offers('pickImage')) {
+      waiting = take
       bridge.bridgeCall('pickImage')
       return
     }
     const file = await pickFile(page, 'image/*')
-    if (!file) {
-      taken?.(null)
-      taken = null
-      return
+    if (file && file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
+    const release = file && form ? holdSave(form) : () => undefined
+    try {
+      take(file && (await asJpeg(page, file)))
+    } finally {
+      release()
     }
-    if (file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
-    setPhoto(await asJpeg(page, file))
   }
 
-  function pickPhoto(name: string): Promise<void> {
-    target = name
-    taken = null
-    return choose()
+  async function pickPhoto(name: string): Promise<void> {
+    const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
+    if (!form) return
+    await choose((photo) => {
+      const field = photo && formNow(page, form)?.querySelector<HTMLInputElement>(`[name="${name}"]`)
+      if (!field) return
+      field.value = photo
+      const preview = field.form?.querySelector<HTMLImageElement>(`[data-photo-preview="${name}"]`)
+      if (preview) Object.assign(preview, { src: photo, hidden: false })
+      // For whoever shows it elsewhere, and for the sheet that now holds something unsaved.
+      tellChanged(field.closest('.photo-field, .field') ?? form)
+      toast(t('photo.added'))
+    }, form)
   }
 
   /** The photo itself; nothing when none was chosen. */
-  function takePhoto(): Promise<string | null> {
-    return new Promise((resolve, reject) => {
-      taken = resolve
-      choose().catch(reject)
-    })
-  }
+  const takePhoto = (): Promise<Photo> => new Promise((resolve, reject) => choose(resolve).catch(reject))
 
   /** The Android app answers later, by an event of the window. */
   page.defaultView?.addEventListener('tobrena-photo', (event) => {
     const { dataUrl, error } = (event as CustomEvent<{ dataUrl?: string; error?: string }>).detail ?? {}
-    if (dataUrl) setPhoto(dataUrl)
+    if (dataUrl) waiting(dataUrl)
     else if (error) showError(new Error(error))
   })
 

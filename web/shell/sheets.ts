@@ -1,5 +1,6 @@
 import type { ScanTaker, SheetListeners, SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { isDateField } from '../ui/date-field.ts'
 import { type Content, classes, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { isTyped } from '../ui/live.ts'
@@ -92,7 +93,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const element = event.target as HTMLElement
     const isField = element.matches(FIELDS)
     // A field that the code fills in says so itself; a list tells that it has other rows.
-    if ((isField && !event.isTrusted) || element.matches(NOT_KEPT)) return
+    if ((isField && !event.isTrusted && !isDateField(element)) || element.matches(NOT_KEPT)) return
     open.find(({ backdrop }) => backdrop?.contains(element))?.touched.add(element)
   }
 

@@ -1,4 +1,5 @@
 import { getLanguage, localeOf, readableDigits } from '../i18n.ts'
+import { installDateFields } from './date-field.ts'
 import { installNumberFields, isNumberField } from './number-field.ts'
 
 /** Their amounts have no decimals, so a phone shows its plain number keys. */
@@ -57,6 +58,7 @@ const installed = new WeakSet<Document>()
 export function installKit(page: Document | undefined = globalThis.document): void {
   if (!page || installed.has(page)) return
   installed.add(page)
+  installDateFields(page)
   installNumberFields(page)
   page.addEventListener('input', ({ target }) => isNumberField(target) && syncMoneyField(target), true)
 
