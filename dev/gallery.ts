@@ -118,6 +118,22 @@ async function seatGuests({ state, page, command }: Client): Promise<void> {
   }
 }
 
+/** Sixty guests at one table: their order is longer than the kitchen's screen. Another table joins friends. */
+async function seatParty({ page, command }: Client): Promise<void> {
+  const dishes = ['bowl', 'coffee', 'juice', 'cake']
+  const lines = Array.from({ length: 60 }, (_, at) => {
+    return { id: `${at}`, itemId: dishes[at % 4] ?? '', quantity: 1, modifierIds: [], note: `Seat ${at + 1}` }
+  })
+  await command('ticket.save', { id: 'party', name: 'Birthday party', storeId: page.activeStore, lines })
+  await command('kitchen.send', { ticketId: 'party', stationId: 'kitchen' })
+  for (const at of [1, 2, 3]) {
+    const id = `late-${at}`
+    await command('ticket.save', { id, name: `Table 1${at}`, storeId: page.activeStore, lines: lines.slice(0, at) })
+    await command('kitchen.send', { ticketId: id, stationId: 'bar' })
+  }
+  await command('ticket.merge', { ids: ['Table-2', 'late-3'], targetId: 'Table-2' })
+}
+
 /** A week's work in the stock room: what ran low, what came in, and what costs more than before. */
 async function moveStock({ page, command }: Client): Promise<void> {
   const storeId = page.activeStore
@@ -178,6 +194,7 @@ async function open(): Promise<void> {
   if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
   if (shown in ACCOUNT_SCENES || ['folios', 'accounts', 'receivables'].includes(shown)) await openAccounts(client)
   if (shown in SEND_SCENES) await openStations(client, shown)
+  if (shown === 'kitchen') await seatParty(client)
   const pages = navigationKeys().filter(client.canView)
   const [view = '', tab] = shown.split('/')
   if (pages.includes(view)) client.navigate(view, tab)

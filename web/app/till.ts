@@ -137,7 +137,11 @@ export function createTill(core: Core, hands: TillHands) {
     isBusy,
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(core.sheets.modalName()),
   })
-  const kitchen = createKitchen(client, { productionSheet: production.send, dispatch })
+  const kitchen = createKitchen(client, {
+    productionSheet: production.send,
+    dispatch,
+    viewport: page.defaultView ?? undefined,
+  })
   const cashOuts = createCashOutList(client, reasons)
   const aboutShift = (shift: Shift) => core.adds.to('shift').map((draw) => draw(shift))
   const zSheet = createZSheet(client, {

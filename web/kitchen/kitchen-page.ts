@@ -1,11 +1,13 @@
 import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
+import { slipNow } from '../../shared/tickets/slip-now.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, iconButton, primary, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
+import { slipColumns } from './slip-columns.ts'
 import { slipLine } from './slip-print.ts'
 import {
   allergyText,
@@ -27,6 +29,8 @@ export interface KitchenView {
   /** Finished orders show too. */
   history?: boolean
   now: string
+  /** How many slips the screen has room for side by side. */
+  columns?: number
 }
 
 const FINISHED: readonly SlipStatus[] = ['served', 'cancelled']
@@ -34,6 +38,8 @@ const MINUTE = 60_000
 /** From here on an order stands out, and from here on it is late. */
 const SOON = 10
 const LATE = 20
+/** With so many dishes a slip may be longer than the screen: its buttons stand above them. */
+const LONG = 10
 /** No screen has room for more; the orders of past days follow a moment later. */
 const SLIPS_IN_SIGHT = 16
 
@@ -80,11 +86,14 @@ function card(slip: KitchenOrder, now: string): Markup {
   const wait =
     minutes !== null &&
     html`<span class="slip-wait" ${attributes({ title: formatDate(slip.createdAt) })}>${t('kitchen.elapsed', { minutes })}</span>`
-  return html`<article class="${classes('slip', state)}" data-status="${slip.status}"><header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${statusName(slip)}</span>${wait}<span class="slip-meta">${meta.join(' · ')}</span></header>
-    ${notices(slip)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${actions(slip)}</article>`
+  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${statusName(slip)}</span>${wait}<span class="slip-meta">${meta.join(' · ')}</span></header>`
+  const isLong = !isFinished(slip) && slip.lines.length > LONG
+  return html`<article class="${classes('slip', state)}" data-status="${slip.status}">${isLong ? html`<div class="slip-top">${head}${actions(slip)}</div>` : head}
+    ${notices(slip)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && actions(slip)}</article>`
 }
 
-export function renderKitchen(state: State, { storeId, station: chosen, history = false, now }: KitchenView): Markup {
+export function renderKitchen(state: State, view: KitchenView): Markup {
+  const { storeId, station: chosen, history = false, now, columns = 1 } = view
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const open = here.filter((slip) => !isFinished(slip))
   // A station that was switched off keeps its tab until its last order is out. Its cook then sees what the others get.
@@ -111,13 +120,21 @@ export function renderKitchen(state: State, { storeId, station: chosen, history 
     icon: 'clock',
     attrs: { 'aria-pressed': String(history) },
   })
+  // What is done stays as it was.
+  const draw = (slip: KitchenOrder) => card(isFinished(slip) ? slip : slipNow(state, slip), now)
   return live(
     'main',
     { class: 'main kitchen' },
     chips({ label: t('kitchenSend.station'), action: 'kitchen-filter', value: station, options }),
     html`<div class="slip-counts">${counter('kitchen.toStart', 'new')}${counter('kitchen.status.preparing', 'preparing')}${counter('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
     shown.length
-      ? longList('div', { class: 'slips' }, shown, (slip) => card(slip, now), SLIPS_IN_SIGHT)
+      ? live(
+          'div',
+          { class: 'slips' },
+          slipColumns(shown, columns).map((slips) =>
+            longList('div', { class: 'slip-column' }, slips, draw, SLIPS_IN_SIGHT),
+          ),
+        )
       : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,
   )
 }

@@ -4,6 +4,7 @@ import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { plainText } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
+import { columnsOn, slipColumns } from './slip-columns.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
 import { bindKitchenOrderTypes } from './slip-words.ts'
 
@@ -66,6 +67,26 @@ test('the board holds the orders of one shop and station, and keeps a closed sta
   )
   expect(read(served)).not.toContain('Beach bar')
   expect(read(served, { history: true })).toContain('Served')
+})
+
+test('open orders say where the guests sit now, and an allergy they thought of later', () => {
+  const other = command('ticket.save', { id: 't5', name: 'Table 5', lines: [coffee(2)] })
+  const join = command('ticket.merge', { ids: ['t5', 't4'], targetId: 't5' })
+  const tell = (state: State) => {
+    const [ticket] = state.tickets
+    return { ...state, tickets: [{ ...ticket, ext: { production: { allergens: ['nuts'] } } }] } as unknown as State
+  }
+  const state = tell(run(shop(), save(1), send('kitchen'), other, join))
+  expect(read(state)).toMatch(/Table 5New.*MOVED: Table 4 → Table 5.*ALLERGY · Tree nuts/)
+})
+
+test('a party of many dishes pushes no other table down', () => {
+  const [order] = run(shop(), save(1), send('kitchen')).kitchenOrders as [KitchenOrder]
+  const dishes = (id: string, count: number) => ({ ...order, id, lines: Array(count).fill(order.lines[0]) })
+  const slips = [dishes('party', 60), ...['a', 'b', 'c', 'd'].map((id) => dishes(id, 2))]
+  const columns = (width: number) =>
+    slipColumns(slips, columnsOn(width)).map((column) => column.map(({ id }) => id).join(''))
+  expect([columns(390), columns(820), columns(1280)]).toEqual([['partyabcd'], ['party', 'abcd'], ['party', 'ac', 'bd']])
 })
 
 test('an allergy, a move and a rider stand out above the dishes', () => {

@@ -1,20 +1,29 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { SlipStatus } from '../../shared/tickets/rows.ts'
+import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
+import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { renderKitchen } from './kitchen-page.ts'
 import { createKitchenSend, type KitchenClient, type KitchenDeps } from './send-kitchen.ts'
+import { createColumnCount } from './slip-columns.ts'
 import { bindKitchenOrderTypes } from './slip-words.ts'
 
 /** The kitchen's own page, and the orders that the till sends there. */
 
-export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now'>, deps: KitchenDeps) {
+export interface KitchenPageDeps extends KitchenDeps {
+  viewport: Pick<Window, 'innerWidth' | 'addEventListener'> | undefined
+}
+
+export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now'>, deps: KitchenPageDeps) {
   const { page } = client
+  const columns = createColumnCount(deps.viewport, () => {
+    if (page.view === 'kitchen') client.render()
+  })
   const sending = createKitchenSend(client, deps)
-  bindKitchenOrderTypes(({ ticketId }: { ticketId: string }) => {
-    const { tickets, orderTypes } = client.state
-    return findById(orderTypes, findById(tickets, ticketId)?.orderTypeId) ?? null
+  bindKitchenOrderTypes((slip: KitchenOrder) => {
+    const { state } = client
+    return findById(state.orderTypes, ticketOfSlip(state, slip)?.orderTypeId) ?? null
   })
 
   async function setStatus(id: string, status: SlipStatus): Promise<void> {
@@ -58,6 +67,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
         station: page.kitchenStation,
         history: page.kitchenHistory,
         now: client.now(),
+        columns: columns(),
       }),
   }
   return { ...sending, actions, pages } satisfies Screen & Record<string, unknown>

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
+import { slipNow } from '../../shared/tickets/slip-now.ts'
 import type { Client } from '../app/client.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { t } from '../i18n.ts'
@@ -51,8 +52,9 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
   }
 
   async function printKitchen(orderId: string): Promise<void> {
-    const order = findById(client.state.kitchenOrders, orderId)
-    if (!order) throw new Error(t('kitchenSend.orderNotFound'))
+    const slip = findById(client.state.kitchenOrders, orderId)
+    if (!slip) throw new Error(t('kitchenSend.orderNotFound'))
+    const order = slip.closedAt ? slip : slipNow(client.state, slip)
     const name = order.ticketName || order.id.slice(-ID_TAIL)
     await deps.dispatch({
       kind: 'kitchen',

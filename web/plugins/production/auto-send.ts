@@ -4,11 +4,11 @@ import { planSend } from '../../../shared/plugins/production/plan.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../app/client.ts'
 import type { TextKey } from '../../i18n.ts'
 import { pause } from './pause.ts'
-import { lastAllergy } from './send-words.ts'
 
 /** What goes to the stations without a tap of its own: after "Save & send", a void, a payment at the counter. */
 

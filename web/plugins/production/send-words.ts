@@ -1,4 +1,3 @@
-import type { Allergy } from '../../../shared/catalogue/allergens.ts'
 import type { PlannedSlip, SendSource } from '../../../shared/plugins/production/plan.ts'
 import { formerName } from '../../../shared/plugins/production/send.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -15,10 +14,6 @@ export const dishes = (lines: readonly SlipLine[]): string =>
     .join(', ')
 
 export const stationNames = (slips: readonly KitchenOrder[]): string => [...new Set(slips.map(stationLabel))].join(', ')
-
-/** The guests are the same, also where a till forgot what they can't eat. */
-export const lastAllergy = (state: State, ticketId: string): Allergy | null =>
-  state.kitchenOrders.findLast((slip) => slip.ticketId === ticketId && slip.allergy)?.allergy ?? null
 
 export function slipSummary(state: State, slip: PlannedSlip, source: SendSource): Markup {
   const { lines } = slip
