@@ -111,5 +111,6 @@ export function saveTicket(state: State, command: Command): void {
     ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
     ...(ticket?.claim && { claim: ticket.claim }),
     ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
+    ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
   })
 }
