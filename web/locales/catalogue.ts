@@ -15,7 +15,8 @@ export const catalogue = {
     id: 'Tambahkan produk pertama, atau masukkan seluruh daftar harga dari spreadsheet.',
     fr: 'Ajoutez votre premier article, ou toute une liste de prix depuis un tableur.',
   },
-  'catalog.addFirst': { en: 'Add an item', id: 'Tambah produk', fr: 'Ajouter un article' },
+  'catalog.addFirst': { en: 'Write the first one', id: 'Tulis produk pertama', fr: 'Saisir le premier article' },
+  'catalog.bringList': { en: 'Bring a price list', id: 'Masukkan daftar harga', fr: 'Apporter une liste de prix' },
   'catalog.price': { en: 'Price', id: 'Harga', fr: 'Prix' },
   'catalog.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'catalog.variants': {
