@@ -50,6 +50,11 @@ export const catalogue = {
     id: '{name} akan dihapus dari katalog. Struk dan riwayat yang ada tetap disimpan.',
     fr: '{name} sera retiré du catalogue. Les reçus et l’historique existants sont conservés.',
   },
+  'edit.deleteInUse': {
+    en: 'This record is still in use (sales, stock, tickets or documents) and cannot be deleted.',
+    id: 'Data ini masih dipakai (penjualan, stok, pesanan atau dokumen), jadi tidak dapat dihapus.',
+    fr: 'Cette fiche sert encore (ventes, stock, tickets ou documents) et ne peut pas être supprimée.',
+  },
   'edit.confirmDelete': { en: 'Confirm deletion', id: 'Konfirmasi penghapusan', fr: 'Confirmer la suppression' },
   'edit.deleted': { en: 'Record deleted.', id: 'Data dihapus.', fr: 'Fiche supprimée.' },
   'category.groups': {
