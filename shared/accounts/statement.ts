@@ -41,6 +41,13 @@ export interface AccountStatement {
 
 const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
 
+/**
+ * What is late of what is owed. Where a refund came back for a receipt that this copy doesn't hold, less is owed than the
+ * charges that it knows of.
+ */
+export const overdueOf = (aged: AgedBalance, balance: number): number =>
+  Math.max(0, Math.min(aged.total - aged.current, balance))
+
 interface Period {
   from?: string | null
   to?: string | null
@@ -136,7 +143,8 @@ export function accountSummaries(state: State, at: string): AccountSummary[] {
     if (!account) return []
     const moves = accounts.get(id) ?? []
     const aged = agedDues(duesOf(moves, at), at)
-    return [{ account, balance: sum(moves, (move) => move.amount), overdue: aged.total - aged.current }]
+    const balance = sum(moves, (move) => move.amount)
+    return [{ account, balance, overdue: overdueOf(aged, balance) }]
   })
 }
 

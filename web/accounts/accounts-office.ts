@@ -6,6 +6,7 @@ import {
   type AccountSummary,
   accountSummaries,
   entriesCsv,
+  overdueOf,
   type StatementLine,
 } from '../../shared/accounts/statement.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -187,7 +188,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     if (goneOn()) return
     const { account, closing, aged, lines } = read
     const open = account.status !== 'closed'
-    const late = aged.total - aged.current
+    const late = overdueOf(aged, closing)
     const notes = [open ? kindName(account.kind) : `${kindName(account.kind)} · ${t('accounts.status.closed')}`]
     const figure = balanceFigure(money, { label: t('accounts.balance'), amount: closing, late, notes })
     const tiles = html`<div class="action-tiles">${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`

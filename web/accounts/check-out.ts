@@ -1,8 +1,9 @@
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
-import { accountStatement } from '../../shared/accounts/statement.ts'
+import { accountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { heldDeposits } from '../../shared/value/balances.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { type NewsClient, news } from '../app/news.ts'
 import { t } from '../i18n.ts'
 import { deal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
@@ -13,28 +14,33 @@ import { listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { balanceFigure, kindName, tile } from './account-words.ts'
 import { noonOf } from './folios-page.ts'
+import type { Latest } from './latest.ts'
 import type { SettleSheet } from './settle-sheet.ts'
 import { type Statements, textPaper } from './statements.ts'
 
 /** A guest leaves: the statement for them to read, the amount for the reception, and one green button after the other. */
 
-type CheckOutClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role'
->
+type CheckOutClient = NewsClient &
+  Pick<
+    Client,
+    'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role'
+  >
 
 export interface CheckOutDeps {
   statements: Pick<Statements, 'textOf'>
   settleAccount: SettleSheet['settleAccount']
+  latest: Latest
 }
 
 const MAX_REASON = 300
 
-export function createCheckOut(client: CheckOutClient, { statements, settleAccount }: CheckOutDeps) {
+export function createCheckOut(client: CheckOutClient, { statements, settleAccount, latest }: CheckOutDeps) {
   const { money } = client
   const isManager = () => ['owner', 'manager'].includes(client.role())
 
-  function departureSheet(id: string): void {
+  const departureSheet = (id: string) => latest(id, () => draw(id))
+
+  function draw(id: string): void {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
@@ -61,7 +67,7 @@ export function createCheckOut(client: CheckOutClient, { statements, settleAccou
     // A folio with a credit can't close: nothing here may promise that it can.
     const credit = closing < 0 && notice(t('folios.departure.credit', { amount: money(-closing) }), 'warn')
     const tiles = html`<div class="action-tiles">${tile('share', t('folios.statement'), 'tf-statement', id)}${tile('edit', t('folios.sign.title'), 'tf-sign', id)}</div>`
-    const figure = balanceFigure(money, { amount: closing, late: aged.total - aged.current, notes })
+    const figure = balanceFigure(money, { amount: closing, late: overdueOf(aged, closing), notes })
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
     const main = textPaper(statements.textOf(id))
     client.showModal(t('folios.departure.title', { label: account.label }), deal({ side, next, main }), null, {
@@ -121,6 +127,8 @@ export function createCheckOut(client: CheckOutClient, { statements, settleAccou
 
   async function close(id: string, more: object = {}): Promise<void> {
     const label = findAccount(client.state, id)?.label ?? id
+    // What another till has charged since keeps it open: the server would refuse it once the guest has left.
+    await news(client)
     await client.command('account.close', { id, ...more, storeId: client.page.activeStore })
     client.closeModal()
     client.render()

@@ -1,9 +1,10 @@
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import type { OpenedAccount } from '../../shared/accounts/rows.ts'
-import { type AccountStatement, accountStatement } from '../../shared/accounts/statement.ts'
+import { type AccountStatement, accountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import type { NewsClient } from '../app/news.ts'
 import type { Screen } from '../app/screen.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -13,6 +14,7 @@ import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { aboutAccount, balanceFigure, limitLine, lineTitle, tile } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
 import { createFoliosPage } from './folios-page.ts'
+import { createLatest } from './latest.ts'
 import { createSettleSheet } from './settle-sheet.ts'
 import { createSignatureScreen, createSignatures } from './signature.ts'
 import { createStatements, type StatementDeps, textPaper } from './statements.ts'
@@ -21,22 +23,23 @@ import { createStatements, type StatementDeps, textPaper } from './statements.ts
 
 const LATEST = 5
 
-type FolioClient = Pick<
-  Client,
-  | 'state'
-  | 'page'
-  | 'command'
-  | 'money'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'uid'
-  | 'now'
-  | 'role'
-  | 'currentShift'
-  | 'networkDown'
->
+type FolioClient = NewsClient &
+  Pick<
+    Client,
+    | 'state'
+    | 'page'
+    | 'command'
+    | 'money'
+    | 'render'
+    | 'showModal'
+    | 'closeModal'
+    | 'toast'
+    | 'uid'
+    | 'now'
+    | 'role'
+    | 'currentShift'
+    | 'networkDown'
+  >
 
 export interface FolioDeps extends StatementDeps {
   document: Document
@@ -47,10 +50,11 @@ export interface FolioDeps extends StatementDeps {
 export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   const { money } = client
   const { document } = deps
+  const latest = createLatest(client, document)
   const statements = createStatements(client, deps)
   const settling = createSettleSheet(client, document)
   const signatures = createSignatures(deps.store)
-  const checkOut = createCheckOut(client, { statements, settleAccount: settling.settleAccount })
+  const checkOut = createCheckOut(client, { statements, settleAccount: settling.settleAccount, latest })
   const signing = createSignatureScreen(client, { document, statements, signatures })
   const page = createFoliosPage(client, openSheet, document)
 
@@ -88,13 +92,13 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     return html`${ghost(t('folios.checkout'), 'tf-checkout', { id })}${primary(named, 'tf-settle', id)}`
   }
 
-  function openSheet(id: string): void {
+  function drawSheet(id: string): void {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
     const at = client.now()
     const { closing, aged, lines } = accountStatement(state, id, { to: at, at })
-    const late = aged.total - aged.current
+    const late = overdueOf(aged, closing)
     const notes = [limitLine(client, account), aboutAccount(state, account, at)]
     const figure = balanceFigure(money, { amount: closing, late, notes })
     const closed = account.status === 'closed'
@@ -107,6 +111,10 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       footer: false,
       name: 'folio-sheet',
     })
+  }
+
+  function openSheet(id: string): void {
+    if (findAccount(client.state, id)) latest(id, () => drawSheet(id))
   }
 
   // ---------- the receipt of a settlement ----------

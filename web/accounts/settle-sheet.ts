@@ -7,6 +7,7 @@ import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { ActionTable, Client, SheetListener } from '../app/client.ts'
+import { type NewsClient, news } from '../app/news.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -20,10 +21,11 @@ import { nameAmount } from '../ui/submit-amount.ts'
  * more than the amount, and only the others have a reference, so each method shows one field.
  */
 
-export type SettleClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'currentShift'
->
+export type SettleClient = NewsClient &
+  Pick<
+    Client,
+    'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'currentShift'
+  >
 
 interface Settling {
   title: string
@@ -172,6 +174,8 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     const shift = client.currentShift()
     if (!shift && client.state.settings.requireShift !== false) throw new Error(t('account.needsShift'))
     const reference = formText(form, 'reference')
+    // Paid at another till a minute ago, it would be refused once this money has been taken too.
+    await news(client)
     await settling.send({
       id: client.uid(),
       amount,

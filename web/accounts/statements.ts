@@ -124,7 +124,11 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet 
     const late = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
     const { t: word, money } = receiptWords(client.state.settings)
     const date = model.dueAt ? dayName(model.dueAt) : ''
-    const asks = word('statement.remind', { label: model.refs.label, amount: money(late || model.closing), date })
+    const asks = word('statement.remind', {
+      label: model.refs.label,
+      amount: money(Math.min(late || model.closing, model.closing)),
+      date,
+    })
     message(id, `${asks}\n\n${textOf(id, 0)}`, client.closeModal)
   }
 

@@ -79,7 +79,8 @@ export function createItemsCSV(client: CsvClient) {
   function errorList({ errors }: ItemImport): Content {
     if (!errors.length) return null
     const lines = errors.slice(0, ERRORS_IN_SIGHT).map(({ row, error, cell }) => {
-      const message = [client.errorText(error), cell && t('import.writeAs', cell)].filter(Boolean).join(' ')
+      // What to write is shorter than why.
+      const message = cell ? t('import.writeAs', cell) : client.errorText(error)
       return html`<li>${t('import.rowError', { row, message })}</li>`
     })
     const more = errors.length - lines.length

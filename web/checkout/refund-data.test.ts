@@ -6,7 +6,16 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, t } from '../i18n.ts'
-import { moneyBack, previewOf, refundEntries, refundMethods, refundRows, repayment, wholeSale } from './refund-data.ts'
+import {
+  moneyBack,
+  previewOf,
+  refundEntries,
+  refundMethods,
+  refundRows,
+  repayment,
+  settledPreview,
+  wholeSale,
+} from './refund-data.ts'
 
 setLanguage('en')
 
@@ -95,4 +104,27 @@ test('a sale rounded for cash gives back what it took, whichever way', () => {
   const preview = previewOf(state, sale, wholeSale(sale), NOON)
   const back = (methodId: string) => [...moneyBack(state, sale, preview, methodId)]
   expect([preview.total, back('cash'), back('card')]).toEqual([21_450, [['CASH', 21_000]], [['CARD', 21_000]]])
+})
+
+test('goods whose tab was paid since go back in money, and those still owed off the tab', () => {
+  const open = shop({
+    paymentMethods: METHODS,
+    customers: [{ id: 'budi', name: 'Budi' }],
+    items: [item('cake', 60_000)],
+  })
+  const lines = [{ itemId: 'cake', quantity: 1 }]
+  const sale = { id: 's1', lines, customerId: 'budi', payments: [{ methodId: 'account', amount: 60_000 }] }
+  const settle = (amount: number) =>
+    command('account.settle', { customerId: 'budi', amount, payments: [{ methodId: 'card', amount }] })
+  const back = (...records: unknown[]) => {
+    const state = run(open, command('sale.complete', sale), ...records)
+    const stored = state.sales[0] as SaleRow
+    const preview = settledPreview(state, stored, [{ lineId: 1, quantity: 1 }], NOON)
+    return Object.fromEntries(moneyBack(state, stored, preview, refundMethods(state, stored, t).selected))
+  }
+  expect([back(), back(settle(20_000)), back(settle(60_000))]).toEqual([
+    { ACCOUNT: 60_000 },
+    { ACCOUNT: 40_000, CASH: 20_000 },
+    { CASH: 60_000 },
+  ])
 })

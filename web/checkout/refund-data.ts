@@ -1,10 +1,12 @@
+import { duesOf } from '../../shared/accounts/dues.ts'
+import { receivableMoves, rowAccount } from '../../shared/accounts/ledger.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { isQris, refundPayments, refundRoundings, refundSurcharges } from '../../shared/sale/refund-payments.ts'
 import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
-import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { PaymentRow, SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
@@ -20,25 +22,38 @@ export interface RefundMethods {
   options: { id: string; name: string }[]
 }
 
+/** Money that was received since for what this payment charged. What another account took over is no money. */
+function paidSince(state: State, sale: EffectiveSale, row: PaymentRow): number {
+  const account = row.type === 'account' ? rowAccount(sale, row) : null
+  if (account === null) return 0
+  const moves = receivableMoves(state, account)
+  if (moves.some(({ kind, amount }) => amount < 0 && ['transfer', 'carry', 'writeoff'].includes(kind))) return 0
+  const due = duesOf(moves).rows.find((one) => one.saleId === sale.id)
+  return due ? Math.min(due.settled, due.charged - due.refunded) : 0
+}
+
 /** The ways in which the money of a sale may go back, the likeliest one chosen. */
 export function refundMethods(state: State, sale: EffectiveSale, t: Client['t']): RefundMethods {
   const used = [...new Set(sale.payments.map((row) => row.methodId))]
   const qris = sale.payments.some((row) => isQris(state, row))
-  const toAccount = Boolean(sale.customerId) && sale.payments.some((row) => row.type === 'account')
+  const toAccount = sale.payments.some((row) => row.type === 'account' && rowAccount(sale, row) !== null)
   const offered = state.paymentMethods.filter(
     ({ id, type, active }) =>
       type !== 'qris' && (type !== 'account' || toAccount) && (active !== false || used.includes(id)),
   )
   const nameOf = (id: string) =>
     findById(state.paymentMethods, id)?.name ?? sale.payments.find((row) => row.methodId === id)?.name ?? id
-  const asPaid = used.length > 1 && !qris
+  const cash = offered.find((method) => method.type === 'cash')
+  const settled = cash !== undefined && sale.payments.some((row) => paidSince(state, sale, row) > 0)
+  const ways = settled ? [...new Set([...used, cash.id])] : used
+  const asPaid = ways.length > 1 && !qris
   const same = qris ? undefined : findById(offered, used[0])
-  const usual = same ?? offered.find((method) => method.type === 'cash') ?? offered[0]
+  const usual = same ?? cash ?? offered[0]
   return {
     qris,
     selected: asPaid ? AS_PAID : (usual?.id ?? ''),
     options: [
-      ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: used.map(nameOf).join(' + ') }) }] : []),
+      ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: ways.map(nameOf).join(' + ') }) }] : []),
       ...offered.map(({ id, name }) => ({ id, name })),
     ],
   }
@@ -77,11 +92,37 @@ export function previewOf(state: State, sale: EffectiveSale, lines: readonly Ref
   return refundPreview(state, { saleId: sale.id, lines, at })
 }
 
+/**
+ * The same, with what was charged to an account and paid since given back in money: there it would only be a credit, which
+ * nobody pays out.
+ */
+export function settledPreview(
+  state: State,
+  sale: EffectiveSale,
+  lines: readonly RefundEntry[],
+  at: string,
+): RefundPreview {
+  const preview = previewOf(state, sale, lines, at)
+  const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
+  if (!preview.asPaid || !cash) return preview
+  let money = 0
+  const rows = preview.asPaid.flatMap((row): PaymentRow[] => {
+    const part = Math.min(row.amount, paidSince(state, sale, row))
+    money += part
+    return row.amount > part ? [{ ...row, amount: row.amount - part }] : []
+  })
+  const known = rows.find((row) => row.methodId === cash.id)
+  if (known) known.amount += money
+  else if (money > 0) rows.push({ methodId: cash.id, name: cash.name, type: cash.type, amount: money })
+  return { ...preview, asPaid: rows }
+}
+
 export const refundedTotal = (preview: RefundPreview): number => preview.total + (preview.valueTotal ?? 0)
 
 /** The payments that give the money back; none where nothing is owed, or where the engine finds them itself. */
 export function refundRows(preview: RefundPreview, methodId: string) {
-  if (methodId === AS_PAID) {
+  // Charges of one method may have gone to several accounts.
+  if (methodId === AS_PAID || preview.asPaid?.every((row) => row.methodId === methodId)) {
     return preview.asPaid?.map(({ methodId: paidBy, amount, accountId, depositId }) => {
       return { methodId: paidBy, amount, ...(accountId && { accountId }), ...(depositId && { depositId }) }
     })

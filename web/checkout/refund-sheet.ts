@@ -30,6 +30,7 @@ import {
   refundMethods,
   refundRows,
   repayment,
+  settledPreview,
   touchesStock,
   type Values,
   wholeSale,
@@ -160,7 +161,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       const lines = refundEntries(sale, values)
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
       const { reason, reasonId } = deps.readReason(values, REASON)
-      const payments = refundRows(previewOf(client.state, sale, lines, client.now()), String(values.refundMethod))
+      const payments = refundRows(settledPreview(client.state, sale, lines, client.now()), String(values.refundMethod))
       const data = { lines, ...(payments && { payments }), reason, ...(reasonId && { reasonId }) }
       await recorded(sale, data, t('receipt.refundDone'))
     }
@@ -189,7 +190,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const sale = saleOf(saleId)
     const values = formValues(form)
     const lines = refundEntries(sale, values)
-    const preview = lines.length ? unlessRefused(() => previewOf(client.state, sale, lines, client.now())) : null
+    const preview = lines.length ? unlessRefused(() => settledPreview(client.state, sale, lines, client.now())) : null
     total.textContent = preview ? money(refundedTotal(preview)) : NO_TOTAL
     const handed = preview && unlessRefused(() => moneyBack(client.state, sale, preview, String(values.refundMethod)))
     back.textContent = preview && handed && backText(handed, preview)

@@ -414,6 +414,22 @@ export const accounts = {
     id: 'Tamu punya kredit {amount}: pakai untuk penjualan, atau minta kantor memindahkannya ke akun lain, sebelum check-out.',
     fr: 'Le client a un avoir de {amount} : utilisez-le dans une vente, ou faites-le passer sur un autre compte au bureau, avant le départ.',
   },
+  'folios.credit.moved': {
+    en: 'This refund is on an account that was closed. {label} took over its bill and still owes these {amount}.',
+    id: 'Refund ini masuk ke akun yang sudah ditutup. Tagihannya diambil alih {label}, yang masih menanggung {amount} ini.',
+    fr: 'Ce remboursement est sur un compte clôturé. {label} a repris sa note et doit encore ces {amount}.',
+  },
+  'folios.credit.move': { en: 'Take it off their bill', id: 'Kurangi tagihannya', fr: 'Le déduire de sa note' },
+  'folios.credit.reason': {
+    en: 'Refund after the check-out',
+    id: 'Refund setelah check-out',
+    fr: 'Remboursement après le départ',
+  },
+  'folios.credit.done': {
+    en: '{amount} taken off the bill of {label}',
+    id: 'Tagihan {label} dikurangi {amount}',
+    fr: '{amount} déduits de la note de {label}',
+  },
   'folios.sign.failed': {
     en: 'This device has no room for the signature. It was not kept.',
     id: 'Perangkat ini tidak punya ruang untuk tanda tangan. Tanda tangan tidak disimpan.',

@@ -9,12 +9,10 @@ import { lineName, packedQuantity, paperName } from './stock-words.ts'
 
 /** An order as its supplier gets it: what and how much, and never a price. */
 
-const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
-
-const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt, DAY)
+const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt)
 
 /** Who orders, and where the goods go: a supplier serves many shops, some of them with the same name. */
-export function buyer({ stores, settings }: State, { storeId }: { storeId: string }): string[] {
+function buyer({ stores, settings }: State, { storeId }: PurchaseOrder): string[] {
   const store = findById(stores, storeId)
   const name = settings.businessName || store?.name || ''
   const place = store && store.name !== name ? store.name : ''

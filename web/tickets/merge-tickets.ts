@@ -1,3 +1,4 @@
+import { findById } from '../../shared/core/validate.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
@@ -8,7 +9,6 @@ import { type Content, html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { voidList } from './kitchen-voids.ts'
 import type { SplitDeps } from './split-ticket.ts'
-import { ticketById } from './ticket-words.ts'
 
 /** Joins open tickets into one, or deletes one that nobody will pay. */
 
@@ -56,7 +56,8 @@ export function createMergeTickets(
   }
 
   function deleteTicket(id: string): void {
-    const ticket = ticketById(client.state, id)
+    const ticket = findById(client.state.tickets, id)
+    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
     const held = voidList(dishLines(client.state, ticket))
     const options = {
       title: t('action.deleteTicketTitle'),

@@ -1,6 +1,7 @@
 import { createAccountPicker } from '../../accounts/account-picker.ts'
 import { createChargeRow } from '../../accounts/charge-row.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
+import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
 import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
 import { createChatSheet, createOpenExternal } from '../../documents/whatsapp.ts'
@@ -30,7 +31,9 @@ export const accounts: Room = {
     const charge = createChargeRow(client, { ...gate, picker, sheet: payment })
     adds.add('payment', charge)
     adds.add('settingsRow', () => accountSettingsRow(client))
-    return [picker, gate, charge]
+    const credit = createMovedCredit(client)
+    adds.add('receipt', credit.receiptNote)
+    return [picker, gate, charge, credit]
   },
   whenAsked: (core, till) => [
     whenOpened(['folios'], () => folios(core, till)),

@@ -1,3 +1,4 @@
+import { findById } from '../../../shared/core/validate.ts'
 import { coversOf, seatOf, tableOf } from '../../../shared/plugins/restaurant/floor.ts'
 import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
@@ -6,7 +7,6 @@ import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type NewsClient, news } from '../../app/news.ts'
 import { t } from '../../i18n.ts'
-import { ticketById } from '../../tickets/ticket-words.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -68,14 +68,16 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
   }
 
   function changeCovers({ dataset: { id = '' } }: HTMLElement): void {
-    const opened = ticketById(client.state, id)
+    const opened = findById(client.state.tickets, id)
+    if (!opened) throw new Error(t('error.UNKNOWN_TICKET'))
     deps.assertNotAtTill(id)
 
     async function save(form: HTMLFormElement): Promise<void> {
       const covers = readCovers(form)
       // As it is now: a colleague may have ordered, or told the kitchen more, while the sheet was open.
       await news(client)
-      const ticket = ticketById(client.state, id)
+      const ticket = findById(client.state.tickets, id)
+      if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
       const { name } = ticket
       await client.command('ticket.save', {

@@ -1,0 +1,118 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { receivableBalance } from '../shared/accounts/ledger.ts'
+import { useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, enrol, goTo, openShift, says, tapItem, unlock } from './till.ts'
+
+const shop = useShop()
+const open = useBrowser(shop)
+
+const LATE = new Date(Date.now() - 45 * 86_400_000).toISOString()
+
+beforeAll(async () => {
+  const { order, upsert, hire } = shop
+  await upsert('items', { id: 'rawon', name: 'Rawon', price: 45_000, trackStock: false })
+  await upsert('paymentMethods', { id: 'room', name: 'Room charge', type: 'account', active: true })
+  await order('account.open', { id: 'wisata', kind: 'agent', label: 'PT Wisata' })
+  for (const [id, label, amount] of [
+    ['warung', 'Warung Made', 900_000],
+    ['kantor', 'Kantor Desa', 350_000],
+  ] as const) {
+    await order('account.open', { id, kind: 'company', label })
+    await order('account.post', { accountId: id, amount, reference: `${id}-1`, dueAt: LATE })
+  }
+  await hire('Dewi', { role: 'manager' })
+  await hire('Ana')
+})
+
+async function till(name: string, width: number, height: number) {
+  const opened = await open({ viewport: { width, height }, hasTouch: width < 1000 })
+  await enrol(opened.page, shop)
+  await unlock(opened.page, name)
+  await openShift(opened.page, 100_000)
+  return opened
+}
+
+const owed = async (id: string) => receivableBalance(await shop.state(), id)
+const sheet = (page: Page) => page.getByRole('dialog')
+
+test('a guest stays, eats on the room, signs and leaves; the agency takes over the rest', async () => {
+  const { page } = await till('Dewi', 1280, 800)
+  const { page: cafe, context: inCafe } = await till('Ana', 390, 844)
+
+  await goTo(page, 'Folios')
+  await page.getByRole('button', { name: 'New folio' }).click()
+  await page.getByLabel('Name or unit').fill('Villa 3 · Weber')
+  await confirm(page, 'Create folio')
+  await says(page, /Villa 3 · Weber/)
+  await sheet(page).getByRole('button', { name: 'Close' }).click()
+  await expect.poll(async () => (await shop.state()).accounts?.length).toBe(4)
+
+  // The café has the folio by now, and loses its network before breakfast.
+  await cafe.reload()
+  await unlock(cafe, 'Ana')
+  await cafe.getByText('Rawon').waitFor()
+  await goTo(cafe, 'Folios')
+  await cafe.getByText('Villa 3 · Weber').waitFor()
+  await inCafe.setOffline(true)
+  await goTo(cafe, 'Till')
+  for (const dish of ['Rawon', 'Rawon']) await tapItem(cafe, dish)
+  await cafe.getByRole('button', { name: /^Charge/ }).click()
+  await sheet(cafe).getByRole('button', { name: 'Room charge' }).click()
+  await cafe.getByPlaceholder('Search a folio or a customer').fill('weber')
+  await cafe.getByRole('button', { name: /^Villa 3 · Weber/ }).click()
+  await cafe.getByRole('button', { name: 'Charge to Villa 3 · Weber' }).click()
+  await confirm(cafe, /^Confirm payment/)
+  await sheet(cafe).getByText('New sale').waitFor()
+  await inCafe.setOffline(false)
+  const folio = (await shop.state()).accounts?.find((row) => row.kind === 'folio')?.id ?? ''
+  await expect.poll(() => owed(folio), { timeout: 20_000 }).toBe(90_000)
+
+  // The reception sees it as soon as it opens the folio. The guest reads, and signs.
+  await page.getByRole('button', { name: /^Villa 3 · Weber/ }).click()
+  await sheet(page).getByText('90.000').first().waitFor()
+  await confirm(page, 'Check-out')
+  await sheet(page).getByText('Statement · Villa 3 · Weber').waitFor()
+  await confirm(page, 'Customer signature')
+  const pad = page.locator('canvas')
+  await pad.click({ position: { x: 40, y: 60 } })
+  await page.getByRole('button', { name: 'Confirm the signature' }).click()
+  await says(page, 'Signature kept on this till')
+
+  // Half of it in cash; the agency pays the rest in thirty days.
+  await confirm(page, /^Settle/)
+  await page.getByLabel('Amount to settle').fill('50000')
+  await confirm(page, /^Settle/)
+  await sheet(page).getByText('40.000').first().waitFor()
+  await confirm(page, /^Move to receivables/)
+  await page.getByLabel('Move to', { exact: true }).selectOption({ label: 'PT Wisata · Agent' })
+  await page.getByLabel('Reason').fill('On their bill')
+  await confirm(page, 'Move to receivables')
+  await says(page, /closed/)
+  await expect.poll(() => Promise.all([owed(folio), owed('wisata')])).toEqual([0, 40_000])
+  const { valueEntries = [] } = await shop.state()
+  const due = valueEntries.find((row) => row.accountId === 'wisata') as { dueAt?: string; at: string } | undefined
+  expect(Date.parse(due?.dueAt ?? '') - Date.parse(due?.at ?? '')).toBe(30 * 86_400_000)
+})
+
+test('on Friday the owner sees who is late, reminds them, and collects a part', async () => {
+  const { page } = await open({ viewport: { width: 1280, height: 800 } })
+  await connect(page, shop, 'console')
+  await goTo(page, 'Receivables')
+  const rows = page.getByRole('row')
+  await rows.filter({ hasText: 'Warung Made' }).waitFor()
+  expect(await rows.nth(1).innerText()).toContain('Warung Made')
+  await rows.filter({ hasText: 'Warung Made' }).getByRole('button', { name: 'Remind' }).click()
+  await sheet(page)
+    .getByText(/Warung Made owes Rp\s900\.000/)
+    .waitFor()
+  await sheet(page).getByRole('button', { name: 'Close' }).click()
+
+  await page.getByRole('button', { name: 'Warung Made' }).click()
+  await confirm(page, /^Settle/)
+  await page.getByLabel('Amount to settle').fill('400000')
+  await confirm(page, /^Settle/)
+  await says(page, /400\.000/)
+  await expect.poll(() => owed('warung')).toBe(500_000)
+})
