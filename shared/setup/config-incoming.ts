@@ -1,9 +1,9 @@
 import { isSeededRole } from '../access/roles.ts'
-import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { CONFIG_COLLECTIONS, type ConfigDocument, type ConfigRow } from './config-document.ts'
-import { currentRows } from './config-export.ts'
+import { currentRows, DROPPED_FIELDS } from './config-export.ts'
 import { resolveRow } from './config-references.ts'
 import type { IgnoredEntry } from './plan.ts'
 
@@ -86,9 +86,16 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
     return rest as ConfigRow
   }
 
+  /** A file that was written by hand may hold what stays with its shop: its payment code, or who reads its summary. */
+  function withoutTheirs(area: RowArea, row: ConfigRow): ConfigRow {
+    const theirs = [...(DROPPED_FIELDS['*'] ?? []), ...(DROPPED_FIELDS[area] ?? [])].filter((key) => hasOwn(row, key))
+    ignored.push(...theirs.map((field) => ({ area, ref: row.id, field })))
+    return Object.fromEntries(Object.entries(row).filter(([key]) => !theirs.includes(key))) as ConfigRow
+  }
+
   function rowsOf(area: RowArea): ConfigRow[] {
-    if (area === 'stores') return stores.pairs.map(storeRow)
-    const rows = (area === 'items' ? doc.catalogue?.items : doc[area]) ?? []
+    if (area === 'stores') return stores.pairs.map((pair) => withoutTheirs(area, storeRow(pair)))
+    const rows = ((area === 'items' ? doc.catalogue?.items : doc[area]) ?? []).map((row) => withoutTheirs(area, row))
     const here = new Map(currentRows(state, area).map((row) => [row.id, row]))
     return rows.flatMap((row) => {
       const current = here.get(row.id)

@@ -193,6 +193,20 @@ describe('what the shop changed itself', () => {
   })
 })
 
+test('never brings another shop’s payment code, nor who reads its summary', () => {
+  const doc = {
+    format: 'tobrena-config/v1',
+    stores: [{ id: 'main', digestTime: '08:00', digestRecipients: [{ channel: 'email', to: 'them@example.com' }] }],
+    paymentMethods: [{ id: 'qris', name: 'QRIS Dana', type: 'qris', qrImage: 'data:image/png;base64,THEIRS' }],
+  }
+  const { commands, ignored } = configPlan(createState(), doc, null, { overwrite: true })
+  expect(refs(ignored)).toEqual(['stores main digestRecipients', 'paymentMethods qris qrImage'])
+  expect(commands.map(({ data }) => data)).toEqual([
+    { id: 'main', digestTime: '08:00' },
+    { id: 'qris', name: 'QRIS Dana' },
+  ])
+})
+
 test('names what it can’t take over', () => {
   const doc = {
     format: 'tobrena-config/v1',

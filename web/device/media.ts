@@ -12,6 +12,13 @@ export function mediaId(value: unknown): string | null {
   return (typeof value === 'string' && MEDIA_REF.exec(value)?.[1]) || null
 }
 
+/** The name that the server gives to an encoded photo. */
+export async function mediaRefOf(photo: string): Promise<string> {
+  const bytes = Uint8Array.from(atob(photo.slice(photo.indexOf(',') + 1)), (letter) => letter.charCodeAt(0))
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
+  return `media:${[...digest].map((byte) => byte.toString(16).padStart(2, '0')).join('')}`
+}
+
 export const isMediaRef = (value: unknown): boolean => mediaId(value) !== null
 
 export interface PhotoSrcDeps {

@@ -456,6 +456,14 @@ export const setup = {
     fr: { one: '{count} ligne identique', other: '{count} lignes identiques' },
   },
   'configx.fields': { en: 'Changes: {fields}', id: 'Perubahan: {fields}', fr: 'Modifications : {fields}' },
+  'configx.photo': { en: 'Photo', id: 'Foto', fr: 'Photo' },
+  'configx.paymentCode': { en: 'Payment code', id: 'Kode QR pembayaran', fr: 'Code de paiement' },
+  'configx.digestReaders': {
+    en: 'Recipients of the daily summary',
+    id: 'Penerima ringkasan harian',
+    fr: 'Destinataires du résumé quotidien',
+  },
+  'configx.otherField': { en: 'other details', id: 'detail lain', fr: 'd’autres détails' },
   'configx.local': {
     en: 'Changed here: {fields}. Switch on to replace with the file.',
     id: 'Diubah di sini: {fields}. Aktifkan untuk menggantinya dengan isi file.',

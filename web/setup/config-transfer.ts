@@ -4,13 +4,14 @@ import { exportConfig } from '../../shared/setup/config-export.ts'
 import { type ConfigDiff, configDiff, configPlan, type DiffEntry, diffByArea } from '../../shared/setup/config-plan.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { isMediaRef, mediaRefOf } from '../device/media.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
 import { switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { fieldName, transferLabel } from './plan-texts.ts'
+import { fieldName, fieldNames, transferLabel } from './plan-texts.ts'
 import { runPlan } from './run-plan.ts'
 
 /** Saves the setup of this shop as a file, and takes over that of another after showing what it changes here. */
@@ -35,10 +36,23 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
     client.toast(t('configx.exported'))
   }
 
+  /** The server names the photos of this shop by their bytes, and the file holds them whole: the same one is no change. */
+  async function withKnownPhotos(doc: ConfigDocument): Promise<ConfigDocument> {
+    // A page without a secure address can't tell them apart.
+    if (!doc.catalogue?.items || !globalThis.isSecureContext) return doc
+    const items = doc.catalogue.items.map(async (row) => {
+      const { imageUrl } = findById(client.state.items, row.id) ?? {}
+      const isEncoded = typeof row.imageUrl === 'string' && row.imageUrl.startsWith('data:')
+      const isKnown = isEncoded && isMediaRef(imageUrl) && (await mediaRefOf(String(row.imageUrl))) === imageUrl
+      return isKnown ? { ...row, imageUrl } : row
+    })
+    return { ...doc, catalogue: { ...doc.catalogue, items: await Promise.all(items) } }
+  }
+
   async function importFile(): Promise<void> {
     const file = await pickFile(page, 'application/json,.json')
     if (!file) return
-    const doc = parseConfigFile(await file.text())
+    const doc = await withKnownPhotos(parseConfigFile(await file.text()))
     const stores = client.state.stores.filter((store) => store.active !== false)
     const target = doc.storeId === undefined ? undefined : (findById(stores, doc.storeId) ?? stores[0])
     show(doc, target?.id ?? null)
@@ -47,7 +61,7 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
   /** What stays the same is a number beside the name of the area; a row each is for what doesn't. */
   function areaMarkup(area: string, entries: ConfigDiff, doc: ConfigDocument): Markup {
     const label = (entry: DiffEntry) => transferLabel(entry, doc, client.state)
-    const fields = (entry: DiffEntry) => t('configx.fields', { fields: (entry.fields ?? []).map(fieldName).join(', ') })
+    const fields = (entry: DiffEntry) => t('configx.fields', { fields: fieldNames(entry.fields) })
     const row = (title: string, status: string) =>
       html`<li><span class="transfer-name">${title}</span><span class="transfer-note">${status}</span></li>`
     const added = entries.add.slice(0, MOST_ROWS).map((entry) => row(label(entry), t('configx.add')))
@@ -64,7 +78,7 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
         switchRow({
           name: `${OVERWRITE}${area}:${entry.ref}`,
           label: label(entry),
-          help: t('configx.local', { fields: (entry.fields ?? []).map(fieldName).join(', ') }),
+          help: t('configx.local', { fields: fieldNames(entry.fields) }),
         }),
       )
     const same = entries.same.length

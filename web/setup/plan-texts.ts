@@ -53,13 +53,31 @@ const FIELD_TEXTS: Readonly<Record<string, TextKey>> = {
   serviceChargeName: 'charges.storeName',
   proofPhoto: 'cus.proofPhoto.title',
   proofTags: 'cus.proofTags.title',
+  categoryId: 'common.category',
+  taxIds: 'common.taxes',
+  storeIds: 'schema.stores',
+  components: 'item.section.recipe',
+  modifierGroupIds: 'item.groups',
+  options: 'item.groups',
+  imageUrl: 'configx.photo',
+  fee: 'orderTypes.f.feeAmount',
+  qrImage: 'configx.paymentCode',
+  digestRecipients: 'configx.digestReaders',
+  lowStockThreshold: 'item.lowStock',
+  allergens: 'items.allergens.title',
+  availability: 'avail.categoryHours',
+  paymentMethodIds: 'cus.paymentMethods.title',
+  commission: 'orderTypes.f.commissionPercent',
 }
 
-/** A field as its form calls it, where it has a name that people know. */
+/** A field as its form calls it; what no form shows is a detail to people. */
 export function fieldName(field: string): string {
   const keys = [FIELD_TEXTS[field] ?? '', ...FORMS.map((form) => `${form}.${field}`)]
-  return keys.map((key) => tIf(key)).find((text) => text !== undefined) ?? field
+  return keys.map((key) => tIf(key)).find((text) => text !== undefined) ?? (field && t('configx.otherField'))
 }
+
+/** Several of them, each named once. */
+export const fieldNames = (fields: readonly string[] = []): string => [...new Set(fields.map(fieldName))].join(', ')
 
 /** The row or setting that an entry of a configuration is about. */
 export function transferLabel({ area, ref }: DiffEntry, doc: ConfigDocument, state: State): string {
