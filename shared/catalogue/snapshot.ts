@@ -1,5 +1,6 @@
 import { EngineError } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
+import { copyRows, rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
@@ -116,15 +117,27 @@ function frozenItem(frozen: Item, row: Item | undefined): Item {
   return putStock(item, row)
 }
 
-function priceView(live: State, snapshot: CatalogSnapshot): State {
-  const current = new Map(live.items.map((item) => [item.id, item]))
-  const frozen = snapshot.items ?? []
-  const items = frozen.map((item): Item => {
-    const row = current.get(item.id)
-    current.delete(item.id)
-    return frozenItem(item, row)
+/** The items of a catalogue as they are sold, each beside the current row that it was put together with. */
+const soldBefore = new WeakMap<readonly Item[], Array<{ row: Item | undefined; item: Item }>>()
+
+/** From one sale to the next few items change, and there are thousands. */
+function itemsAsSold(frozen: readonly Item[], rows: readonly Item[]): Item[] {
+  const known = soldBefore.get(frozen) ?? []
+  soldBefore.set(frozen, known)
+  return frozen.map((definition, place) => {
+    const row = rows[place]?.id === definition.id ? rows[place] : rowById(rows, definition.id)
+    const before = known[place]
+    if (before && before.row === row) return before.item
+    const item = frozenItem(definition, row)
+    known[place] = { row, item }
+    return item
   })
-  const view: PlainObject = { ...live, items: [...items, ...current.values()] }
+}
+
+function priceView(live: State, snapshot: CatalogSnapshot): State {
+  const frozen = snapshot.items ?? []
+  const later = live.items.filter((item, place) => frozen[place]?.id !== item.id && !rowById(frozen, item.id))
+  const view: PlainObject = { ...live, items: [...itemsAsSold(frozen, live.items), ...later] }
   for (const name of CATALOG) {
     const rows = (snapshot as PlainObject)[name]
     if (Array.isArray(rows)) view[name] = rows
@@ -166,8 +179,7 @@ function namedItems(record: PlainObject): unknown[] {
 }
 
 function assertFrozen(catalog: CatalogSnapshot, itemIds: readonly unknown[]): void {
-  const frozen = new Set<unknown>(catalog.items?.map((item) => item.id))
-  if (itemIds.every((id) => frozen.has(id))) return
+  if (itemIds.every((id) => rowById(catalog.items, id))) return
   // The code stands beside this message, not in it.
   const message = 'An item is missing from the sale catalogue snapshot'
   throw Object.assign(new EngineError('CATALOG_ITEM_MISSING'), { message })
@@ -195,17 +207,16 @@ function withSoldSizes(item: Item, { variants: frozen = [] }: Item): Item {
 }
 
 /** The state after a sale, with the live catalogue back in the place of the one it was priced with. */
-function restoreCatalog(live: State, sold: State, itemIds: readonly unknown[]): State {
-  const rows = new Map(sold.items.map((item) => [item.id, item]))
-  const items = live.items.map((item) => {
-    const row = rows.get(item.id)
-    rows.delete(item.id)
-    const moved = stockKeys.some((key) => item[key] !== row?.[key])
-    return row && moved ? withSoldSizes(carryStock(item, row), row) : item
-  })
+function restoreCatalog(live: State, priced: readonly Item[], sold: State, itemIds: readonly unknown[]): State {
+  const items = copyRows(live.items)
+  for (const row of sold.items.filter((item, place) => item !== priced[place])) {
+    const item = rowById(live.items, row.id)
+    const moved = item && stockKeys.some((key) => item[key] !== row[key])
+    if (moved) items[items.indexOf(item)] = withSoldSizes(carryStock(item, row), row)
+  }
   // An item deleted since the basket began comes back switched off, so that its movements keep their item.
-  const moved = movedItems(sold, itemIds)
-  for (const row of rows.values()) if (moved.has(row.id)) items.push({ ...row, active: false })
+  const gone = [...movedItems(sold, itemIds)].filter((id) => !rowById(live.items, id))
+  if (gone.length) for (const row of sold.items) if (gone.includes(row.id)) items.push({ ...row, active: false })
 
   const next: PlainObject = { ...sold, items }
   for (const name of [...CATALOG, 'settings']) {
@@ -233,5 +244,6 @@ export function applyWithCatalog(
   assertFrozen(snapshot ?? live, itemIds)
   // Without a snapshot the live catalogue is the one to price with, and there is nothing to put back.
   if (!snapshot) return apply(live, record)
-  return restoreCatalog(live, apply(pricingState(live, snapshot), record), itemIds)
+  const priced = pricingState(live, snapshot)
+  return restoreCatalog(live, [...priced.items], apply(priced, record), itemIds)
 }
