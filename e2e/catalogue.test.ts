@@ -11,7 +11,8 @@ const open = useBrowser(shop)
 /** Gives a file to the button that asks for one. */
 async function choose(page: Page, name: string, file: { name: string; mimeType: string; text: string | Buffer }) {
   const chosen = page.waitForEvent('filechooser')
-  await page.getByRole('button', { name }).click()
+  // An empty catalogue offers it twice.
+  await page.getByRole('button', { name }).first().click()
   const buffer = Buffer.from(file.text)
   await (await chosen).setFiles({ name: file.name, mimeType: file.mimeType, buffer })
 }

@@ -13,6 +13,7 @@ import {
   isPlainObject,
 } from '../core/validate.ts'
 import { assertPluginActive, commandStore } from '../plugins/switches.ts'
+import { toldChange } from '../setup/told-changes.ts'
 import { initializeStaffState } from '../staff/config.ts'
 import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
 import { type CommandEntry, findCommand } from '../state/command-table.ts'
@@ -96,6 +97,8 @@ function applyTo(state: State, record: unknown, copy: (state: State) => State): 
   engagementReception(next, command)
 
   const audit = auditRow(command, entry)
+  const told = toldChange(state, next, command)
+  if (told) audit.data = { ...told }
   next.audit ??= []
   next.audit.push(audit)
   if (command.approval) {

@@ -48,7 +48,7 @@ const DEMAND_DAYS = 45
 
 /** What opened and closed tickets, what a manager allowed, and what ran out. The rest says who did what, and that passes. */
 const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
-  approval !== undefined || data !== undefined || /^(ticket|settings)\./.test(type)
+  approval !== undefined || (data !== undefined && !type.startsWith('entity.')) || /^(ticket|settings)\./.test(type)
 /** The tickets to which dishes of a slip went on. */
 const dishesOf = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
 const lastSeen = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''

@@ -11,6 +11,7 @@ import type { ServerRequest } from '../device/transport.ts'
 import type { NextEnvelope } from '../device/writes.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
+import type { FieldNames } from './refusal-words.ts'
 
 /**
  * What the client hands to its screens and services. Each names the members it needs:
@@ -160,7 +161,7 @@ export interface Client {
   /** Sends one change of business data: checked, approved where a ceiling is passed, applied here and queued. */
   command<T extends CommandType>(type: T, data: CommandData<T>, options?: CommandOptions): Promise<ClientCommand>
   /** The text shown for any error: of the engine, of the server or of the client. */
-  errorText(error: unknown): string
+  errorText(error: unknown, nameOf?: FieldNames): string
 
   render(): void
   navigate(view: string, tab?: string): void

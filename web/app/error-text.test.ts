@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import { finalizeOrderType } from '../../shared/schemas/order-types.ts'
 import { shop } from '../../shared/testing/shop.ts'
+import { setLanguage } from '../i18n.ts'
 import { createErrorText, refusalError } from './error-text.ts'
 
 test('errors are shown in words, by who raised them', () => {
@@ -14,6 +15,33 @@ test('errors are shown in words, by who raised them', () => {
   expect(text(answer(502, 'HTTP 502'))).toContain('502')
   expect(text(Object.assign(new Error('Ask a manager.'), { code: 'APPROVAL_REQUIRED' }))).toBe('Ask a manager.')
   expect(text('odd')).toBe('odd')
+})
+
+test.each([
+  ['INVALID_NUMBER', 'data.value must be > 0', 'Nilai diskon: harus lebih dari 0.'],
+  [
+    'INVALID_QUANTITY',
+    'data.lines[2].quantity must be a whole number for this item',
+    'Jumlah: bilangan bulat, tanpa desimal.',
+  ],
+  ['REQUIRED_FIELD', 'data.name', 'Nama: wajib diisi.'],
+  [
+    'UNKNOWN_REFERENCE',
+    'data.categoryId references unknown categories "x1"',
+    'Kategori: yang dipilih sudah tidak ada.',
+  ],
+  ['INVALID_ENUM', 'data.status must be one of partial, received', 'Status: nilai tidak valid.'],
+  [
+    'BARCODE_TAKEN',
+    '8991234500017',
+    'Barcode sudah dipakai di katalog: 8991234500017. Buat ulang untuk mendapat kode baru.',
+  ],
+] as const)('%s names its field as the form does', (code, detail, words) => {
+  setLanguage('id')
+  const text = createErrorText({ state: () => shop(), maySetUp: () => true })
+  const nameOf = (field: string) => (field === 'value' ? 'Nilai diskon' : undefined)
+  expect(text(new EngineError(code, detail), nameOf)).toBe(words)
+  setLanguage('en')
 })
 
 test('a plugin that is off keeps what the server refused later, and nothing of a sheet that was still open', () => {

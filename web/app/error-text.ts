@@ -8,6 +8,7 @@ import { EngineError, Fault } from '../../shared/core/errors.ts'
 import type { ImportFault } from '../../shared/setup/item-import.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatNumber, hasKey, type TextKey, t } from '../i18n.ts'
+import { type FieldNames, refusalWords } from './refusal-words.ts'
 
 /** What any error of the client may carry, whoever raised it. */
 export interface ClientError extends Error {
@@ -59,7 +60,7 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
   }
 
   /** The sentence that screens, sheets and notices show for an error. */
-  return function errorText(error: unknown): string {
+  return function errorText(error: unknown, nameOf?: FieldNames): string {
     if (!(error instanceof Error)) return String(error)
     if (error instanceof Fault) return faultText(error as Fault<Told>)
     const { code, status, name, message } = error as ClientError
@@ -75,7 +76,11 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
     // Refused here, and not by the server later: no queue and no list of refusals holds it.
     if (code === 'PLUGIN_DISABLED' && error instanceof EngineError) return t('plugins.offNothingSaved')
     const key = `error.${code}`
-    if (code && (name === 'EngineError' || status) && hasKey(key)) return t(key, { detail })
+    if (code && (name === 'EngineError' || status) && hasKey(key)) {
+      const text = t(key, { detail })
+      // Only a text that quotes its detail would show where in a command the value stood.
+      return (text.includes(detail) && refusalWords(detail, nameOf)) || text
+    }
     if (status && /^HTTP \d+$/.test(message)) return t('error.http', { status })
     return message
   }

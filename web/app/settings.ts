@@ -71,7 +71,10 @@ export function createSettingsScreen({ client, platform, slots, adds }: Core, ti
       reasonsPanel: till.reasons.reasonsPanel,
       replenishSettings,
     }),
-    ...createDataPages(client, { panels: [fleet.panel, createRejectionsPanel(client, platform.online)] }),
+    ...createDataPages(client, {
+      deviceName: fleet.deviceName,
+      panels: [fleet.panel, createRejectionsPanel(client, platform.online)],
+    }),
     fiscal: fiscal.page,
     orderTypes: orderTypes.page,
     orders: orders.page,

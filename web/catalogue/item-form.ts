@@ -217,7 +217,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
   }
 
   function refuseRows(form: HTMLFormElement, { variants, modifiers, groups: cards, count }: ItemErrors): never {
-    const told = (faults: readonly Error[]) => faults.map(client.errorText).join(' ')
+    const told = (faults: readonly Error[]) => faults.map((fault) => client.errorText(fault)).join(' ')
     const wrong = [...variants, ...modifiers, ...cards.flatMap((card) => card.rows)]
     showRowFaults(form, [
       ...wrong.map(({ id, columns, faults }) => ({ id, columns, text: told(faults) })),

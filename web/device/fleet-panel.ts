@@ -106,7 +106,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     const can = CAPABILITIES.map((key) => `${t(`fleet.cap.${key}`)} ${SIGNS.get(stated.get(key)) ?? '?'}`)
     return listRow({
       leading: uiIcon('device'),
-      title: name || id,
+      title: name || report?.model || t('settings.audit.device'),
       subtitle: html`${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${flags(device)}`,
       trailing: active && statusLine(t('fleet.active')),
       className: 'fleet-device',
@@ -114,15 +114,10 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     })
   }
 
-  function incidentRow({ kind, code, state, deviceName, deviceId, source, label, at, action }: Incident): Markup {
+  function incidentRow({ kind, code, state, deviceName, source, label, at, action }: Incident): Markup {
     const what =
       tIf(`fleet.code.${code}`) ?? tIf(`hw.cause.${code}`) ?? (code || tIf(`fleet.code.${state}`) || state || '')
-    const about = [
-      deviceName || deviceId || '—',
-      t('fleet.source', { source: source || '—' }),
-      label,
-      at && formatDate(at),
-    ]
+    const about = [deviceName || '—', t('fleet.source', { source: source || '—' }), label, at && formatDate(at)]
     return listRow({
       leading: uiIcon('alert'),
       title: `${tIf(`fleet.kind.${kind}`) ?? kind} · ${what}`,
@@ -173,5 +168,12 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     return fieldGroup(t('fleet.title'), [listGroup(enrollRow()), inside], { help: t('fleet.help'), className: 'fleet' })
   }
 
-  return { panel, enrollRow }
+  /** How the owner calls it; nothing where nobody asked the server yet. */
+  function deviceName(id: string): string | undefined {
+    if (!owns() || !deps.online()) return undefined
+    const { lastSync = '' } = client.envelope ?? {}
+    return load(`${client.page.activeStore}|${lastSync}`).data?.devices?.find((device) => device.id === id)?.name
+  }
+
+  return { panel, enrollRow, deviceName }
 }

@@ -283,6 +283,7 @@ export const settings = {
   },
   'settings.audit.operation': { en: 'Operation', id: 'Operasi', fr: 'Opération' },
   'settings.audit.actor': { en: 'By', id: 'Oleh', fr: 'Par' },
+  'settings.audit.otherDevice': { en: 'Another device', id: 'Perangkat lain', fr: 'Autre appareil' },
   'settings.audit.device': { en: 'Device', id: 'Perangkat', fr: 'Appareil' },
 
   // The customization page; its search words are what each language's users type, no translations.

@@ -255,6 +255,31 @@ export const shell = {
     id: '{field}: nilai tidak valid.',
     fr: '{field} : valeur invalide.',
   },
+  'form.above': {
+    en: '{field}: more than {min}.',
+    id: '{field}: harus lebih dari {min}.',
+    fr: '{field} : plus de {min}.',
+  },
+  'form.maxLength': {
+    en: '{field}: at most {max} characters.',
+    id: '{field}: maksimal {max} karakter.',
+    fr: '{field} : {max} caractères au plus.',
+  },
+  'form.whole': {
+    en: '{field}: a whole number, without decimals.',
+    id: '{field}: bilangan bulat, tanpa desimal.',
+    fr: '{field} : un nombre entier, sans décimales.',
+  },
+  'form.gone': {
+    en: '{field}: what was chosen no longer exists.',
+    id: '{field}: yang dipilih sudah tidak ada.',
+    fr: '{field} : ce qui était choisi n’existe plus.',
+  },
+  'form.twice': {
+    en: '{field}: the same one twice.',
+    id: '{field}: ada yang sama dua kali.',
+    fr: '{field} : deux fois le même.',
+  },
   'form.min': { en: '{field}: at least {min}.', id: '{field}: minimal {min}.', fr: '{field} : au moins {min}.' },
   'form.max': { en: '{field}: {max} at most.', id: '{field}: maksimal {max}.', fr: '{field} : {max} au plus.' },
   'list.emptyDefault': { en: 'Nothing to show.', id: 'Belum ada data.', fr: 'Rien à afficher.' },

@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import { pendingCount } from '../device/sync.ts'
-import { formatDate, formatNumber, t } from '../i18n.ts'
+import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { commandLabel } from '../shell/sync-sheet.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -10,6 +10,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
+import { changeLines } from './log-changes.ts'
 import type { SettingsPage } from './settings-page.ts'
 
 /** What this device has sent and what the shop has done: where an owner looks when something seems missing. */
@@ -20,9 +21,11 @@ const SHOWN_AUDIT = 100
 export interface DataDeps {
   /** Parts of other screens about this device's work and its neighbours, in order; each decides whether it shows. */
   panels: readonly (() => Content)[]
+  /** How the owner calls another device. */
+  deviceName(id: string): string | undefined
 }
 
-type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText'>
+type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText' | 'money'>
 
 export function createDataPages(client: DataClient, deps: DataDeps) {
   const waiting = () => pendingCount(client.envelope?.outbox ?? [])
@@ -42,13 +45,13 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
   function body(): Content {
     const { demo, lastSync, outbox = [], conflicts = [] } = client.envelope ?? {}
     const { lastError } = client.page
-    const clashes = conflicts.map(({ id, error, code, detail }) =>
-      listRow({ title: statusLine(`${id} : ${client.errorText(refusalError(error, { code, detail }))}`, 'error') }),
+    const clashes = conflicts.map(({ error, code, detail }) =>
+      listRow({ title: statusLine(client.errorText(refusalError(error, { code, detail })), 'error') }),
     )
     const unsent = [...outbox]
       .slice(-SHOWN_COMMANDS)
       .reverse()
-      .map(({ id, type, at }) => listRow({ title: commandLabel(type), subtitle: `${formatDate(at)} · ${id}` }))
+      .map(({ type, at }) => listRow({ title: commandLabel(type), subtitle: formatDate(at) }))
     const rows = [...clashes, ...unsent]
     return [
       fieldGroup(
@@ -79,13 +82,16 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
     title: () => t('settings.tab.audit'),
     body() {
       const { staff } = client.state
-      const who = (actor: string | null | undefined) => findById(staff, actor)?.name ?? (actor || '—')
+      const who = (actor: string | null | undefined) =>
+        findById(staff, actor)?.name ?? (tIf(`roles.base.${actor}`) || actor || '—')
+      const device = (id: string) =>
+        id === client.envelope?.deviceId ? t('nav.device') : (deps.deviceName(id) ?? t('settings.audit.otherDevice'))
       const rows = client.state.audit
         .slice(-SHOWN_AUDIT)
         .reverse()
         .map(
-          ({ at, type, actor, deviceId }) =>
-            html`<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}</td><td>${who(actor)}</td><td class="log-device" title="${deviceId}">${deviceId || '—'}</td></tr>`,
+          ({ at, type, actor, deviceId, data }) =>
+            html`<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
         )
       const columns = [
         'common.date',

@@ -1,4 +1,11 @@
-import type { PageMemory, SheetEnterListener, SheetListener, SheetListeners, SubmitHandler } from '../app/client.ts'
+import type {
+  Client,
+  PageMemory,
+  SheetEnterListener,
+  SheetListener,
+  SheetListeners,
+  SubmitHandler,
+} from '../app/client.ts'
 import type { EnterListener, FieldListener, Place } from '../app/screen.ts'
 import { enterGoesOn } from '../ui/next-field.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
@@ -25,7 +32,7 @@ export interface EventDeps {
   /** Training keeps some actions back. */
   blocks(action: string): boolean
   toast(text: string): void
-  errorText(error: unknown): string
+  errorText: Client['errorText']
   showError(error: unknown): void
   /** Something may have changed the basket. */
   changed(): void

@@ -66,7 +66,11 @@ export function showInForm(root: ParentNode, text: string, stands: () => boolean
 
 /** Nobody is left without an answer: a form that was closed or drawn anew meanwhile is answered by a notice. */
 export function showRefusal(form: ParentNode, error: unknown, client: Pick<Client, 'errorText' | 'showError'>): void {
-  if (!showInForm(form, client.errorText(error))) client.showError(error)
+  const nameOf = (name: string) => {
+    const field = form.querySelector<Field>(`[name="${CSS.escape(name)}"], [data-col="${CSS.escape(name)}"]`)
+    return field ? labelOf(field) : undefined
+  }
+  if (!showInForm(form, client.errorText(error, nameOf))) client.showError(error)
 }
 
 const isWrong = (field: Field): boolean =>

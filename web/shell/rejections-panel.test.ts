@@ -23,7 +23,7 @@ function panelOf(envelope: Partial<Envelope>, request = vi.fn()) {
 test('a till lists its own refusals, and the demo none', () => {
   const till = { principal: { kind: 'device' }, rejected } as Partial<Envelope>
   const text = panelOf(till).text()
-  for (const part of ['#A-7 · Sale', 'gone', 'till-123', 'Rp 50000', 'of which Rp 20000 in cash', 'Pending']) {
+  for (const part of ['#A-7 · Sale', 'gone', 'This device', 'Rp 50000', 'of which Rp 20000 in cash', 'Pending']) {
     expect(text).toContain(part)
   }
   expect(panelOf({ ...till, demo: true }).text()).toContain('No refused operation.')

@@ -16,7 +16,7 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
   function refusalRow(row: RefusalRow): Markup {
     const { commandId, type, code, message, status, number, amount, cash } = row
     const refusal = refusalError(message, { code, status, detail: message })
-    const device = row.deviceName || row.deviceId.slice(0, 8) || '—'
+    const device = (row.deviceName ?? t('nav.device')) || '—'
     return listRow({
       className: 'refusal-row',
       title: `${number && `#${number} · `}${commandLabel(type)}`,

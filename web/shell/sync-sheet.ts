@@ -107,8 +107,8 @@ export function createSyncSheet(client: SyncClient, { page, syncer, verifyStaffP
     const clashes = conflicts.map(({ error, code, detail }) =>
       listRow({ title: statusLine(client.errorText(refusalError(error, { code, detail })), 'error') }),
     )
-    const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map(({ type, id }) =>
-      listRow({ title: commandLabel(type), subtitle: id }),
+    const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map(({ id, type, at }) =>
+      listRow({ title: commandLabel(type), subtitle: time(at), attrs: { 'data-command': id } }),
     )
     const rows = [...clashes, ...waiting]
     const figures = [stat(t('syncStatus.pending'), pendingCount(outbox)), stat(t('settings.sync.last'), time(lastSync))]

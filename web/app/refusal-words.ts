@@ -1,0 +1,78 @@
+import { formatNumber, type TextKey, t } from '../i18n.ts'
+
+/** What a check of the rules refused, said as a form says it: its field by the name on the screen, and what to write. */
+
+/** Where the value stood in the command ("data.lines[2].quantity"), and the rest of the sentence. */
+const REFUSED = /^((?:[\w$-]+(?:\[\d+\])*\.)+[\w$-]+(?:\[\d+\])*)(?::? (.*))?$/s
+
+/** How forms call what commands call otherwise. */
+const FIELDS: Readonly<Record<string, TextKey>> = {
+  actualCash: 'shift.actualCash',
+  address: 'common.address',
+  amount: 'common.amount',
+  barcode: 'item.barcode',
+  categoryId: 'common.category',
+  cost: 'doc.unitCost',
+  customerId: 'common.customer',
+  description: 'common.description',
+  discount: 'pos.discount',
+  email: 'common.email',
+  itemId: 'common.item',
+  lines: 'doc.lines',
+  lowStockThreshold: 'item.lowStock',
+  methodId: 'payment.method',
+  name: 'common.name',
+  note: 'common.note',
+  orderTypeId: 'orderType.title',
+  phone: 'common.phone',
+  photo: 'staff.photo',
+  pin: 'pin.pin',
+  price: 'item.price',
+  quantity: 'common.quantity',
+  rate: 'schema.rate',
+  reason: 'common.reason',
+  reference: 'doc.reference',
+  sku: 'item.sku',
+  startingCash: 'shift.startingCash',
+  status: 'common.status',
+  storeId: 'common.store',
+  supplierId: 'common.supplier',
+  tags: 'item.tags',
+  taxIds: 'item.taxes',
+  unitCost: 'doc.unitCost',
+  value: 'common.value',
+  variantId: 'common.variant',
+}
+
+const RULES: ReadonlyArray<readonly [rule: RegExp, text: TextKey]> = [
+  [/^$|is required|not be blank|cannot be blank|at least 1 (?:character|item)\b/, 'form.required'],
+  [/at most (?<limit>\d+) characters/, 'form.maxLength'],
+  [/must be > (?<limit>-?[\d.]+)|not be (?<zero>zero)/, 'form.above'],
+  [/(?:must be >=|at least) (?<limit>-?[\d.]+)|not be (?<zero>negative)/, 'form.min'],
+  [/(?:must be <=|at most|maximum quantity) (?<limit>-?[\d.]+)/, 'form.max'],
+  [/\b(?:integer|whole)\b/, 'form.whole'],
+  [/references an? ?unknown|references unknown/, 'form.gone'],
+  [/duplicate|twice/, 'form.twice'],
+]
+
+/** The name that the form at hand gives a field; nothing where it has none. */
+export type FieldNames = (field: string) => string | undefined
+
+/** Null for a detail that names no place in a command: it is a name, or a sentence of its own. */
+export function refusalWords(detail: string, nameOf: FieldNames = () => undefined): string | null {
+  const [, path, rule = ''] = REFUSED.exec(detail) ?? []
+  if (!path) return null
+  const known = path
+    .replace(/\[\d+\]/g, '')
+    .split('.')
+    .reverse()
+    .map((part) => nameOf(part) ?? (Object.hasOwn(FIELDS, part) ? t(FIELDS[part] as TextKey) : ''))
+  const field = known.find(Boolean) ?? t('form.thisField')
+  for (const [pattern, text] of RULES) {
+    const { groups, 0: found } = pattern.exec(rule) ?? {}
+    if (found === undefined) continue
+    const limit = formatNumber(Number(groups?.limit ?? 0))
+    return t(text, { field, min: limit, max: limit })
+  }
+  return t('form.invalid', { field })
+}
