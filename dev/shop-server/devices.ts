@@ -105,9 +105,6 @@ interface SetupCode {
 export function deviceRoutes(shop: Shop): Routes {
   const codes = new Map<string, SetupCode>()
   const seen = new Map<string, { at: number; report: ReturnType<typeof reportOf> }>()
-  /** The sign-in that made each till, since the start. */
-  const madeBy = new Map<string, string>()
-  const refuseTaken = () => refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
 
   function storeId(value: unknown): string {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
@@ -128,20 +125,17 @@ export function deviceRoutes(shop: Shop): Routes {
     const again = isActive && code.usedBy === deviceId
     if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
-    if (isActive && !again) refuseTaken()
+    if (isActive && !again) refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
     return code.storeId
   }
 
-  /** A device becomes a till: by a code made for a shop, or by the owner who stands at it. */
-  function enroll({ body, principal, token }: Call) {
+  /** A device becomes a till: by a code made for a shop, or by the owner who stands at it, and may renew its key. */
+  function enroll({ body, principal }: Call) {
     const id = assertId(body.deviceId, 'deviceId', { command: true })
     const code = textOf(body.code)
     if (!code && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
-    // The owner's answer may be lost too: the same sign-in asks again.
-    if (!code && shop.devices.get(id)?.active && madeBy.get(id) !== token) refuseTaken()
     const place = code ? storeOfCode(code, id) : storeId(body.storeId)
-    madeBy.set(id, token)
     return enrolDevice(shop, { id, name: textOf(body.name), storeId: place })
   }
 

@@ -73,7 +73,6 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   const signIn = { account: 'mia', password: PASSWORD, deviceId: 'till-1' }
   const [, { principal }] = await account('POST /api/session/account', signIn)
   expect(principal).toMatchObject({ staffId: 'mia', deviceId: expect.not.stringContaining('till-1') })
-  expect(await owner('POST /api/devices/enroll', { deviceId: 'till-1', storeId: 'main' })).toMatchObject([409, {}])
   const [, { ticket }] = await account('POST /api/app/signin', { email: 'mia', password: PASSWORD })
   const app = { ticket, storeId: 'beach', deviceId: 'till-1' }
   const [, made] = await account('POST /api/app/enroll', app)

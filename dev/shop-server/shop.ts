@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
 import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import { applyCommand, replayCommand } from '../../shared/engine/apply.ts'
+import { growState, replayCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
 import type { ClientCommand, Command } from '../../shared/state/command.ts'
-import { workingCopy } from '../../shared/state/copies.ts'
+import { growthOf, workingCopy } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
 import type { SendMail } from '../mail.ts'
@@ -35,6 +35,8 @@ export interface Shop {
   report(failure: unknown): void
   id: string
   state: State
+  /** Takes back what the last command added to the history, until it is written down. */
+  takeBack(): void
   /** Device of each accepted command, so that one sent twice counts once. */
   accepted: Map<string, string>
   refusals: Map<string, LoggedRefusal>
@@ -105,8 +107,14 @@ export function catalogueOf(shop: Shop, { type, catalogVersion = '' }: ClientCom
 }
 
 /** The state with one command more; it raises the engine's refusal. */
-export function applied(shop: Shop, command: ClientCommand, apply = applyCommand): State {
-  return applyWithCatalog(shop.state, command, catalogueOf(shop, command)?.snapshot, apply)
+export function applied(shop: Shop, command: ClientCommand, apply = growState): State {
+  shop.takeBack = growthOf(shop.state)
+  try {
+    return applyWithCatalog(shop.state, command, catalogueOf(shop, command)?.snapshot, apply)
+  } catch (error) {
+    shop.takeBack()
+    throw error
+  }
 }
 
 /** Keeps one member of a map, or drops it. */
@@ -136,6 +144,7 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
   if (row.kind === 'command') {
     const { command } = row
     shop.state = stateAfter(command)
+    shop.takeBack = () => undefined
     shop.accepted.set(command.id, command.deviceId)
     shop.lastCommand = command.id
     // A till sends an item back with the reference of its photo: the photo itself must stay.
@@ -147,7 +156,13 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
 
 /** Writes a row down before anything else knows of it. */
 export function keep(shop: Shop, row: JournalRow, state?: State): void {
-  shop.journal.append(row)
+  try {
+    shop.journal.append(row)
+  } catch (error) {
+    // The disk is full: what was not written down never happened.
+    shop.takeBack()
+    throw error
+  }
   take(shop, row, (command) => state ?? applied(shop, command))
 }
 
@@ -166,7 +181,7 @@ function readJournal(shop: Shop, leaveOutDamaged: boolean): void {
   const { journal, report } = shop
   const left: number[] = []
   // What is refused halfway must leave nothing behind, where the shop goes on without it.
-  const apply = leaveOutDamaged ? applyCommand : replayCommand
+  const apply = leaveOutDamaged ? growState : replayCommand
   shop.state = workingCopy(shop.state)
   for (const [line, row] of journal.read()) {
     try {
@@ -204,6 +219,7 @@ export function openShop({
     report,
     id: '',
     state: firstState(),
+    takeBack: () => undefined,
     accepted: new Map(),
     refusals: new Map(),
     catalogues: new Map(),

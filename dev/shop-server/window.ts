@@ -5,7 +5,7 @@ import { inOrder, rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { voidedSales } from '../../shared/reports/receipts.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { HELD_LISTS, type Held, rowsOf } from '../../shared/state/lists.ts'
+import { HELD_LISTS, type Held, rowsOf, WHOLE_LISTS } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 import type { SerialSummary } from '../../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../../shared/stock/past-stock.ts'
@@ -185,7 +185,9 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>) 
     const window: Window = {
       ...{ start, days, tickets: state.tickets.map(({ id }) => id), shifts: atWork.map(({ id }) => id) },
     }
+    // The shop's own lists grow, and this copy is compared with the next one.
     const recent = { ...state } as State & Record<string, unknown>
+    for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
     let stockFrom = from
     for (const [name, list] of HELD_LISTS) {
       const rows = state[name] as OpaqueRow[] | undefined

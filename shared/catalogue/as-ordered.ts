@@ -2,6 +2,7 @@ import type { MenuPick } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ItemUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
+import type { Ticket } from '../tickets/rows.ts'
 
 /**
  * Guests get and pay what they ordered, whatever of the menu changed since. Every rule that judges an order reads the shop
@@ -56,4 +57,11 @@ export function isOnTicket({ tickets }: State, itemId: string, variantId?: strin
   const isIt = (dish: Pick<MenuPick, 'itemId' | 'variantId'>) =>
     dish.itemId === itemId && (variantId === undefined || dish.variantId === variantId)
   return tickets.some(({ lines }) => lines.some((line) => isIt(line) || line.choices?.some(isIt)))
+}
+
+/** The tickets on which dishes of this one may stand by now: itself, then those that took some in by a split or a merge. */
+export function ticketsWith({ tickets }: State, ticketId: unknown): Ticket[] {
+  if (typeof ticketId !== 'string') return []
+  const heirs = tickets.filter(({ id, cameFrom }) => id !== ticketId && cameFrom?.includes(ticketId))
+  return [...tickets.filter(({ id }) => id === ticketId), ...heirs]
 }

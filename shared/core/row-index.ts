@@ -64,11 +64,38 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   return copy
 }
 
+/** Takes back what was added to a list since it had so many rows; what it is found by stays as it was. */
+export function shrinkRows(rows: object[], length: number): void {
+  if (rows.length <= length) return
+  rows.length = length
+  const readings = indexes.get(rows) ?? new Map<Reading, Index>()
+  for (const [reading, index] of readings) {
+    if (index.length > length) readings.set(reading, { ...index, length, last: rows.at(-1) })
+  }
+}
+
 /** The row to write to: a copy in the place of the one that earlier states still hold. */
 export function editRow<T extends object>(rows: Array<Readonly<T>>, row: Readonly<T>): T {
   const copy = clone(row) as T
   rows[rows.indexOf(row)] = copy
   return copy
+}
+
+/** Puts a row in the place of another with the same id, and notes what it is found by. */
+export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T): void {
+  const place = indexOf(rows, 'id')
+    .places.get(row.id)
+    ?.find((other) => rows[other] === row)
+  if (place === undefined) return
+  rows[place] = next
+  const readings = indexes.get(rows) ?? new Map<Reading, Index>()
+  for (const [reading, index] of readings) {
+    if (place >= index.length) continue
+    const value = valueAt(rows, place, reading)
+    for (const name of Array.isArray(value) ? value : [value]) if (name != null) addPlace(index, name, place)
+    // Other copies of the list go on with the index as it was.
+    readings.set(reading, { ...index, last: rows[index.length - 1] })
+  }
 }
 
 /** The rows whose member holds a value, in their order. It pays on lists whose rows stay as they were written. */

@@ -17,7 +17,7 @@ import { toldChange } from '../setup/told-changes.ts'
 import { initializeStaffState } from '../staff/config.ts'
 import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
 import { type CommandEntry, findCommand } from '../state/command-table.ts'
-import { workingCopy } from '../state/copies.ts'
+import { growingCopy, workingCopy } from '../state/copies.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { AuditRow, State } from '../state/model.ts'
 import { engagementReception } from '../value/engagements.ts'
@@ -113,6 +113,9 @@ function applyTo(state: State, record: unknown, copy: (state: State) => State): 
  * and the shop server reach the same state; a refusal leaves nothing behind.
  */
 export const applyCommand = (state: State, record: unknown): State => applyTo(state, record, workingCopy)
+
+/** The same on the only copy that there is, whose history grows in place. Whoever calls it takes back what came to nothing. */
+export const growState = (state: State, record: unknown): State => applyTo(state, record, growingCopy)
 
 /**
  * Applies again what was accepted once, to the lists of the state themselves: years of commands would copy years of rows

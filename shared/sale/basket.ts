@@ -1,4 +1,4 @@
-import { asOrdered, isAsOrdered } from '../catalogue/as-ordered.ts'
+import { asOrdered, isAsOrdered, ticketsWith } from '../catalogue/as-ordered.ts'
 import { allocateParts } from '../catalogue/menus.ts'
 import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
 import { itemQuantities } from '../catalogue/price-lists.ts'
@@ -24,7 +24,6 @@ import type { Item } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import type { Ticket } from '../tickets/rows.ts'
 import { pickupLines } from '../value/engagements.ts'
 import { redeemRows, valueLine } from '../value/value-lines.ts'
 import { storeCashRounding } from './cash-rounding.ts'
@@ -121,9 +120,9 @@ interface LineOptions {
 const dishOf = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
 
 /** Tells of each line whether its dishes were ordered already, whatever its id: a merge gives it another. */
-function heldDishes(ticket: Ticket | null): (line: BasketLine) => boolean {
+function heldDishes(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
   const held = new Map<string, number>()
-  for (const line of ticket?.lines ?? []) held.set(dishOf(line), (held.get(dishOf(line)) ?? 0) + line.quantity)
+  for (const line of ordered) held.set(dishOf(line), (held.get(dishOf(line)) ?? 0) + line.quantity)
   return (line) => {
     const left = Number.isFinite(line.quantity) ? (held.get(dishOf(line)) ?? 0) - line.quantity : -1
     if (roundQuantity(left) < 0) return false
@@ -138,7 +137,7 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
-  const isHeld = heldDishes(context.ticket)
+  const isHeld = heldDishes(context.ordered)
   let begun: PricingContext | undefined
   const asBegun = () => (begun ??= { ...context, state: asOrdered(state) })
   for (const [index, entry] of entries.entries()) {
@@ -235,7 +234,7 @@ function lineTotals(lines: SaleLine[], discount: DiscountDetail | null) {
 function pricingContext(
   state: State,
   terms: SaleTerms,
-  ticket: Ticket | null,
+  { ticket, ordered }: Pick<PricingContext, 'ticket' | 'ordered'>,
   entries: readonly unknown[],
   at: string,
   valueAt: string,
@@ -254,6 +253,7 @@ function pricingContext(
     quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
     redeemedLots: new Map(),
     ticket,
+    ordered,
   }
 }
 
@@ -277,7 +277,10 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const terms = saleTerms(state, store, data, at, path, kept)
   const { orderType, customer, customerGroupId } = terms
 
-  const context = pricingContext(state, terms, ticket, entries, at, options.at ?? at)
+  const isCurrent = ticket && (data.expectedVersion === undefined || data.expectedVersion === ticket.version)
+  const tickets = isCurrent || allowedKeys !== SALE_KEYS ? [ticket] : ticketsWith(state, data.ticketId)
+  const ordered = tickets.flatMap((row) => row?.lines ?? [])
+  const context = pricingContext(state, terms, { ticket, ordered }, entries, at, options.at ?? at)
   const { goods, values } = priceLines(context, entries, {
     path,
     value,

@@ -34,6 +34,8 @@ export interface PricingContext {
   redeemedLots: Map<string, number>
   /** The open ticket that is priced or paid. */
   ticket: Ticket | null
+  /** What its guests have ordered already, wherever it stands by now. */
+  ordered: readonly BasketLine[]
 }
 
 export interface LinePrice {

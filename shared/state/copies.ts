@@ -1,5 +1,5 @@
 import { clone } from '../core/json.ts'
-import { copyRows } from '../core/row-index.ts'
+import { copyRows, shrinkRows } from '../core/row-index.ts'
 import { isPlainObject } from '../core/validate.ts'
 import { collectionNames } from './collections.ts'
 import type { State } from './model.ts'
@@ -27,4 +27,27 @@ export function cloneState(state: State): State {
  */
 export function workingCopy(state: State): State {
   return copyState(state, () => true)
+}
+
+/** Lists that commands only add to. */
+const GROWING: readonly string[] = [...HISTORY_COLLECTIONS, 'receiptDocuments']
+
+/**
+ * The same for whoever holds the only copy of the state: what lists grow for ever, it shares. Years of them would be copied
+ * for each sale.
+ */
+export function growingCopy(state: State): State {
+  const members = Object.entries(state).filter(([name]) => !GROWING.includes(name))
+  return { ...state, ...workingCopy(Object.fromEntries(members) as State) }
+}
+
+/** Gives what takes back all that such lists get from now on. */
+export function growthOf(state: State): () => void {
+  const lists = GROWING.flatMap((name) => {
+    const rows = state[name as keyof State]
+    return Array.isArray(rows) ? [[rows as object[], rows.length] as const] : []
+  })
+  return () => {
+    for (const [rows, length] of lists) shrinkRows(rows, length)
+  }
 }

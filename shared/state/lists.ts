@@ -50,7 +50,7 @@ const DEMAND_DAYS = 45
 const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
   approval !== undefined || (data !== undefined && !type.startsWith('entity.')) || /^(ticket|settings)\./.test(type)
 /** The tickets to which dishes of a slip went on. */
-const dishesOf = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
+const wentTo = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
 const lastSeen = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''
 
 const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
@@ -119,7 +119,7 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     books: 'ofShop',
   },
   kitchenOrders: {
-    tills: { since: 'createdAt', days: 3, tickets: ['ticketId', dishesOf] },
+    tills: { since: 'createdAt', days: 3, tickets: ['ticketId', wentTo] },
     phones: 'kept',
     training: 'emptied',
   },
@@ -177,6 +177,10 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
 export const HELD_LISTS: ReadonlyArray<readonly [name: ListName, held: Held<OpaqueRow>]> = Object.entries(
   LISTS,
 ).flatMap(([name, { tills }]) => (tills === 'always' ? [] : [[name as ListName, tills as unknown as Held<OpaqueRow>]]))
+
+export const WHOLE_LISTS = Object.entries(LISTS).flatMap(([name, { tills }]) =>
+  tills === 'always' ? [name as ListName] : [],
+)
 
 /** The rows that name a receipt, a shift or a ticket. */
 export function rowsOf(rows: readonly OpaqueRow[], naming: Naming<OpaqueRow> = [], id: string): OpaqueRow[] {

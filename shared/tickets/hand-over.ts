@@ -7,6 +7,7 @@ import { lineSent } from './kitchen-data.ts'
 import type { KitchenOrder, Ticket } from './rows.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPicture } from './station-picture.ts'
+import { changeSlips, concerning, slipsBefore, slipsOf } from './ticket-slips.ts'
 
 /** Dishes go from one ticket to another, and what the stations made of them goes along. */
 
@@ -19,10 +20,8 @@ type Take = (stationId: string, key: string, most: number) => number
 function handOver(state: State, from: string, whereTo: Pick<Handed, 'to' | 'saleId'>, take: Take): void {
   if (!state.kitchenOrders?.length) return
   const gone = (key: string, quantity: number): Handed => ({ key, quantity, ...whereTo })
-  const latest = new Map(
-    state.kitchenOrders.filter((slip) => slip.ticketId === from).map((slip) => [slip.stationId, slip]),
-  )
-  state.kitchenOrders = state.kitchenOrders.map((slip) => {
+  const latest = new Map(slipsOf(state, from).map((slip) => [slip.stationId, slip]))
+  changeSlips(state, concerning(state, from), (slip) => {
     const isLatest = latest.get(slip.stationId) === slip
     const isOnItsWay = (row: Handed) => row.to === from && !row.told
     if (!isLatest && !slip.left?.some(isOnItsWay)) return slip
@@ -149,8 +148,8 @@ export function joinAtStations(state: State, targetId: string, tickets: readonly
 
 /** The slips just written say whose dishes they are now. */
 export function settleArrivals(state: State, ticketId: string, stationIds: readonly string[]): void {
-  state.kitchenOrders = (state.kitchenOrders ?? []).map((slip) => {
-    if (!stationIds.includes(slip.stationId) || !slip.left?.some(({ to }) => to === ticketId)) return slip
+  changeSlips(state, slipsBefore(state, ticketId), (slip) => {
+    if (!stationIds.includes(slip.stationId) || !slip.left) return slip
     return { ...slip, left: slip.left.map((row) => (row.to === ticketId ? { ...row, told: true } : row)) }
   })
 }
@@ -171,8 +170,8 @@ export function leaveWaiting(state: State, command: Command, ticketId: string, s
   const held = heldDishes(state, ticketId).filter(({ stationId }) => stationIds.includes(stationId))
   const due = new Map(held.map(({ stationId, line, waiting }) => [dueKey(stationId, line.key), waiting]))
   handOver(state, ticketId, {}, spending(due))
-  state.kitchenOrders = state.kitchenOrders.map((slip) => {
-    const isLeft = slip.ticketId === ticketId && stationIds.includes(slip.stationId) && isWaiting(slip)
+  changeSlips(state, slipsOf(state, ticketId), (slip) => {
+    const isLeft = stationIds.includes(slip.stationId) && isWaiting(slip)
     return isLeft ? closeSlip(slip, command) : slip
   })
 }

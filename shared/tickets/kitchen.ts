@@ -1,5 +1,6 @@
 import { shopAt } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
+import { replaceRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById } from '../core/validate.ts'
 import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
@@ -17,6 +18,7 @@ import {
   ticketDiningOption,
 } from './slips.ts'
 import { stationPicture } from './station-picture.ts'
+import { slipsOf } from './ticket-slips.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   new: ['preparing', 'ready', 'cancelled'],
@@ -53,9 +55,7 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   if (previous && !delta.length && sameHead && !movedFrom) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
   }
-  const formerName = movedFrom
-    ? state.kitchenOrders.findLast((row) => row.ticketId === movedFrom)?.ticketName
-    : previous?.ticketName
+  const formerName = movedFrom ? slipsOf(state, movedFrom).at(-1)?.ticketName : previous?.ticketName
   const slip = {
     ...newSlip(state, command, command.id, {
       ticketId: ticket.id,
@@ -79,7 +79,7 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
 
 export function changeKitchenStatus(state: State, command: Command): KitchenOrder {
   const data = allowKeys(command.data, ['id', 'status'], 'data')
-  const slip = findById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true }))
+  const slip = rowById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true }))
   if (!slip) return fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
   const status = assertEnum(data.status, SLIP_STATUSES, 'data.status')
   if (!NEXT_STATUSES[slip.status]?.includes(status)) {
@@ -93,6 +93,6 @@ export function changeKitchenStatus(state: State, command: Command): KitchenOrde
     statusHistory: [...slip.statusHistory, { status, at, actor }],
     ...((status === 'served' || status === 'cancelled') && { closedAt: at }),
   }
-  state.kitchenOrders[state.kitchenOrders.indexOf(slip)] = next
+  replaceRow(state.kitchenOrders, slip, next)
   return next
 }

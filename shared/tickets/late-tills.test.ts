@@ -85,8 +85,20 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
     ['cake', 6],
   ])
 
-  const moved = command('ticket.split', { id: 't', newId: 'n', lineIds: ['t:line1'] })
-  expect(refusal(() => run(now, moved, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
+  // Wherever its dishes stand by now: on a ticket that was split off, or at the table that the guests joined.
+  const split = command('ticket.split', { id: 't', newId: 'n', lineIds: ['t:line1'] })
+  expect(run(now, split, pay(seen, 20_000)).tickets.map(({ id, lines }) => [id, dishes(lines)])).toEqual([
+    ['t', [['cake', 6]]],
+  ])
+  const joined = run(now, other, command('ticket.merge', { ids: ['o', 't'], targetId: 'o' }))
+  expect(dishes(ticket(run(joined, pay(seen, 20_000)), 'o').lines)).toEqual([
+    ['cake', 2],
+    ['cake', 6],
+  ])
+  // Somebody has paid them there.
+  const both = run(now, split)
+  const own = { ticketId: 'n', lines: ticket(both, 'n').lines, payments: [{ methodId: 'cash', amount: 20_000 }] }
+  expect(refusal(() => run(both, command('sale.complete', own), pay(seen, 20_000)))).toContain('REVISION_CONFLICT')
   const share = command('ticket.pay', { ticketId: 't', methodId: 'cash', amount: 5_000 })
   expect(refusal(() => run(seen, share, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
 

@@ -9,7 +9,7 @@ import { joinAllergies, joinNotes } from './kitchen-data.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertNoParts, assertNotBilled } from './ticket-guards.ts'
-import { lineAuthor, pricedTicket, stampTicket, ticketLineKey, ticketTotal } from './ticket-record.ts'
+import { ancestors, lineAuthor, pricedTicket, stampTicket, ticketLineKey, ticketTotal } from './ticket-record.ts'
 
 const MAX_NOTE = 1000
 
@@ -54,6 +54,7 @@ export function mergeTickets(state: State, command: Command): void {
     whole.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
   }
   whole.lines = lines
+  whole.cameFrom = ancestors(tickets)
   const note = joinNotes(
     [target, ...tickets].map((ticket) => ticket.note),
     MAX_NOTE,

@@ -42,6 +42,8 @@ export interface Ticket {
   claim?: TicketClaim
   /** The last share that is on a receipt already: a sale paid for what the ticket held then. */
   settledPart?: string
+  /** The tickets whose dishes it took in, by a split or a merge: a late till still pays them. */
+  cameFrom?: string[]
 }
 
 interface PartBase {

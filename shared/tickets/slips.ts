@@ -4,12 +4,14 @@ import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { assertArray, assertId, assertQuantity, assertString, findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
+import { slipsOf } from './ticket-slips.ts'
 
 const MAX_LINE_NOTE = 300
 
@@ -182,7 +184,7 @@ export function newSlip(
   { previous, ...content }: SlipContent,
 ): KitchenOrder {
   const slipId = assertId(id, 'command.id', { command: true })
-  if (findById(state.kitchenOrders, slipId)) fail('KITCHEN_ORDER_EXISTS', 'this slip already exists')
+  if (rowById(state.kitchenOrders, slipId)) fail('KITCHEN_ORDER_EXISTS', 'this slip already exists')
   return {
     id: slipId,
     status: 'new',
@@ -200,8 +202,7 @@ export function newSlip(
 
 /** The last slip of a ticket at a station, whatever became of it: its snapshot is what the station holds. */
 export function latestSlip(state: State, ticketId: string, stationId: string): KitchenOrder | null {
-  const isIt = (slip: KitchenOrder) => slip.ticketId === ticketId && slip.stationId === stationId
-  return state.kitchenOrders?.findLast(isIt) ?? null
+  return slipsOf(state, ticketId).findLast((slip) => slip.stationId === stationId) ?? null
 }
 
 /** A table or a room eats in; a ticket without a name takes away. */

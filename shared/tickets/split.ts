@@ -24,6 +24,7 @@ import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
 import {
+  ancestors,
   lineAuthor,
   lineAuthors,
   pricedTicket,
@@ -155,6 +156,7 @@ export function splitTicket(state: State, command: Command): void {
     id: newId,
     ...(name !== undefined && { name }),
     lines: clone(moved),
+    cameFrom: ancestors([source]),
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }

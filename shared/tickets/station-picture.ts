@@ -1,9 +1,11 @@
 import { sum } from '../core/money.ts'
+import { inOrder } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
 import { dishKey, dishOfKey, latestSlip, optionsOfKey, slipDishes } from './slips.ts'
+import { slipsBefore, slipsOf } from './ticket-slips.ts'
 
 /** What each station holds of a ticket, also after its dishes went on to another one. */
 
@@ -26,7 +28,7 @@ interface Arrival {
 
 /** Dishes that were made under another ticket. The next slip of their new one tells the station so. */
 function arrivals(state: State, ticketId: string, stationId: string): Arrival[] {
-  return (state.kitchenOrders ?? []).flatMap((slip) => {
+  return slipsBefore(state, ticketId).flatMap((slip) => {
     if (slip.stationId !== stationId || !slip.left) return []
     return slip.left.flatMap(({ key, quantity, to, told }) => {
       const line = to === ticketId && !told && slip.snapshot.find((row) => row.key === key)
@@ -61,14 +63,12 @@ export const concerns = (slip: KitchenOrder, ticketId: string): boolean =>
 
 /** The slips of a ticket, and of those from which its dishes came: months of other tickets' slips are put aside. */
 export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
-  const slips = state.kitchenOrders ?? []
   const tickets = new Set([ticketId])
-  const isFrom = ({ ticketId: from, left }: KitchenOrder) =>
-    from !== null && !tickets.has(from) && left?.some(({ to }) => to !== undefined && tickets.has(to))
-  for (let found = slips.filter(isFrom); found.length; found = slips.filter(isFrom)) {
-    for (const slip of found) tickets.add(slip.ticketId as string)
-  }
-  return slips.filter((slip) => slip.ticketId !== null && tickets.has(slip.ticketId))
+  // A set hands out what is added while it is read.
+  for (const id of tickets)
+    for (const { ticketId: from } of slipsBefore(state, id)) if (from !== null) tickets.add(from)
+  const slips = [...tickets].map((id) => slipsOf(state, id))
+  return slips.length > 1 ? inOrder(state.kitchenOrders ?? [], slips.flat()) : slips.flat()
 }
 
 /** Whether a station has slips that are for other guests too: some left the ticket, or came to it. */
@@ -126,13 +126,12 @@ export interface HeldDish {
 /** All that the stations hold of a ticket. */
 export function heldDishes(state: State, ticketId: string): HeldDish[] {
   const kitchenOrders = ticketSlips(state, ticketId)
-  const table = { ...state, kitchenOrders }
   return [...new Set(kitchenOrders.map((slip) => slip.stationId))].flatMap((stationId) => {
     const slips = kitchenOrders.filter((slip) => slip.stationId === stationId)
     const waiting = notBegun(slips, ticketId)
     // Only a send to all stations at once knows who else got the dish.
     const isRouted = slips.at(-1)?.sendId !== undefined
-    return stationPicture(table, ticketId, stationId).lines.map((line) => ({
+    return stationPicture(state, ticketId, stationId).lines.map((line) => ({
       stationId,
       line,
       waiting: Math.min(line.quantity, waiting(line.key)),

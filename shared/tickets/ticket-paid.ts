@@ -1,3 +1,4 @@
+import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById, isPlainObject, roundQuantity } from '../core/validate.ts'
@@ -7,15 +8,11 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { forgetPaid } from './hand-over.ts'
 import type { Ticket } from './rows.ts'
-import { isVersion } from './ticket-guards.ts'
-import { lineAuthor, lineAuthors, storeTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
+import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
+import { lineAuthor, lineAuthors, pricedTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
 
 /** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */
-
-function refuseStale(ticket: Ticket, detail: string): never {
-  return fail('TICKET_REVISION_CONFLICT', `Ticket "${ticket.id}" changed on another till: ${detail}`)
-}
 
 /** An amount off went with the sale; a percentage holds for the rest too. */
 function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
@@ -32,17 +29,17 @@ const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([it
 /** The very line that the guests had at that till, though somebody changed its note or options since. */
 const lineOf = (line: BasketLine) => `${line.id} ${dishOf(line)}`
 
-/** The lines that a sale made from an older copy leaves. Its own dishes must all still be there. */
-function linesLeft(state: State, ticket: Ticket, paid: readonly BasketLine[]): BasketLine[] {
+/** The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there. */
+function linesLeft(state: State, tickets: readonly Ticket[], paid: readonly BasketLine[]): BasketLine[][] {
   // A line that never had an id is known by its place, which changes once others are paid.
-  const left = ticket.lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) }))
+  const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
   const due = paid.map((line) => ({ ...line }))
   for (const kindOf of [lineOf, detailOf, dishOf]) {
-    const kinds = left.map(kindOf)
+    const rows = left.flat().map((line) => [kindOf(line), line] as const)
     for (const sold of due) {
-      const kind = kindOf(sold)
-      for (const [index, line] of left.entries()) {
-        if (kinds[index] !== kind) continue
+      const soldKind = kindOf(sold)
+      for (const [kind, line] of rows) {
+        if (kind !== soldKind) continue
         const quantity = Math.min(line.quantity, sold.quantity)
         line.quantity = roundQuantity(line.quantity - quantity)
         sold.quantity = roundQuantity(sold.quantity - quantity)
@@ -50,11 +47,19 @@ function linesLeft(state: State, ticket: Ticket, paid: readonly BasketLine[]): B
     }
   }
   const gone = due.find((line) => line.quantity > 0)
-  if (gone) refuseStale(ticket, `${gone.quantity} × ${gone.itemId} of what was paid is no longer on it`)
-  return left.flatMap((line, index) => {
-    if (line.quantity === ticket.lines[index]?.quantity) return line
-    return line.quantity > 0 ? lessFixedDiscount(state, line) : []
-  })
+  if (gone) {
+    const dish = `${gone.quantity} × ${gone.itemId}`
+    fail(
+      'TICKET_REVISION_CONFLICT',
+      `Ticket "${tickets[0]?.id}" changed on another till: ${dish} of what was paid is no longer on it`,
+    )
+  }
+  return left.map((lines, at) =>
+    lines.flatMap((line, index) => {
+      if (line.quantity === tickets[at]?.lines[index]?.quantity) return line
+      return line.quantity > 0 ? lessFixedDiscount(state, line) : []
+    }),
+  )
 }
 
 /** What of a ticket went with a sale that leaves these lines. */
@@ -66,34 +71,56 @@ function linesTaken({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[
   })
 }
 
+/** The amount off, the points and the shares went with the sale. */
+function withoutSettled(state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket {
+  const settledPart = rowsWith(state.ticketPayments, 'ticketId', ticket.id).at(-1)?.id
+  return { ...lessFixedDiscount(state, ticket), ...(settledPart && { settledPart }) }
+}
+
+/** A ticket goes on with what a sale left on it, if anything. */
+function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Command): void {
+  state.tickets = state.tickets.flatMap((row) => {
+    if (row.id !== ticket.id) return row
+    if (!lines.length) return []
+    const authors = ticket.lineAuthors && { lineAuthors: lineAuthors(lines, (key) => lineAuthor(ticket, key)) }
+    return { ...ticket, lines, ...authors, ...ticketStamp(ticket, command) }
+  })
+}
+
 /**
- * A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. A till that knew an
- * older copy pays what it knew: what came since stays open.
+ * A till that knew an older copy pays what it knew, wherever it stands by now; what came since stays open, and so does
+ * money that others gave for the rest.
  */
+function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
+  const { ticketId, lines } = command.data as unknown as SalePayload
+  for (const [at, kept] of linesLeft(state, tickets, lines).entries()) {
+    const ticket = tickets[at] as Ticket
+    const gone = linesTaken(ticket, kept)
+    const isOwn = ticket.id === ticketId
+    if (!isOwn && !gone.length) continue
+    if (!isOwn && kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
+    if (!isOwn && !kept.length) assertNoParts(state, ticket)
+    forgetPaid(state, ticket.id, sale.id, { gone, kept })
+    goOn(state, isOwn ? withoutSettled(state, ticket) : ticket, kept, command)
+  }
+}
+
+/** A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const { ticketId, lines, voidReason, expectedVersion } = command.data as unknown as SalePayload
   if (!ticketId) return
-  const ticket = findById(state.tickets, ticketId)
-  if (!ticket || (ticket.storeId ?? 'main') !== sale.storeId) {
+  const tickets = ticketsWith(state, ticketId).filter(({ storeId = 'main' }) => storeId === sale.storeId)
+  const ticket = tickets.find(({ id }) => id === ticketId)
+  // Without the version that was paid nobody can tell whether its till knew that the ticket was gone.
+  if (!tickets.length || (!ticket && expectedVersion === undefined)) {
     fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   }
-
-  const isCurrent = isVersion(ticket, expectedVersion)
-  const left = isCurrent ? [] : linesLeft(state, ticket, lines)
-  if (isCurrent) ticketLineVoid(state, command, ticket, lines, voidReason)
-  // What was voided is still to be cancelled there.
-  forgetPaid(state, ticket.id, sale.id, { gone: isCurrent ? lines : linesTaken(ticket, left), kept: left })
-  if (!left.length) {
-    state.tickets = state.tickets.filter((row) => row !== ticket)
+  if (!ticket || !isVersion(ticket, expectedVersion)) {
+    payWhatItKnew(state, sale, command, tickets)
     return
   }
-  const { redeemedPoints: _spent, ...open } = ticket
-  const settledPart = rowsWith(state.ticketPayments, 'ticketId', ticket.id).at(-1)?.id
-  storeTicket(state, {
-    ...lessFixedDiscount(state, open),
-    lines: left,
-    ...(ticket.lineAuthors && { lineAuthors: lineAuthors(left, (key) => lineAuthor(ticket, key)) }),
-    ...(settledPart && { settledPart }),
-    ...ticketStamp(ticket, command),
-  })
+  ticketLineVoid(state, command, ticket, lines, voidReason)
+  // What was voided is still to be cancelled there.
+  forgetPaid(state, ticket.id, sale.id, { gone: lines, kept: [] })
+  state.tickets = state.tickets.filter((row) => row !== ticket)
 }

@@ -38,6 +38,7 @@ export const TICKET_STATE_KEYS = [
   'lineAuthors',
   'claim',
   'settledPart',
+  'cameFrom',
 ] as const
 
 const UNPRICED_KEYS: readonly string[] = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt']
@@ -78,6 +79,11 @@ export const builtOn = ({ revision = 0, version }: Marked) => ({
 export function stampTicket(ticket: Ticket, command: Command, from?: readonly Ticket[]): void {
   Object.assign(ticket, ticketStamp(ticket, command, from))
 }
+
+/** The tickets from which the dishes of these may have come, with these themselves. */
+export const ancestors = (tickets: readonly Ticket[]): string[] => [
+  ...new Set(tickets.flatMap(({ id, cameFrom = [] }) => [id, ...cameFrom])),
+]
 
 /** Puts a ticket back at its place among the open ones, or adds it at their end. */
 export function storeTicket(state: State, ticket: Ticket): void {

@@ -11,6 +11,7 @@ import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
 import { lineAuthor, lineAuthors, storeTicket, ticketKeys, ticketStamp, ticketTotal } from './ticket-record.ts'
+import { slipsOf } from './ticket-slips.ts'
 import { ticketLineVoid } from './voids.ts'
 
 export const MAX_TICKET_NAME = 120
@@ -28,7 +29,7 @@ function carriedFields(ticket: Ticket | undefined, data: PlainObject): PlainObje
  * courses that wait since nor the allergies.
  */
 function sinceToldToKitchen<Data>(state: State, ticket: Ticket, data: Data & Pick<Ticket, 'lines'>, { at }: Command) {
-  const isBefore = state.kitchenOrders?.some((slip) => slip.ticketId === ticket.id && slip.createdAt > at)
+  const isBefore = slipsOf(state, ticket.id).some((slip) => slip.createdAt > at)
   return isBefore ? withKitchenData(ticket, data) : data
 }
 
@@ -110,5 +111,6 @@ export function saveTicket(state: State, command: Command): void {
     ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
     ...(ticket?.claim && { claim: ticket.claim }),
     ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
+    ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
   })
 }

@@ -3,6 +3,7 @@ import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
 import { colorDot } from './color-choice.ts'
 import type { EntityForms, EntityRow, FormField } from './entity-forms.ts'
@@ -44,8 +45,12 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
     )
     const edits = client.can('catalog.write')
     const counts = entity === 'categories' ? itemCounts() : null
-    const name = (row: EntityRow): Content =>
-      counts ? html`${row.name}<small>${t('common.items', { count: counts.get(row.id) ?? 0 })}</small>` : row.name
+    const name = (row: EntityRow): Content => {
+      if (row.active === false) return html`<span class="muted">${row.name}</span> ${tag(t('roles.inactive'))}`
+      return counts
+        ? html`${row.name}<small>${t('common.items', { count: counts.get(row.id) ?? 0 })}</small>`
+        : row.name
+    }
     const rows = found.map(
       (row) => () =>
         html`<tr><td>${name(row)}</td>${columns.map((column) => html`<td>${cell(column, row)}</td>`)}<td>${edits && editButton(entity, row.id)}</td></tr>`,

@@ -94,7 +94,7 @@ export function createItemList(
     if (client.state.items.some((item) => !item.deleted)) return empty(t('list.noResults'), t('list.noResultsHint'))
     const steps = client.can('catalog.write') && [
       primary(t('catalog.addFirst'), 'new-entity', 'items', { icon: 'plus' }),
-      ghost(t('catalog.import'), 'import-items', { icon: 'upload' }),
+      ghost(t('catalog.bringList'), 'import-items', { icon: 'upload' }),
     ]
     return empty(t('catalog.empty'), t('catalog.emptyHint'), {
       action: steps && html`<div class="empty-steps">${steps}</div>`,

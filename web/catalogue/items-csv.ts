@@ -79,8 +79,7 @@ export function createItemsCSV(client: CsvClient) {
   function errorList({ errors }: ItemImport): Content {
     if (!errors.length) return null
     const lines = errors.slice(0, ERRORS_IN_SIGHT).map(({ row, error, cell }) => {
-      // What to write is shorter than why.
-      const message = cell ? t('import.writeAs', cell) : client.errorText(error)
+      const message = [client.errorText(error), cell && t('import.writeAs', cell)].filter(Boolean).join(' ')
       return html`<li>${t('import.rowError', { row, message })}</li>`
     })
     const more = errors.length - lines.length

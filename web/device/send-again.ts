@@ -74,8 +74,8 @@ export function requeued(
     ...envelope,
     ...((sale || part) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
     state,
-    // It may do on the server what it can't do here.
-    ...(state === envelope.state && { pullTag: null }),
+    // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
+    pullTag: null,
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
     rejected: withPaidOrder(others, row.command, command),
   }

@@ -124,7 +124,9 @@ test('a refusal with an error status is an answer: the accepted leave, the refus
   await till.keep(bad.id)
   expect(till.status().lastError).toBe('')
   await till.requeue(bad.id, { grant: 'fresh' })
-  expect(till.screen.envelope).toMatchObject({ outbox: [{ id: bad.id, grant: 'fresh' }], rejected: [] })
+  // The server prices it with the catalogue of its day, which may be gone here: again all of it is asked for.
+  const sent = { outbox: [{ id: bad.id, grant: 'fresh' }], rejected: [], pullTag: null }
+  expect(till.screen.envelope).toMatchObject(sent)
   expect(till.screen.envelope?.state.sales).toHaveLength(2)
 })
 

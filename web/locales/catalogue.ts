@@ -15,7 +15,8 @@ export const catalogue = {
     id: 'Tambahkan produk pertama, atau masukkan seluruh daftar harga dari spreadsheet.',
     fr: 'Ajoutez votre premier article, ou toute une liste de prix depuis un tableur.',
   },
-  'catalog.addFirst': { en: 'Add an item', id: 'Tambah produk', fr: 'Ajouter un article' },
+  'catalog.addFirst': { en: 'Write the first one', id: 'Tulis produk pertama', fr: 'Saisir le premier article' },
+  'catalog.bringList': { en: 'Bring a price list', id: 'Masukkan daftar harga', fr: 'Apporter une liste de prix' },
   'catalog.price': { en: 'Price', id: 'Harga', fr: 'Prix' },
   'catalog.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'catalog.variants': {
@@ -48,6 +49,11 @@ export const catalogue = {
     en: '{name} will be removed from the catalog. Existing receipts and history are kept.',
     id: '{name} akan dihapus dari katalog. Struk dan riwayat yang ada tetap disimpan.',
     fr: '{name} sera retiré du catalogue. Les reçus et l’historique existants sont conservés.',
+  },
+  'edit.deleteInUse': {
+    en: 'This record is still in use (sales, stock, tickets or documents) and cannot be deleted.',
+    id: 'Data ini masih dipakai (penjualan, stok, pesanan atau dokumen), jadi tidak dapat dihapus.',
+    fr: 'Cette fiche sert encore (ventes, stock, tickets ou documents) et ne peut pas être supprimée.',
   },
   'edit.confirmDelete': { en: 'Confirm deletion', id: 'Konfirmasi penghapusan', fr: 'Confirmer la suppression' },
   'edit.deleted': { en: 'Record deleted.', id: 'Data dihapus.', fr: 'Fiche supprimée.' },

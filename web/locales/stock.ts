@@ -377,10 +377,11 @@ export const stock = {
   },
   'rp.newPo': { en: 'New PO', id: 'PO baru', fr: 'Nouveau bon de commande' },
   'rp.chooseSupplier': { en: 'Choose a supplier', id: 'Pilih pemasok', fr: 'Choisir un fournisseur' },
-  'rp.noSuppliersYet': {
-    en: 'Add the supplier first: Purchases & documents, tab Suppliers.',
-    id: 'Tambahkan pemasoknya dulu: Pembelian & dokumen, tab Pemasok.',
-    fr: 'Ajoutez d’abord le fournisseur : Achats et documents, onglet Fournisseurs.',
+  'rp.noSuppliersYet': { en: 'Who brings the goods?', id: 'Siapa pemasoknya?', fr: 'Qui livre les articles ?' },
+  'rp.noSuppliersHint': {
+    en: 'Add the supplier first: the order goes to their phone or on paper.',
+    id: 'Tambahkan pemasoknya dulu: pesanan dikirim ke ponselnya atau dicetak.',
+    fr: 'Ajoutez d’abord le fournisseur : la commande part sur son téléphone ou sur papier.',
   },
   'rp.orders.open': { en: 'Open', id: 'Terbuka', fr: 'En cours' },
   'rp.orders.closed': { en: 'Closed', id: 'Ditutup', fr: 'Clos' },

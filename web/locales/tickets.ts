@@ -80,6 +80,12 @@ export const tickets = {
     fr: 'Version actuelle rechargée.',
   },
 
+  'ticket.closedElsewhere': {
+    en: '{name} was paid or closed on another till. What was ordered since becomes an order of its own.',
+    id: '{name} sudah dibayar atau ditutup di kasir lain. Yang dipesan setelahnya menjadi pesanan tersendiri.',
+    fr: '{name} a été payé ou fermé sur une autre caisse. Ce qui a été commandé depuis devient une commande à part.',
+  },
+
   // Splitting and merging
   'ticket.splitTitle': { en: 'Split ticket', id: 'Pisah pesanan', fr: 'Diviser le ticket' },
   'ticket.splitName': { en: 'New ticket name', id: 'Nama pesanan baru', fr: 'Nom du nouveau ticket' },

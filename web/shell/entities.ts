@@ -30,11 +30,15 @@ type EntitiesClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' 
 
 export function createEntities(client: EntitiesClient) {
   /** Takes the place of the form that it was asked from. */
-  function deleteEntity({ dataset }: HTMLElement): void {
-    const { id = '', entity = '' } = dataset
+  function deleteEntity(button: HTMLElement): void {
+    const { id = '', entity = '' } = button.dataset
+    const hasSwitch = Boolean(button.closest?.('form')?.querySelector('[name="active"]'))
     const row = findById(rowsOf<{ id: string; name?: string }>({ ...client.state }, entity), id)
     const confirm = async () => {
-      await client.command('entity.delete', { id }, { entity })
+      await client.command('entity.delete', { id }, { entity }).catch((error) => {
+        // The usual words advise to switch it off.
+        throw error.code === 'DELETE_BLOCKED' && !hasSwitch ? new Error(t('edit.deleteInUse')) : error
+      })
       client.closeModal()
       client.render()
       client.toast(t('edit.deleted'))

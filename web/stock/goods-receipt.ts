@@ -6,8 +6,9 @@ import { formatDate, t } from '../i18n.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, summaryRow } from '../ui/kit.ts'
+import { buyer } from './purchase-order-paper.ts'
 import { receivesGoods } from './stock-access.ts'
-import { lineName, paperName } from './stock-words.ts'
+import { lineName, packedQuantity, paperName } from './stock-words.ts'
 
 /** What came in, what it cost, and what its way here added to that; for the folder, or the driver to sign. */
 
@@ -21,15 +22,23 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
       findById(rows, id)?.name ?? (id || '—')
     const columns: Column<ReceiptLine>[] = [
       { label: t('common.item'), type: 'text', value: (line) => lineName(state, line) },
-      { label: t('common.quantity'), type: 'number', value: (line) => line.quantity, main: true },
+      {
+        label: t('common.quantity'),
+        type: 'number',
+        value: (line) => line.quantity,
+        shown: (line) => packedQuantity(state, line),
+        main: true,
+      },
       { label: t('doc.unitCost'), type: 'money', value: (line) => line.cost },
       { label: t('stockcard.landed'), type: 'money', value: (line) => line.landedCost },
       { label: t('stockcard.landedUnit'), type: 'money', value: (line) => line.unitCost ?? line.cost },
     ]
     const payable = receipt.payable ?? sum(lines, (line) => line.quantity * (line.cost ?? 0))
+    const [name, ...address] = buyer(state, receipt)
     return html`<div class="goods-receipt">
+      <p><b>${name}</b>${address.length > 0 && html`<br>${address.join(' · ')}`}</p>
       <h3>${t('stockcard.receipt')} ${paperName(receipt)}</h3>
-      <p class="muted">${nameIn(state.stores, receipt.storeId)} · ${formatDate(receipt.receivedAt ?? receipt.createdAt)} · ${nameIn(state.suppliers, receipt.supplierId)}</p>
+      <p class="muted">${formatDate(receipt.receivedAt ?? receipt.createdAt)} · ${nameIn(state.suppliers, receipt.supplierId)}</p>
       ${columnTable({ caption: t('doc.lines'), columns, rows: lines, money })}
       <div class="goods-receipt-sums">${charges.map(({ label, amount }) => summaryRow(label, money(amount)))}${summaryRow(t('stockcard.totalPaid'), money(payable), 'total')}</div>
     </div>`

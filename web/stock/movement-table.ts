@@ -4,6 +4,7 @@ import type { StockMovement } from '../../shared/stock/rows.ts'
 import { paperNumber } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
+import { roleName } from '../shell/role-name.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { movementKind, paperName, quantityText } from './stock-words.ts'
@@ -65,7 +66,11 @@ export function movementTable(
       value: (row) => referenceOf(state, row),
       shown: (row) => html`<span title="${row.refId}">${referenceOf(state, row)}</span>`,
     },
-    { label: t('stockcard.actor'), type: 'text', value: (row) => findById(state.staff, row.actor)?.name ?? row.actor },
+    {
+      label: t('stockcard.actor'),
+      type: 'text',
+      value: (row) => findById(state.staff, row.actor)?.name ?? roleName(state, row.actor),
+    },
     { label: t('stockcard.in'), type: 'number', value: (row) => Math.max(0, row.quantity) },
     { label: t('stockcard.out'), type: 'number', value: (row) => Math.max(0, -row.quantity) },
     {

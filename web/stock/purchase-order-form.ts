@@ -6,7 +6,8 @@ import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
-import { notice } from '../ui/states.ts'
+import { primary } from '../ui/kit.ts'
+import { empty } from '../ui/states.ts'
 import type { DocumentLines, WrittenLine } from './document-lines.ts'
 import { nextOrderNumber } from './stock-words.ts'
 
@@ -14,7 +15,7 @@ import { nextOrderNumber } from './stock-words.ts'
 
 type OrderClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'money'
+  'state' | 'page' | 'can' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'money'
 >
 
 export function createPurchaseOrderForm(
@@ -42,6 +43,14 @@ export function createPurchaseOrderForm(
     const { state, page } = client
     const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
     const suppliers = state.suppliers.map(choice)
+    if (!suppliers.length) {
+      const action =
+        client.can('catalog.write') && primary(t('documents.newSupplier'), 'new-entity', 'suppliers', { icon: 'plus' })
+      client.showModal(t('rp.poTitle'), empty(t('rp.noSuppliersYet'), t('rp.noSuppliersHint'), { action }), null, {
+        ...{ footer: false, name: 'purchase-order' },
+      })
+      return
+    }
     const stores = state.stores.filter(({ active }) => active !== false).map(choice)
     const [only] = suppliers.length === 1 ? suppliers : []
     const details = fieldGroup(t('doc.section.details'), [
@@ -52,7 +61,7 @@ export function createPurchaseOrderForm(
       field('reference', t('doc.reference'), nextOrderNumber(state), 'text', { attrs: { maxlength: 120 } }),
       field('note', t('common.notes')),
     ])
-    const body = html`${!suppliers.length && notice(t('rp.noSuppliersYet'), 'warn')}${details}
+    const body = html`${details}
       ${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}`
     client.showModal(t('rp.poTitle'), body, submit, {
       ...{ name: 'purchase-order', wide: true, scan: lines.scanDocument, submit: t('rp.makePo') },

@@ -9,10 +9,12 @@ import { lineName, packedQuantity, paperName } from './stock-words.ts'
 
 /** An order as its supplier gets it: what and how much, and never a price. */
 
-const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt)
+const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
+
+const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt, DAY)
 
 /** Who orders, and where the goods go: a supplier serves many shops, some of them with the same name. */
-function buyer({ stores, settings }: State, { storeId }: PurchaseOrder): string[] {
+export function buyer({ stores, settings }: State, { storeId }: { storeId: string }): string[] {
   const store = findById(stores, storeId)
   const name = settings.businessName || store?.name || ''
   const place = store && store.name !== name ? store.name : ''

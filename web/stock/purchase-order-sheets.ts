@@ -8,7 +8,7 @@ import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { chargeRows, readCharges } from './charge-rows.ts'
 import { quantityBox, restockLine, stepOf, typedNumber } from './replenish-lines.ts'
-import { lineName } from './stock-words.ts'
+import { lineName, paperName } from './stock-words.ts'
 
 /** What becomes of an order: goods arrive, or the rest never will. */
 
@@ -40,6 +40,7 @@ export function createPurchaseOrderSheets(
   function receive(id: string | undefined): void {
     const order = purchaseOrder(client, id)
     if (!order) return
+    const number = paperName(order)
     const progress = purchaseRemaining(order)
     const awaited = order.lines.flatMap((line, at): Awaited[] => {
       const row = progress[at]
@@ -76,6 +77,7 @@ export function createPurchaseOrderSheets(
       await client.command('document.save', {
         ...{ id: client.uid(), type: 'purchase_receipt', status: 'received', purchaseId: order?.id },
         ...{ storeId: order?.storeId, supplierId: order?.supplierId, lines },
+        reference: `${number}/${(purchaseOrder(client, id)?.deliveries.length ?? 0) + 1}`,
         ...(note && { note }),
         ...(charges.length > 0 && { charges, allocation }),
       })

@@ -4,6 +4,7 @@ import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { ticketById } from './ticket-words.ts'
 
 /** Takes an open ticket, or a free table, to the till. */
 
@@ -30,8 +31,7 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
 
   function loadTicket(id: string): void {
     if (page.basket.length) throw new Error(t('ticket.busy'))
-    const ticket = findById(client.state.tickets, id)
-    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+    const ticket = ticketById(client.state, id)
     Object.assign(page, {
       ...linesOf(ticket),
       customerId: ticket.customerId ?? '',
@@ -43,6 +43,8 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
       basketExt: clone(ticket.ext ?? null),
       basketVoidReason: null,
       currentTicket: id,
+      // Known also once another till has closed it.
+      pendingTicketName: ticket.name ?? '',
       view: 'pos',
     })
     deps.freezeCatalog()

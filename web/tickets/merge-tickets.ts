@@ -1,4 +1,3 @@
-import { findById } from '../../shared/core/validate.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
@@ -9,6 +8,7 @@ import { type Content, html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { voidList } from './kitchen-voids.ts'
 import type { SplitDeps } from './split-ticket.ts'
+import { ticketById } from './ticket-words.ts'
 
 /** Joins open tickets into one, or deletes one that nobody will pay. */
 
@@ -56,8 +56,7 @@ export function createMergeTickets(
   }
 
   function deleteTicket(id: string): void {
-    const ticket = findById(client.state.tickets, id)
-    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+    const ticket = ticketById(client.state, id)
     const held = voidList(dishLines(client.state, ticket))
     const options = {
       title: t('action.deleteTicketTitle'),

@@ -21,7 +21,17 @@ import { incrementalTicket, type TicketData } from './added-lines.ts'
 export type SaveClient = NewsClient &
   Pick<
     Client,
-    'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'actor' | 'now' | 'uid'
+    | 'state'
+    | 'command'
+    | 'showModal'
+    | 'closeModal'
+    | 'render'
+    | 'toast'
+    | 'showError'
+    | 'actor'
+    | 'now'
+    | 'uid'
+    | 'money'
   >
 
 export interface SaveDeps {
@@ -132,10 +142,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return true
   }
 
-  /** Its guests paid meanwhile: what they ordered since stays in the basket, as an order of its own for the next save. */
-  function leaveClosed(name: string): void {
+  /**
+   * Its guests paid meanwhile: what they ordered since stays in the basket, as an order of its own for the next save.
+   * False where there is nothing of the kind.
+   */
+  function leaveClosed(name: string): boolean {
     const { ticketLines } = page
-    if (!ticketLines) return
+    if (!ticketLines) return false
     const since = page.basket.flatMap((line) => {
       const paid = ticketLines.find(({ id }) => id === line.id)
       if (!paid) return line
@@ -144,7 +157,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       const { ext: _sent, discount: _given, ...dish } = line
       return quantity > 0 ? { ...dish, id: client.uid(), quantity } : []
     })
-    if (!since.length) return
+    if (!since.length) return false
     Object.assign(page, {
       basket: since,
       basketDiscount: 0,
@@ -157,6 +170,17 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       pendingTicketName: name,
     })
     client.render()
+    return true
+  }
+
+  /** Somebody else closed the table: that comes before any question about it. */
+  function closedElsewhere(): Markup | false {
+    const { currentTicket, pendingTicketName: name } = page
+    if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
+    if (leaveClosed(name)) return notice(t('ticket.closedElsewhere', { name: name || t('common.openTicket') }), 'warn')
+    deps.resetBasket()
+    client.render()
+    throw new Error(t('error.TICKET_CLOSED'))
   }
 
   function places(): Markup | false {
@@ -185,9 +209,10 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   function saveTicket(): void {
     if (!page.basket.length) throw new Error(t('ticket.empty'))
+    const closed = closedElsewhere()
     if (deps.needVoidReason(saveTicket)) return
     const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName
-    const body = html`${places()}${field('name', t('ticket.name'), named, 'text', {
+    const body = html`${closed}${places()}${field('name', t('ticket.name'), named, 'text', {
       full: true,
       required: true,
       placeholder: t('ticket.namePlaceholder'),

@@ -1,4 +1,8 @@
+import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { lineAmount } from '../../shared/sale/charges.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
+import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -9,6 +13,7 @@ import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
+import { lineWords, ticketById } from './ticket-words.ts'
 
 /** Moves part of an open ticket to a new one, for guests who leave or pay apart. */
 
@@ -20,20 +25,34 @@ export interface SplitDeps {
 }
 
 export function createSplitTicket(
-  client: NewsClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'>,
+  client: NewsClient &
+    Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid' | 'money' | 'now'>,
   deps: SplitDeps,
 ) {
   let ticket: Ticket | null = null
   const moved = new Map<string, number>()
 
+  /** What each line is and costs; a dish that was taken off the menu since is known by its name alone. */
+  function priced({ lines, ...more }: Ticket): ReadonlyArray<SaleLine | undefined> {
+    try {
+      return priceTicket(asOrdered(client.state), { lines, ...more }, client.page.activeStore, client.now()).lines
+    } catch {
+      return lines.map(() => undefined)
+    }
+  }
+
   function rows(): Markup {
+    const sold = ticket ? priced(ticket) : []
     const lines = (ticket?.lines ?? []).map((line, index) => {
       const key = ticketLineKey(line, index)
-      const name = findById(client.state.items, line.itemId)?.name ?? line.itemId
+      const one = sold[index]
+      const words = one ? lineWords(one, line.note) : (line.note ?? '')
+      const each = one && client.money(Math.round(lineAmount(one) / line.quantity))
+      const count = t('ticket.splitOnTicket', { count: formatNumber(line.quantity) })
       return stepRow({
         id: key,
-        title: line.note ? `${name} · ${line.note}` : name,
-        subtitle: t('ticket.splitOnTicket', { count: formatNumber(line.quantity) }),
+        title: html`${findById(client.state.items, line.itemId)?.name ?? line.itemId}${words.length > 0 && html`<small class="step-words">${[words].flat().join(' · ')}</small>`}`,
+        subtitle: [each, count].filter(Boolean).join(' · '),
         action: 'ticket-split-step',
         value: moved.get(key) ?? 0,
         max: line.quantity,
@@ -72,8 +91,7 @@ export function createSplitTicket(
   }
 
   function splitTicket(id: string): void {
-    const found = findById(client.state.tickets, id)
-    if (!found) throw new Error(t('error.UNKNOWN_TICKET'))
+    const found = ticketById(client.state, id)
     if (deps.billedGuard([found], () => splitTicket(id))) return
     const count = found.lines.reduce((sum, line) => sum + line.quantity, 0)
     if (found.lines.length < 2 && count < 2) throw new Error(t('ticket.splitMin'))
@@ -83,8 +101,7 @@ export function createSplitTicket(
     async function submit(form: HTMLFormElement): Promise<void> {
       // What a colleague added meanwhile stays where it is.
       await news(client)
-      const current = findById(client.state.tickets, id)
-      if (!current) throw new Error(t('error.UNKNOWN_TICKET'))
+      const current = ticketById(client.state, id)
       const name = formText(form, 'name')
       const data = { id, newId: client.uid(), name, ...builtOn(current), ...selection(current) }
       await client.command('ticket.split', data)

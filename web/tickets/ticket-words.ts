@@ -1,6 +1,31 @@
+import { optionLabels } from '../../shared/catalogue/modifiers.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { menuPartLabel } from '../../shared/documents/sale-body.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { statusLine } from '../ui/kit.ts'
+
+/** The order that somebody tapped, or that its guests have paid elsewhere meanwhile. */
+export function ticketById(state: State, id: string | null | undefined): Ticket {
+  const ticket = findById(state.tickets, id)
+  if (ticket) return ticket
+  throw new Error(t(id && wasOpen(state, id) ? 'error.TICKET_CLOSED' : 'error.UNKNOWN_TICKET'))
+}
+
+/** What a guest asked for, beside the name of the dish. */
+export const lineWords = (line: SaleLine, note = ''): string[] =>
+  [
+    line.variantName,
+    line.unitName,
+    ...optionLabels(line.modifiers),
+    ...(line.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
+    note,
+  ].flatMap((text) => text || [])
 
 /** What was already paid on an open ticket. */
 export function ticketPaidLine(

@@ -169,15 +169,22 @@ test('an order that goes on as its own has nothing cooked again that the other v
   ])
 })
 
-test('guests who paid while the waiter took another dish get it on an order of its own', async () => {
+test.each([
+  ['before the waiter saves', true],
+  ['while the waiter types the name', false],
+])('guests who paid %s get another dish on an order of its own', async (_name, isBefore) => {
   const { ui, tap, page, confirm, elsewhere, client, quantities } = till([table], true)
   ui.loadTicket('t4')
   tap('tea')
   ;(page.basket[0] as { quantity: number }).quantity = 3
   const payments = [{ methodId: 'cash', amount: 1_000_000 }]
-  elsewhere('sale.complete', { ticketId: 't4', lines: table.lines, payments })
+  const pay = () => elsewhere('sale.complete', { ticketId: 't4', lines: table.lines, payments })
+  if (isBefore) pay()
   ui.saveTicket()
-  await expect(confirm({ name: 'Table 4' })).rejects.toThrow('TICKET_CLOSED')
+  if (!isBefore) {
+    pay()
+    await expect(confirm({ name: 'Table 4' })).rejects.toThrow('TICKET_CLOSED')
+  }
   await confirm({ name: 'Table 4' })
   const [own] = client.state.tickets as [Ticket]
   expect([own.name, quantities(own.id)]).toEqual([
@@ -187,6 +194,17 @@ test('guests who paid while the waiter took another dish get it on an order of i
       ['tea', 1],
     ],
   ])
+})
+
+test('a table that was paid elsewhere says so before anything else', () => {
+  const { ui, page, elsewhere } = till()
+  elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
+  ui.loadTicket('t4')
+  const payments = [{ methodId: 'cash', amount: 1_000_000 }]
+  elsewhere('sale.complete', { ticketId: 't4', lines: page.basket, payments })
+  expect(() => ui.saveTicket()).toThrow('already paid or closed on another till')
+  expect(page.basket).toEqual([])
+  expect(() => ui.splitTicket('t4')).toThrow('already paid or closed on another till')
 })
 
 test('a waiter whose network hangs saves all the same', async () => {

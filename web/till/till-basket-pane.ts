@@ -44,6 +44,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       line.quantity !== 1 && `${formatNumber(line.quantity)} × ${money(priced?.unitPrice ?? item?.price ?? 0)}`
     const texts = [
       findById(item?.variants, line.variantId)?.name,
+      findById(item?.units, line.unitId)?.name,
       ...(line.modifierIds ?? []).map((id) => basket.optionName(item, id)),
       // As on the receipt: the size of a drink is part of what the guest asked for.
       ...(priced?.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
@@ -52,7 +53,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       priced && priced.discount > (priced.promotion ?? 0) && t('pos.lineDiscount'),
     ]
     const badge = priced && tiles.lineBadge(priced)
-    return html`${texts.filter(Boolean).join(' · ')}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
+    const note = line.note && html`<span class="line-note">${line.note}</span>`
+    return html`${texts.filter(Boolean).join(' · ')}${note}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
   }
 
   function basketLine(line: BasketLine, index: number, priced: SaleLine | undefined): Markup {

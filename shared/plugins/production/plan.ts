@@ -18,7 +18,8 @@ import {
   slipDelta,
   ticketDiningOption,
 } from '../../tickets/slips.ts'
-import { concerns, type HeldDish, heldDishes, sharesSlips, stationPicture } from '../../tickets/station-picture.ts'
+import { type HeldDish, heldDishes, sharesSlips, stationPicture } from '../../tickets/station-picture.ts'
+import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { withBegun } from './begun.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
@@ -81,7 +82,7 @@ function ticketSource(state: State, ticketId: string, mode: SendMode): SendSourc
     }
   }
   // Paid or deleted: what was voided of it still has to reach the stations.
-  const last = mode === 'changes' && state.kitchenOrders.findLast((slip) => concerns(slip, ticketId))
+  const last = mode === 'changes' && concerning(state, ticketId).at(-1)
   if (!last) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
   const { storeId, ticketName, note, diningOption } = last
   return { open: false, ticket: null, storeId, lines: [], name: ticketName, note, diningOption }
@@ -106,9 +107,7 @@ export const lastVoid = (state: State, ticketId: string, since?: string): VoidRo
  */
 function untold(state: State, ticketId: string, previous: KitchenOrder | null, group: string): Map<string, number> {
   const budget = voidBudget(state, ticketId, previous?.createdAt)
-  const slips = state.kitchenOrders.filter(
-    (slip) => slip.ticketId === ticketId && slip.stationId === previous?.stationId,
-  )
+  const slips = slipsOf(state, ticketId).filter((slip) => slip.stationId === previous?.stationId)
   for (const [dish, lost] of voidBudget(state, ticketId)) {
     const isIt = (line: SlipLine) => dishKey(line) === dish && optionsOfKey(line.key) === group
     const told = sum(slips, ({ lines }) => Math.max(0, -sum(lines.filter(isIt), ({ quantity }) => quantity)))
@@ -218,7 +217,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all')
     mode === 'all' &&
     source.open &&
     productionSetting(state, 'sentCounters') &&
-    (source.lines.some(lineSent) || !state.kitchenOrders.some((slip) => slip.ticketId === ticketId))
+    (source.lines.some(lineSent) || !slipsOf(state, ticketId).length)
 
   function planned(station: Station, had: readonly SlipLine[], from: string | null) {
     const previous = latestSlip(state, ticketId, station.id)

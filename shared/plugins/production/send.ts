@@ -1,16 +1,15 @@
 import { ticketAllergy } from '../../catalogue/allergens.ts'
 import { shopAt } from '../../catalogue/as-ordered.ts'
 import { fail } from '../../core/errors.ts'
-import { editRow } from '../../core/row-index.ts'
+import { editRow, rowById, rowsWith } from '../../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, findById, type PlainObject } from '../../core/validate.ts'
-import type { SaleRow } from '../../sale/receipt-rows.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
 import type { KitchenOrder } from '../../tickets/rows.ts'
 import { assertChosen } from '../../tickets/slips.ts'
-import { concerns } from '../../tickets/station-picture.ts'
+import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { lineHeld } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
 import { productionActive, productionSetting } from './settings.ts'
@@ -32,7 +31,8 @@ export function assertKitchenStore(state: State, storeId: string, detail: string
 }
 
 export const addSlips = (state: State, slips: readonly KitchenOrder[]): void => {
-  state.kitchenOrders = [...(state.kitchenOrders ?? []), ...slips]
+  state.kitchenOrders ??= []
+  state.kitchenOrders.push(...slips)
 }
 
 function changeTicket(state: State, ticketId: string, data: PlainObject, mode: SendMode): void {
@@ -54,7 +54,7 @@ function refuseEmpty(state: State, ticketId: string, { source, parts }: SendPlan
     const line = source.lines[lineIndex]
     return stations.length > 0 && line !== undefined && !lineHeld(line)
   })
-  if (routed || state.kitchenOrders.some((slip) => slip.ticketId === ticketId)) {
+  if (routed || slipsOf(state, ticketId).length) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to its stations without changes')
   }
   fail('KITCHEN_NOTHING_TO_SEND', 'no line of this ticket goes to a station (or every line is held)')
@@ -67,7 +67,7 @@ function kindOf({ lines, nameChanged, movedFrom }: PlannedSlip): 'move' | 'updat
 
 /** Where the guests of a moved ticket sat before; undefined when they didn't move. */
 export function formerName(state: State, { movedFrom, nameChanged, previous }: PlannedSlip): string | undefined {
-  if (movedFrom) return state.kitchenOrders.findLast((row) => row.ticketId === movedFrom)?.ticketName
+  if (movedFrom) return slipsOf(state, movedFrom).at(-1)?.ticketName
   return nameChanged ? previous?.ticketName : undefined
 }
 
@@ -85,8 +85,8 @@ function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode
   }
 }
 
-const isAtWork = ({ kitchenOrders }: State, ticketId: string, stationId: string): boolean =>
-  kitchenOrders.some((slip) => slip.stationId === stationId && concerns(slip, ticketId) && !slip.closedAt)
+const isAtWork = (state: State, ticketId: string, stationId: string): boolean =>
+  concerning(state, ticketId).some((slip) => slip.stationId === stationId && !slip.closedAt)
 
 export function sendTicket(state: State, command: Command, data: PlainObject): void {
   const ticketId = assertId(data.ticketId, 'data.ticketId')
@@ -130,9 +130,9 @@ export function sendSale(state: State, command: Command): void {
   const { saleId } = command.data
   if (Object.keys(command.data).length > 1) fail('INVALID_FIELD', 'data.saleId is sent alone')
   const id = assertId(saleId, 'data.saleId')
-  const sale = state.sales.find((row): row is SaleRow => row.id === id && row.type === 'SALE')
-  if (!sale) fail('UNKNOWN_SALE', 'unknown sale')
-  if (state.kitchenOrders?.some((slip) => slip.saleId === id)) {
+  const sale = rowById(state.sales, id)
+  if (sale?.type !== 'SALE') fail('UNKNOWN_SALE', 'unknown sale')
+  if (rowsWith(state.kitchenOrders, 'saleId', id).length) {
     fail('KITCHEN_ALREADY_SENT', 'this sale was already sent to its stations')
   }
   const storeId = ticketStore(sale)

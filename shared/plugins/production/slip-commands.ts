@@ -1,4 +1,5 @@
 import { fail } from '../../core/errors.ts'
+import { rowById } from '../../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -13,6 +14,7 @@ import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
 import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../tickets/rows.ts'
+import { changeSlips } from '../../tickets/ticket-slips.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 import { addSlips, assertKitchenStore } from './send.ts'
 import { stationSlip } from './slip.ts'
@@ -67,10 +69,8 @@ export function messageCommand(state: State, command: Command): void {
 
 function replaceSlip(state: State, value: unknown, change: (slip: KitchenOrder) => KitchenOrder): void {
   const id = assertId(value, 'data.orderId', { command: true })
-  const slip = findById(state.kitchenOrders, id)
-  if (!slip) fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
-  const next = change(slip)
-  state.kitchenOrders = state.kitchenOrders.map((row) => (row.id === id ? next : row))
+  const slip = rowById(state.kitchenOrders, id) ?? fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
+  changeSlips(state, [slip], change)
 }
 
 export function reprintCommand(state: State, command: Command): void {

@@ -1,3 +1,4 @@
+import { inOrder, rowsNaming, rowsWith } from '../../core/row-index.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import type { RefundRow } from '../../sale/receipt-rows.ts'
 import { stationList } from '../../schemas/stations.ts'
@@ -21,6 +22,8 @@ function soldOn(slip: KitchenOrder, saleId: string): Array<Pick<SlipLine, 'key' 
   return slip.saleId === saleId ? slip.lines : (slip.left ?? []).filter((row) => row.saleId === saleId)
 }
 
+const soldWith = ({ left }: KitchenOrder): readonly string[] => left?.flatMap((row) => row.saleId ?? []) ?? []
+
 /** What is ready stays on the pass. */
 function underWay(slips: readonly KitchenOrder[]): Quantities {
   const dishes: Quantities = new Map()
@@ -35,7 +38,13 @@ export function cancelVoidedSale(refund: RefundRow, context: HookContext): void 
   if (!refund.void) return
   const state = context.state as State
   const saleId = refund.originalSaleId
-  const theirs = (state.kitchenOrders ?? []).filter((slip) => slip.kind !== 'expo' && soldOn(slip, saleId).length)
+  const slips = [
+    ...rowsWith(state.kitchenOrders, 'saleId', saleId),
+    ...rowsNaming(state.kitchenOrders, soldWith, saleId),
+  ]
+  const theirs = inOrder(state.kitchenOrders ?? [], slips).filter(
+    (slip) => slip.kind !== 'expo' && soldOn(slip, saleId).length,
+  )
   const cancels = [...new Set(theirs.map(({ stationId }) => stationId))].flatMap((stationId) => {
     const own = theirs.filter((slip) => slip.stationId === stationId)
     const sold: Quantities = new Map()

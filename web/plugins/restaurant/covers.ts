@@ -1,4 +1,3 @@
-import { findById } from '../../../shared/core/validate.ts'
 import { coversOf, seatOf, tableOf } from '../../../shared/plugins/restaurant/floor.ts'
 import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
@@ -7,6 +6,7 @@ import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type NewsClient, news } from '../../app/news.ts'
 import { t } from '../../i18n.ts'
+import { ticketById } from '../../tickets/ticket-words.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -68,16 +68,14 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
   }
 
   function changeCovers({ dataset: { id = '' } }: HTMLElement): void {
-    const opened = findById(client.state.tickets, id)
-    if (!opened) throw new Error(t('error.UNKNOWN_TICKET'))
+    const opened = ticketById(client.state, id)
     deps.assertNotAtTill(id)
 
     async function save(form: HTMLFormElement): Promise<void> {
       const covers = readCovers(form)
       // As it is now: a colleague may have ordered, or told the kitchen more, while the sheet was open.
       await news(client)
-      const ticket = findById(client.state.tickets, id)
-      if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
+      const ticket = ticketById(client.state, id)
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
       const { name } = ticket
       await client.command('ticket.save', {

@@ -8,6 +8,7 @@ import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type NewsClient, news } from '../../app/news.ts'
 import { signedMoney, t } from '../../i18n.ts'
+import { ticketById } from '../../tickets/ticket-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { dataAttr, listGroup, listRow, summaryRow } from '../../ui/kit.ts'
@@ -38,7 +39,7 @@ const both = ({ dataset }: HTMLElement): [string, string] => {
 export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveDeps) {
   const { money } = client
   const signed = (amount: number) => signedMoney(amount, money)
-  const ticketOf = (id: string): Ticket | undefined => findById(client.state.tickets, id)
+  const ticketOf = (id: string): Ticket => ticketById(client.state, id)
 
   const total = (tickets: readonly Ticket[]): string => money(sum(tickets, deps.ticketTotal))
 
@@ -46,7 +47,6 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
 
   function pickTable({ dataset: { id = '' } }: HTMLElement): void {
     const ticket = ticketOf(id)
-    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
     deps.assertNotAtTill(id)
     const tile = ({ table, tickets }: FloorTable): Markup => {
       const taken = { count: tickets.length, total: total(tickets) }
@@ -98,7 +98,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     const [id, tableId] = both(row)
     const ticket = ticketOf(id)
     const table = findById(client.state.restaurantTables, tableId)
-    if (!ticket || !table) throw new Error(t('error.TABLE_UNKNOWN'))
+    if (!table) throw new Error(t('error.TABLE_UNKNOWN'))
     const others = ticketsAt(client.state, table).filter((other) => other.id !== id)
     if (others.length) showOccupied(ticket, table, others)
     else previewMove(ticket, tableId, false)
@@ -160,18 +160,15 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
   function keepTwo(row: HTMLElement): void {
     const [id, tableId] = both(row)
     const ticket = ticketOf(id)
-    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
     previewMove(ticket, tableId, true)
   }
 
   function mergeInto(row: HTMLElement): void {
     const [id, targetId] = both(row)
     const ticket = ticketOf(id)
-    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
     const { revision = 0 } = ticket
     showPreview({ id, targetId }, async () => {
       const target = ticketOf(targetId)
-      if (!target) throw new Error(t('error.UNKNOWN_TICKET'))
       const expectedRevisions = { [id]: revision, [targetId]: target.revision ?? 0 }
       await client.command('restaurant.table.merge', { id, targetId, storeId: ticketStore(ticket), expectedRevisions })
       return t('plugin.restaurant.merged')

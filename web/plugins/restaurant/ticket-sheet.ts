@@ -7,6 +7,7 @@ import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
+import { ticketById } from '../../tickets/ticket-words.ts'
 import { html } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
@@ -29,11 +30,7 @@ export interface SheetDeps {
 export function createTicketSheet(client: SheetClient, tables: Tables, deps: SheetDeps) {
   const { visible, servedBy, foreignClaim, claimText } = tables
 
-  function ticketOf(id: string | undefined): Ticket {
-    const ticket = findById(client.state.tickets, id)
-    if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
-    return ticket
-  }
+  const ticketOf = (id: string | undefined): Ticket => ticketById(client.state, id)
 
   const claimMinutes = (ticket: Ticket): number =>
     pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes

@@ -1,0 +1,34 @@
+import { inOrder, replaceRow, rowsNaming, rowsWith } from '../core/row-index.ts'
+import type { State } from '../state/model.ts'
+import type { KitchenOrder } from './rows.ts'
+
+/** The slips that a ticket has to do with, found among those of years. */
+
+type Slips = Pick<State, 'kitchenOrders'>
+
+export const slipsOf = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrder[] =>
+  rowsWith(kitchenOrders, 'ticketId', ticketId)
+
+/** The tickets to which dishes of a slip went on. */
+export const wentTo = ({ left }: Pick<KitchenOrder, 'left'>): readonly string[] =>
+  left?.flatMap(({ to }) => to ?? []) ?? []
+
+/** Slips of other tickets, or of an earlier time, whose dishes went on to this one. */
+export const slipsBefore = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrder[] =>
+  rowsNaming(kitchenOrders, wentTo, ticketId)
+
+/** Both, in the order in which they were written. */
+export const concerning = (state: Slips, ticketId: string): KitchenOrder[] =>
+  inOrder(state.kitchenOrders ?? [], [...slipsOf(state, ticketId), ...slipsBefore(state, ticketId)])
+
+/** Puts a changed copy in the place of each; one that comes back as it was stays. */
+export function changeSlips(
+  state: Slips,
+  slips: readonly KitchenOrder[],
+  change: (slip: KitchenOrder) => KitchenOrder,
+): void {
+  for (const slip of slips) {
+    const next = change(slip)
+    if (next !== slip) replaceRow(state.kitchenOrders, slip, next)
+  }
+}
