@@ -3,9 +3,9 @@ import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, refusal, run, shop } from '../testing/shop.ts'
 import { accountDuesOf } from './dues.ts'
-import { receivableBalance, settlements } from './ledger.ts'
+import { receivableBalance, settlementPieces } from './ledger.ts'
 import { findAccount } from './model.ts'
-import type { AccountPost, AccountSettlement } from './rows.ts'
+import type { AccountPost } from './rows.ts'
 import { migrateAccountPayments } from './settle.ts'
 import { accountStatement, entriesCsv, receivablesCsv, receivablesReport } from './statement.ts'
 
@@ -34,7 +34,7 @@ function house(...records: unknown[]): State {
 }
 
 const owes = (state: State, ...ids: string[]) => ids.map((id) => receivableBalance(state, id))
-const lastSettlements = (state: State, count: number) => settlements(state).slice(-count) as AccountSettlement[]
+const lastSettlements = (state: State, count: number) => settlementPieces(state).slice(-count)
 
 describe('accounts', () => {
   it('are opened, changed, closed once nothing is owed, and opened again', () => {

@@ -89,10 +89,12 @@ export function settlementPieces(state: State): AccountSettlement[] {
   return rows.filter((row) => !isCopied(state, row))
 }
 
-/** All money received against what accounts owe. */
-export const settlements = (state: State): Settlement[] => [
-  ...(state.accountPayments ?? []),
-  ...settlementPieces(state),
+/** Money received in a shift against what accounts owe. */
+export const shiftSettlements = (state: State, shiftId: string): Settlement[] => [
+  ...rowsWith(state.accountPayments, 'shiftId', shiftId),
+  ...rowsWith(state.valueReceipts, 'shiftId', shiftId).filter(
+    (row): row is AccountSettlement => row.type === 'SETTLEMENT' && !isCopied(state, row),
+  ),
 ]
 
 const anything = () => true

@@ -1,5 +1,6 @@
-import { settlements } from '../accounts/ledger.ts'
+import { shiftSettlements } from '../accounts/ledger.ts'
 import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { ValueReceipt } from './rows.ts'
@@ -30,14 +31,13 @@ interface DrawerPiece {
 const countsInDrawer = (row: ValueReceipt): row is ValueReceipt & DrawerPiece => Object.hasOwn(PIECE_TYPES, row.type)
 
 const beside = (state: State, shiftId: string): DrawerPiece[] =>
-  (state.valueReceipts ?? []).filter(
-    (row): row is ValueReceipt & DrawerPiece =>
-      row.type !== 'SETTLEMENT' && countsInDrawer(row) && row.shiftId === shiftId,
+  rowsWith(state.valueReceipts, 'shiftId', shiftId).filter(
+    (row): row is ValueReceipt & DrawerPiece => row.type !== 'SETTLEMENT' && countsInDrawer(row),
   )
 
 /** The pieces of a shift; a settlement that was copied counts once. */
 const piecesOf = (state: State, shiftId: string): DrawerPiece[] => [
-  ...settlements(state).flatMap((row) => (row.shiftId === shiftId ? [{ ...row, type: 'SETTLEMENT' as const }] : [])),
+  ...shiftSettlements(state, shiftId).map((row) => ({ ...row, type: 'SETTLEMENT' as const })),
   ...beside(state, shiftId),
 ]
 

@@ -21,7 +21,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { chips, ghost, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
-import { empty, tag } from '../ui/states.ts'
+import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
 import { balanceFigure, dayName, kindName, lineTitle, tile } from './account-words.ts'
@@ -107,10 +107,15 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const head = html`<thead><tr><th>${t('accounts.name')}</th><th></th><th class="amount">${t('accounts.balance')}</th></tr></thead>`
     const rows = shown()
     const list = rows.length
-      ? live('div', { class: 'table-wrap as-cards owing' }, live('table', {}, head, longList('tbody', {}, rows, rowOf)))
+      ? live(
+          'div',
+          { class: 'table-wrap as-cards owing' },
+          live('table', {}, head, longList('tbody', {}, rows.slice(0, client.page.listLimit), rowOf)),
+        )
       : html`<section class="panel">${empty(t('accounts.empty'), '', { icon: 'accounts' })}</section>`
     const own = { class: 'main office receivables accounts-page', 'data-page': 'accounts' }
-    return live('main', own, pageHeading('', '', actions), filters, list)
+    const more = showMore(rows.length, client.page.listLimit) || null
+    return live('main', own, pageHeading('', '', actions), filters, list, more)
   }
 
   // ---------- one account ----------

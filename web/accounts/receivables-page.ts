@@ -9,7 +9,7 @@ import { owed } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
-import { empty, notice, skeleton } from '../ui/states.ts'
+import { empty, notice, showMore, skeleton } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { kindName } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
@@ -172,7 +172,11 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       filters(),
       failed,
       report && sums(report, shown),
-      report ? list(shown) : !error && html`<section class="panel">${skeleton()}</section>`,
+      report
+        ? list(shown.slice(0, client.page.listLimit))
+        : !error && html`<section class="panel">${skeleton()}</section>`,
+      // Whoever is latest stands first.
+      showMore(shown.length, client.page.listLimit) || null,
     )
   }
 
