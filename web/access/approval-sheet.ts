@@ -7,6 +7,7 @@ import type { Approval, ApprovalAction } from '../../shared/state/command.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
 import { type Failure, failure } from '../device/failure.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
+import { coverAll } from '../shell/covered.ts'
 import { clearRefusal, showInForm } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
 import { formValues } from '../ui/forms.ts'
@@ -136,6 +137,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     layer.id = LAYER
     fill(layer, sheet(needs, staff))
     page.body.append(layer)
+    const uncover = coverAll(layer)
     const form = layer.querySelector('form') as HTMLFormElement
     const confirm = layer.querySelector('[data-pin-confirm]') as HTMLButtonElement
     form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
@@ -144,6 +146,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
       const end = () => {
         cancelOpen = null
         layer.remove()
+        uncover()
         before?.focus?.({ preventScroll: true })
       }
       const cancel = () => {

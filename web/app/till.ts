@@ -26,6 +26,7 @@ import { createKitchen } from '../kitchen/kitchen.ts'
 import { createProductionUI } from '../plugins/production/production.ts'
 import { createOlderReceipts } from '../sales/older-receipts.ts'
 import { createSalesUI } from '../sales/sales.ts'
+import { isCovered } from '../shell/covered.ts'
 import { createEntities } from '../shell/entities.ts'
 import { createPhotos } from '../shell/photos.ts'
 import { createOpenTotals } from '../tickets/open-totals.ts'
@@ -187,7 +188,7 @@ export function createTill(core: Core, hands: TillHands) {
     basket,
     bridge,
     sheets: core.sheets,
-    locked: core.identity.locked,
+    locked: () => core.identity.locked() || isCovered(page),
     needsShift: shifts.needsShift,
     scheduleCart,
     store: platform.preferences,

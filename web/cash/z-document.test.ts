@@ -42,6 +42,20 @@ it('an empty shift says so, and no more than it must', () => {
   expect(text.endsWith('\n')).toBe(true)
 })
 
+it('breaks no word on narrow paper, in any language', () => {
+  for (const lang of ['id', 'en', 'fr'] as const) {
+    const date = () => '02 Mar 2026, 12.00'
+    const words = {
+      ...options,
+      tr: translator(lang),
+      date,
+      businessName: 'Warung Makan Bu Made Sanur Denpasar Selatan',
+    }
+    const { text } = zReportDocument(shiftReport(start, 's'), NONE, { ...words, width: 32 })
+    expect(text.split('\n').filter((line) => line.length > 32)).toEqual([])
+  }
+})
+
 it('writes the rate of a tax as its language does', () => {
   const items = start.items.map((item) => ({ ...item, taxIds: ['pb1'] }))
   const taxed = { ...start, items, taxes: [{ id: 'pb1', name: 'PB1', rate: 7.5, kind: 'pb1' as const }] }

@@ -48,14 +48,12 @@ export function textLine(label: string, value: string, width: number): string {
   const last = lines.at(-1) ?? ''
   const room = width - last.length - amount.length
   if (room >= 1) lines[lines.length - 1] = last + ' '.repeat(room) + amount
-  else lines.push(amount.padStart(width))
+  else lines.push(...(amount.includes(' ') ? wrapped(amount, width) : [amount]).map((part) => part.padStart(width)))
   return lines.join('\n')
 }
 
-function centred(text: string, width: number): string {
-  const line = plain(text)
-  return ' '.repeat(Math.max(0, Math.floor((width - line.length) / 2))) + line
-}
+const centred = (text: string, width: number): string[] =>
+  wrapped(plain(text), width).map((line) => ' '.repeat(Math.floor((width - line.length) / 2)) + line)
 
 /** Sent with the markup to printers that draw a page, far from the client's own styles. */
 export const Z_CSS = [
@@ -83,13 +81,13 @@ function asText({ businessName, head, info, sections, note }: Layout, { tr, widt
   const rule = '-'.repeat(width)
   const line = ({ label, value }: ZRow) => textLine(label, value, width)
   return [
-    ...[businessName, ...head].map((text) => centred(text, width)),
+    ...[businessName, ...head].flatMap((text) => centred(text, width)),
     rule,
     ...info.map(line),
-    ...sections.flatMap(({ title, rows }) => [rule, plain(title).toUpperCase(), ...rows.map(line)]),
-    ...(note ? [rule, plain(`${tr('zreport.note')}: ${note}`)] : []),
+    ...sections.flatMap(({ title, rows }) => [rule, ...wrapped(plain(title).toUpperCase(), width), ...rows.map(line)]),
+    ...(note ? [rule, ...wrapped(plain(`${tr('zreport.note')}: ${note}`), width)] : []),
     rule,
-    plain(tr('zreport.printedAt', { date: zTime(words, words.printedAt) })),
+    ...wrapped(plain(tr('zreport.printedAt', { date: zTime(words, words.printedAt) })), width),
     '',
   ].join('\n')
 }

@@ -5,7 +5,7 @@ import { pendingRefusals } from '../device/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { ShareText } from '../documents/share-text.ts'
-import { formatDate, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { verdict } from './shift-facts.ts'
@@ -28,7 +28,6 @@ export interface ZSheetDeps {
 
 const NARROW_COLUMNS = 32
 const WIDE_COLUMNS = 48
-const PAPER_TIME = { day: '2-digit', month: 'short', year: 'numeric', hour: '2-digit', minute: '2-digit' } as const
 
 export function createZSheet(client: ZClient, deps: ZSheetDeps) {
   /** The document as it stands now. Its code comes when a report is first opened: selling doesn't need it. */
@@ -45,7 +44,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
       tr: words.t,
       money: words.money,
       number: words.number,
-      date: (at) => formatDate(at, PAPER_TIME, words.language),
+      date: words.date,
       staffName: (id) => findById(state.staff, id)?.name || id || '—',
       storeName: (id) => findById(state.stores, id)?.name || id,
       methodName: ({ methodId, name }) => findById(state.paymentMethods, methodId)?.name || name || methodId,

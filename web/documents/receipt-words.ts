@@ -10,6 +10,15 @@ import {
   translator,
 } from '../i18n.ts'
 
+/** A paper outlives its year. */
+export const PAPER_TIME = {
+  day: '2-digit',
+  month: 'short',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+} as const
+
 /** Words, amounts and times in the language that the shop prints its receipts in. */
 export interface ReceiptWords {
   language: Language
@@ -29,7 +38,7 @@ export function receiptWords({
     language,
     t: translator(language),
     money: (amount) => formatMoney(amount, { currency, lang: language }),
-    date: (instant) => formatDate(instant, undefined, language),
+    date: (instant) => formatDate(instant, PAPER_TIME, language),
     number: (value) => formatNumber(value, language),
   }
 }

@@ -96,7 +96,7 @@ test('the original goes to the printer in the language of the receipt', async ()
     'Warung & Co',
     'Main store',
     'Struk #A1-7',
-    '02 Mar, 12.00',
+    '02 Mar 2026, 12.00',
     '-'.repeat(32),
     '2 x coffee ',
     'Rp 50.000',

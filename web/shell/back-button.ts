@@ -1,6 +1,7 @@
 import type { PageMemory } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { fill, html } from '../ui/html.ts'
+import { isCovered } from './covered.ts'
 import type { Sheets } from './sheets.ts'
 
 export interface BackDeps {
@@ -44,7 +45,7 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, a
   }
 
   return function handleBack(): boolean {
-    if (memory.busy) return true
+    if (memory.busy || isCovered(page)) return true
     if (sheets.modalOpen()) closeTop()
     else if (closed()) return false
     else if (memory.basketExpanded) act('collapse-basket')

@@ -8,6 +8,7 @@ import type {
 } from '../app/client.ts'
 import type { EnterListener, FieldListener, Place } from '../app/screen.ts'
 import { enterGoesOn } from '../ui/next-field.ts'
+import { isCovered } from './covered.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
 import { reportMistake } from './mistake.ts'
 import type { Sheets } from './sheets.ts'
@@ -154,7 +155,8 @@ export function installEvents(deps: EventDeps): void {
     if (event.key === 'Escape') {
       // As the sheet's own way out does, which may lead one step back only.
       const leave = page.querySelector<HTMLElement>('#modal-root .modal-head [data-action]') ?? page.body
-      if (sheets.modalOpen() && !memory.busy) void dispatch(leave.dataset.action ?? 'close-modal', leave)
+      if (sheets.modalOpen() && !memory.busy && !isCovered(page))
+        void dispatch(leave.dataset.action ?? 'close-modal', leave)
       closeOperatorMenu()
     }
     if (event.key !== 'Enter') return

@@ -45,7 +45,9 @@ export function createRefillTab(
 ) {
   const nameOf = (storeId: string) => findById(client.state.stores, storeId)?.name ?? storeId
   const own = () => findById(client.state.stores, view.storeId)
-  const sourceNow = () => view.sourceId || own()?.replenishFrom || ''
+  const others = () => client.state.stores.filter(({ id, active }) => id !== view.storeId && active !== false)
+  const onlyOther = () => (others().length === 1 ? others()[0]?.id : undefined)
+  const sourceNow = () => view.sourceId || own()?.replenishFrom || onlyOther() || ''
   const methodNow = () => view.method || own()?.replenishMethod || REPLENISH_DEFAULTS.method
   const boxId = (line: RefillLine) => `r:${slotKey(line)}`
 
@@ -59,9 +61,8 @@ export function createRefillTab(
   const linesOf = (made: RefillProposal | undefined) => made?.lines.filter(sendable) ?? []
 
   function choices(): Markup {
-    const stores = client.state.stores.filter(({ id, active }) => id !== view.storeId && active !== false)
     const method = methodNow()
-    const options = [{ id: '', name: t('rp.chooseSource') }, ...stores]
+    const options = [{ id: '', name: t('rp.chooseSource') }, ...others()]
     return html`<div class="form-grid restock-choices">${field('rpSource', t('rp.source'), sourceNow(), 'select', { options })}${field(
       'rpMethod',
       t('rp.method'),

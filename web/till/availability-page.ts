@@ -3,6 +3,7 @@ import type { Screen } from '../app/screen.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { pageSearch } from '../ui/states.ts'
 import type { Availability } from './availability.ts'
 
 /** For whoever is not at the till: what is paused or counted today, in any store. */
@@ -17,25 +18,32 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
     const stores = client.state.stores.filter((store) => store.active !== false)
     const storeId = stores.some((store) => store.id === chosen) ? chosen : client.page.activeStore
     const may = client.can('sale.complete')
-    const items = client.state.items.filter((item) => item.active !== false && !item.deleted)
+    const words = client.page.search.trim().toLowerCase()
+    const items = client.state.items.filter(
+      (item) => item.active !== false && !item.deleted && item.name.toLowerCase().includes(words),
+    )
     const listed = items.map((item) => {
       const { paused, portions, left } = statusText(storeId, item.id, true)
-      const mark = paused ? t('avail.paused') : left !== null && left <= 0 && t('avail.ribbonOut')
+      const isOut = left !== null && left <= 0
+      const mark = paused ? t('avail.paused') : isOut && t('avail.ribbonOut')
       const row = listRow({
         title: item.name,
         subtitle: [paused, portions].filter(Boolean).join(' · ') || t('avail.onSale'),
         trailing: mark && html`<span class="tag orange">${mark}</span>`,
         ...(may && { action: 'tile-more', id: item.id, attrs: { 'data-store': storeId } }),
       })
-      return { row, limited: Boolean(paused || portions) }
+      // What guests can't have now is what somebody comes here for.
+      return { row, limited: Boolean(paused || portions), rank: isOut ? 0 : paused ? 1 : 2 }
     })
+    listed.sort((one, other) => one.rank - other.rank)
     const rows = (limited: boolean) => listed.filter((each) => each.limited === limited).map(({ row }) => row)
     const [today, others] = [rows(true), rows(false)]
     const chip = ({ id, name }: { id: string; name: string }) =>
       html`<button type="button" class="${classes('chip', id === storeId && 'active')}" aria-pressed="${String(id === storeId)}" data-action="avail-page-store" data-id="${id}">${name || id}</button>`
     return html`<main class="main office">
+      ${pageSearch(t('common.search'))}
       ${stores.length > 1 && html`<div class="chips" role="group" aria-label="${t('accounts.store')}">${stores.map(chip)}</div>`}
-      ${fieldGroup(t('avail.pageToday'), today.length ? listGroup(today) : html`<p class="muted">${t('avail.pageEmpty')}</p>`, { help: t('avail.pageHelp') })}
+      ${fieldGroup(t('avail.pageToday'), today.length ? listGroup(today) : html`<p class="muted">${t(words ? 'list.noResults' : 'avail.pageEmpty')}</p>`, { help: t('avail.pageHelp') })}
       ${others.length > 0 && fieldGroup(t('avail.pageOthers'), listGroup(others))}</main>`
   }
 
