@@ -168,7 +168,7 @@ async function open(): Promise<void> {
       host: office ? 'console' : 'app',
       bridge: { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) },
       storage: createMemoryStorage(),
-      transport: { request: offline, setReportGrant: () => undefined },
+      transport: { request: offline, setReportGrant: () => undefined, clockError: () => 0 },
       apiUrl: () => '',
       online: () => true,
       preferences: undefined,

@@ -152,8 +152,8 @@ export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: 
   const { id: staffId, email } = before
   const invitation = shop.invitations.get(staffId)
   if (invitation && !invitation.revoked) endInvitation(shop, staffId, invitation)
+  if (!member || member.active === false || member.email !== email) dropLinks(shop, staffId)
   if (member?.email === email) return
-  dropLinks(shop, staffId)
   const known = shop.addresses.get(staffId)
   if (!member || !known || known.email === member.email) return
   if (known.unproven) keep(shop, { kind: 'address', staffId, email: member.email ?? '', unproven: true })

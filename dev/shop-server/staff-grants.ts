@@ -56,7 +56,6 @@ export function grantRoutes(shop: Shop): Routes {
       expiresAt: facts.expiresAt,
       // Whoever asks tells by it, from the member as they see them, when these rights have changed.
       rightsVersion: rightsVersion(state, seenBy(principal, member)),
-      now: shop.now(),
     }
   }
 

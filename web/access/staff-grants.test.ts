@@ -25,6 +25,7 @@ function till(more: Partial<Envelope> = {}) {
     now: 0,
     online: true,
     asked: 0,
+    clockError: 0,
     notices: [] as string[],
     answer: (): unknown => ({ grant: 'signed', expiresAt: HOUR, rightsVersion: rightsVersion(client.state, staff[0]) }),
   }
@@ -56,6 +57,7 @@ function till(more: Partial<Envelope> = {}) {
     identity: { boundStore: () => 'main' },
     online: () => world.online,
     now: () => world.now,
+    clockError: () => world.clockError,
     cancelApproval: () => void world.notices.push('approval ended'),
   })
   const wrongPins = () => JSON.parse(rows.get('tobrena-pin-lockout-v1') ?? '{"failCount":0}').failCount
@@ -174,7 +176,8 @@ test('a till whose clock is a week off says so, and not that the access has expi
   world.now = 8 * 24 * HOUR
   expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toMatch(wrong)
   // Behind, it sells on.
-  world.answer = () => ({ grant: 'signed', expiresAt: 22 * 24 * HOUR, now: 15 * 24 * HOUR })
+  world.answer = () => ({ grant: 'signed', expiresAt: 22 * 24 * HOUR })
+  world.clockError = -7 * 24 * HOUR
   expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
   expect(world.notices).toMatchObject([expect.stringContaining(wrong)])
 })

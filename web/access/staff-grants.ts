@@ -6,11 +6,12 @@ import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
+import { clockFailure, isClockWrong } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
 import { grantExpired, openGrant, type SealedGrant, sealGrant, verifyPin } from '../device/pin-crypto.ts'
 import type { ServerError } from '../device/transport.ts'
-import { formatDate, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
@@ -27,6 +28,8 @@ export interface StaffGrantDeps {
   identity: Pick<Identity, 'boundStore'>
   online(): boolean
   now(): number
+  /** By how much the device's clock is ahead of the server's. */
+  clockError(): number
   /** Ends the wait for a manager's PIN. */
   cancelApproval(): void
   watchers(): readonly SessionWatcher[]
@@ -36,12 +39,8 @@ interface GrantAnswer {
   grant?: string
   expiresAt?: number
   rightsVersion?: string
-  /** The server's time, where it tells. */
-  now?: number
 }
 
-/** A sale would stand in the books of another day. */
-const MOST_CLOCK_ERROR_MS = 86_400_000
 /** A cashier with guests waits no longer for a server that doesn't answer, where what it left here opens the till too. */
 const SERVER_WAIT_MS = 5_000
 /** After the page that the sign-in opened has been drawn. */
@@ -83,16 +82,15 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   }
 
   /** The till sells on by a wrong clock, unless the server would refuse it all: what it granted just now has expired. */
-  function checkClock(expiresAt: number, serverNow = now()): void {
-    const time = formatDate(now(), { day: 'numeric', month: 'long', year: 'numeric' })
-    if (expiresAt <= now()) throw failure('pin.clockWrong', { code: 'CLOCK_WRONG' }, { time })
-    if (Math.abs(now() - serverNow) >= MOST_CLOCK_ERROR_MS) client.toast(t('pin.clockWrong', { time }), { error: true })
+  function checkClock(expiresAt: number): void {
+    if (expiresAt <= now()) throw clockFailure(now())
+    if (isClockWrong(deps.clockError())) client.toast(clockFailure(now()).message, { error: true })
   }
 
   async function grantedOnline(staffId: string, pin: string): Promise<StaffGrant> {
-    const { grant, expiresAt = 0, rightsVersion = '', now: serverNow } = await requestStaffGrant(staffId, pin)
+    const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')
-    checkClock(expiresAt, serverNow)
+    checkClock(expiresAt)
     const sealed = { ...(await sealGrant(pin, grant, expiresAt)), ...(rightsVersion && { rightsVersion }) }
     await client.persist((envelope) => ({ ...envelope, grants: { ...envelope.grants, [staffId]: sealed } }))
     return { staffId, grant, expiresAt, rightsVersion }

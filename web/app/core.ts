@@ -175,6 +175,7 @@ export function createCore(platform: Platform, late: LateParts) {
     receiptPrefix: () => receiptPrefix(workspace),
     sync,
     online: platform.online,
+    clockError: () => transport.clockError(),
     uid,
     now,
   })

@@ -26,7 +26,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
     shows: () => true,
   })
   const queued: Array<[ClientCommand, EnqueueOptions | undefined]> = []
-  const seen = { asked: [] as unknown[], frozen: false, syncs: 0, fails: false }
+  const seen = { asked: [] as unknown[], frozen: false, syncs: 0, fails: false, clockError: 0 }
   const { command } = createDispatcher({
     page,
     envelope: () => stored,
@@ -48,6 +48,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
       seen.syncs += 1
     },
     online: () => true,
+    clockError: () => seen.clockError,
     uid: () => 'command-1',
     now: () => NOW,
   })
@@ -118,6 +119,13 @@ test.each<[why: string, grant: ReturnType<typeof grant> | null, text: string]>([
   expect(queued).toEqual([])
   page.currentGrant = grant(Date.parse(NOW) + 1)
   expect(await command('sale.complete', sale)).toMatchObject({ grant: 'signed' })
+})
+
+test('a till whose clock jumped ahead says so, and not that the access has expired', async () => {
+  const { command, page, seen } = till(device)
+  page.currentGrant = grant(Date.parse(NOW))
+  seen.clockError = 8 * 86_400_000
+  await expect(command('sale.complete', sale)).rejects.toThrow('it shows 2 March 2026')
 })
 
 test('the largest command still goes, one byte more is refused', async () => {

@@ -4,6 +4,7 @@ import { clone } from '../../shared/core/json.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
+import { clockFailure, isClockWrong } from '../device/clock.ts'
 import { takesBasket } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { approvalFor } from '../device/pin-crypto.ts'
@@ -36,6 +37,8 @@ export interface DispatchDeps {
   receiptPrefix(): string
   sync(manual: boolean): Promise<void>
   online(): boolean
+  /** By how much the device's clock is ahead of the server's. */
+  clockError(): number
   uid(): string
   now(): string
 }
@@ -101,7 +104,11 @@ export function createDispatcher(deps: DispatchDeps) {
       ...(type === 'sale.complete' && catalogVersion && { catalogVersion }),
     }
     const grant = signer(options)
-    if (grant && Number(grant.expiresAt) <= Date.parse(deps.now())) refuse('app.grantExpired')
+    const now = Date.parse(deps.now())
+    if (grant && Number(grant.expiresAt) <= now) {
+      if (isClockWrong(deps.clockError())) throw clockFailure(now)
+      refuse('app.grantExpired')
+    }
     if (grant?.grant) record.grant = grant.grant
     else if (!envelope.demo && envelope.principal?.kind === 'device') refuse('app.pinRequired')
     return record

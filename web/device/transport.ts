@@ -97,6 +97,7 @@ export interface TransportDeps {
 export function createTransport(deps: TransportDeps = {}) {
   const { bridge = createBridge(), events = globalThis as unknown as EventTarget } = deps
   let reportGrant: () => unknown = () => undefined
+  let clockError = 0
 
   function setReportGrant(provider: unknown): void {
     reportGrant = typeof provider === 'function' ? () => provider() : () => undefined
@@ -175,6 +176,8 @@ export function createTransport(deps: TransportDeps = {}) {
         },
         ...(body !== undefined && { body: JSON.stringify(body) }),
       })
+      const serverTime = Date.parse(response.headers?.get('date') ?? '')
+      if (serverTime) clockError = Date.now() - serverTime
       if (response.status === 304) return { notModified: true }
       // An answer that breaks off is none.
       const answer = await response.text()
@@ -205,7 +208,12 @@ export function createTransport(deps: TransportDeps = {}) {
     return requestInBrowser(`${apiUrl}${path}`, method, body, asked)
   }
 
-  return { request, setReportGrant }
+  return {
+    request,
+    setReportGrant,
+    /** By how much this device's clock is ahead of the server's, in milliseconds; 0 where the server doesn't tell. */
+    clockError: () => clockError,
+  }
 }
 
 export type Transport = ReturnType<typeof createTransport>

@@ -75,8 +75,10 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
     frozenPresentation(client.state, id)
 
   function pendingOriginals(): ReceiptRow[] {
-    const { state, envelope } = client
+    const { envelope } = client
+    // Somebody may have signed out since the sale.
     if (!envelope?.deviceId) return []
+    const { state } = envelope
     const isSent = (saleId: string) =>
       envelope.outbox.some(({ type, data }) => type === 'receipt.issue' && 'saleId' in data && data.saleId === saleId)
     return rowsWith(state.sales, 'deviceId', envelope.deviceId).filter(
