@@ -31,6 +31,15 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   await owner('POST /api/commands', { commands: [changed] })
   const now = stateOf(await mia('GET /api/bootstrap'))
   expect(rightsVersion(now, ownerIn(now))).not.toBe(version)
+
+  const moved = command('entity.upsert', { id: 'ana', storeIds: ['beach'] }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [moved] })
+  const atTill = stateOf(await till('GET /api/bootstrap')).staff
+  const known = atTill.map((member) => verifyPin(PIN, member))
+  expect([atTill.map(({ id }) => id), await Promise.all(known)]).toEqual([
+    ['owner', 'ana', 'mia'],
+    [false, false, true],
+  ])
 })
 
 test('an account acts as its own member, with the role of every shop that it touches', async () => {
