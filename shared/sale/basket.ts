@@ -49,6 +49,7 @@ export const SALE_KEYS = [
   'shiftId',
   'ticketId',
   'expectedVersion',
+  'changedFrom',
   'expectedPaid',
   'number',
   'voidReason',

@@ -89,3 +89,11 @@ test('a dish that the kitchen has by now leaves with a reason only', () => {
   const late = run(sent, changed({ ...off, voidReason: { reason: 'Cold' } }))
   expect(late.voids).toMatchObject([{ reason: 'Cold', lines: [{ itemId: 'tea' }] }])
 })
+
+test('who deletes a table takes off what stood there then, and leaves what came since', () => {
+  const off = { id: 't', voidReason: { reason: 'Left' }, expectedRevision: 1, changedFrom: copyOf(ticket(start)) }
+  const late = run(start, add('coffee'), command('ticket.delete', off))
+  expect([dishes(late), late.voids?.[0]?.lines.map(({ quantity }) => quantity)]).toEqual([['1 coffee'], [3, 1]])
+  expect(run(start, command('ticket.delete', off)).tickets).toEqual([])
+  expect(refusal(() => run(start, split(3), command('ticket.delete', off)))).toContain('no longer where it was')
+})

@@ -89,10 +89,16 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
 }
 
 function linesOf(data: PlainObject, path: string): Lines {
-  const lines = assertArray(data.lines, `${path}.lines`, { min: 1 })
+  const lines = assertArray(data.lines, `${path}.lines`)
   const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
   if (!lines.every(isLine)) fail('INVALID_LINE', `${path}.lines: each line has a quantity`)
   return byKey(lines as BasketLine[])
+}
+
+/** What came to a ticket since the copy that somebody deleted. */
+export function linesSince(state: State, ticket: Ticket, changedFrom: unknown): BasketLine[] {
+  const before = assertPlainObject(changedFrom, 'data.changedFrom')
+  return linesOver(state, ticket, linesOf(before, 'data.changedFrom'), new Map())
 }
 
 /** A save as it holds on the ticket of now; as it stands where it does not say which copy it changed. */
@@ -100,6 +106,7 @@ export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket
   const { changedFrom, ...sent } = data
   if (!ticket || changedFrom === undefined) return sent as unknown as Data
   const before = assertPlainObject(changedFrom, 'data.changedFrom')
+  assertArray(sent.lines, 'data.lines', { min: 1 })
   // An older till leaves out what it does not know.
   const known = Object.fromEntries(['ext', 'orderTypeId'].map((key) => [key, sent[key] ?? before[key]]))
   const lines = linesOver(state, ticket, linesOf(before, 'data.changedFrom'), linesOf(sent, 'data'))

@@ -1,20 +1,38 @@
 import { fail } from '../core/errors.ts'
-import { allowKeys, findById } from '../core/validate.ts'
+import { allowKeys, findById, roundQuantity } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { linesSince } from './changes-since.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
+import { storeTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketDeleteVoid } from './voids.ts'
 
-/** What the ticket held goes to the void trail, with a reason. */
+/**
+ * What the ticket held goes to the void trail, with a reason. Dishes that came since the copy that was deleted stay: nobody
+ * there has seen them.
+ */
 export function deleteTicket(state: State, command: Command): void {
-  const data = allowKeys(command.data, ['id', 'voidReason', 'expectedRevision', 'expectedVersion'], 'data')
+  const keys = ['id', 'voidReason', 'expectedRevision', 'expectedVersion', 'changedFrom']
+  const { changedFrom, ...data } = allowKeys(command.data, keys, 'data')
   const ticket = findById(state.tickets, data.id)
   if (!ticket) fail('UNKNOWN_TICKET', 'Unknown open ticket')
-  assertNotClaimed(ticket, command)
-  // Who deletes it has seen all that it holds.
-  assertExpectedRevision(ticket, data.expectedRevision, data.expectedVersion)
+  const since = changedFrom === undefined ? [] : linesSince(state, ticket, changedFrom)
+  if (changedFrom === undefined) {
+    assertNotClaimed(ticket, command)
+    // Who deletes it has seen all that it holds.
+    assertExpectedRevision(ticket, data.expectedRevision, data.expectedVersion)
+  }
   assertNoParts(state, ticket)
-  ticketDeleteVoid(state, command, ticket, data.voidReason)
-  state.tickets = state.tickets.filter((row) => row !== ticket)
+  const lines = ticket.lines.flatMap((line, index) => {
+    const quantity = line.quantity - (findLine(since, ticketLineKey(line, index))?.quantity ?? 0)
+    return quantity > 0 ? { ...line, quantity: roundQuantity(quantity) } : []
+  })
+  ticketDeleteVoid(state, command, { ...ticket, lines }, data.voidReason)
+  if (!since.length) state.tickets = state.tickets.filter((row) => row !== ticket)
+  else storeTicket(state, { ...ticket, lines: since, ...ticketStamp(ticket, command) })
 }
+
+const findLine = (lines: readonly BasketLine[], key: string) =>
+  lines.find((line, index) => ticketLineKey(line, index) === key)

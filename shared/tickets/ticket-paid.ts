@@ -29,6 +29,16 @@ const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([it
 /** The very line that the guests had at that till, though somebody changed its note or options since. */
 const lineOf = (line: BasketLine) => `${line.id} ${dishOf(line)}`
 
+/** What a sale pays of its ticket; without the copy that its till had, all of it. */
+function ordered({ lines, changedFrom }: SalePayload): BasketLine[] {
+  const copy = isPlainObject(changedFrom) && Array.isArray(changedFrom.lines) ? changedFrom.lines : null
+  if (!copy) return lines
+  return lines.flatMap((line) => {
+    const known = copy.find((row) => isPlainObject(row) && row.id === line.id)?.quantity
+    return typeof known === 'number' && known > 0 ? { ...line, quantity: Math.min(known, line.quantity) } : []
+  })
+}
+
 /** The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there. */
 function linesLeft(state: State, tickets: readonly Ticket[], paid: readonly BasketLine[]): BasketLine[][] {
   // A line that never had an id is known by its place, which changes once others are paid.
@@ -92,11 +102,11 @@ function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Comman
  * money that others gave for the rest.
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
-  const { ticketId, lines } = command.data as unknown as SalePayload
-  for (const [at, kept] of linesLeft(state, tickets, lines).entries()) {
+  const data = command.data as unknown as SalePayload
+  for (const [at, kept] of linesLeft(state, tickets, ordered(data)).entries()) {
     const ticket = tickets[at] as Ticket
     const gone = linesTaken(ticket, kept)
-    const isOwn = ticket.id === ticketId
+    const isOwn = ticket.id === data.ticketId
     if (!isOwn && !gone.length) continue
     if (!isOwn && kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
     if (!isOwn && !kept.length) assertNoParts(state, ticket)

@@ -58,10 +58,20 @@ export function withSnapshot(
   return version && snapshot ? { ...held, [version]: snapshot } : (held ?? {})
 }
 
-/** A save tells which copy of the ticket it changed: by the time it is judged, another till may have changed it too. */
+/**
+ * A save tells which copy of the ticket it changed, and who deletes or pays it what stood there: by the time this is judged,
+ * another till may have changed it too.
+ */
 function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
-  const ticket = command.type === 'ticket.save' && findById(tickets, command.data.id)
-  return ticket ? { ...command, data: { ...command.data, changedFrom: copyOf(ticket) } } : command
+  const { type, data } = command
+  const saved = type === 'ticket.save' && findById(tickets, data.id)
+  if (saved) return { ...command, data: { ...data, changedFrom: copyOf(saved) } }
+  const deleted = type === 'ticket.delete' && findById(tickets, data.id)
+  if (deleted) return { ...command, data: { ...data, changedFrom: { lines: deleted.lines } } }
+  const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
+  if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
+  const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
+  return { ...command, data: { ...data, changedFrom: { lines } } }
 }
 
 /**

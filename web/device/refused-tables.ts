@@ -1,6 +1,8 @@
-import { findById } from '../../shared/core/validate.ts'
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
@@ -9,26 +11,31 @@ import { mayCome, rowMade } from './sign-again.ts'
 
 /** What was ordered or paid at a table and refused: the shop went on with that table, and this follows. */
 
-const KITCHEN: readonly string[] = ['production.send', 'kitchen.send']
+export const SENDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
 const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
+type Data = ClientCommand['data']
+
 /** The ticket that a command orders for. */
-function orderedFor(command: ClientCommand): unknown {
-  if (KITCHEN.includes(command.type)) return command.data.ticketId
+export function orderedFor(command: ClientCommand): unknown {
+  if (SENDS.includes(command.type)) return command.data.ticketId
   return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
 }
 
-const linesOf = ({ data }: ClientCommand) => (data.lines ?? []) as BasketLine[]
+export const linesOf = ({ lines }: Data): BasketLine[] => (Array.isArray(lines) ? lines : [])
 
+const lineWith = (lines: readonly BasketLine[], id: unknown) => lines.find((line) => line.id === id)
 const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
   lines.some((line) => line.id === id && line.quantity >= quantity)
+
+// ---------- orders that their guests have paid ----------
 
 /** Whether guests paid all dishes of an order with a sale of their table. */
 const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
   sale.type === 'sale.complete' &&
   ORDERS.includes(order.type) &&
   sale.data.ticketId === order.data.id &&
-  linesOf(order).every((line) => isAmong(linesOf(sale), line))
+  linesOf(order.data).every((line) => isAmong(linesOf(sale.data), line))
 
 /** The sale in the queue with which guests paid an order that is refused now. */
 export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | undefined =>
@@ -38,125 +45,182 @@ export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | und
 export const withSale = (rows: readonly RejectedRow[], sale: ClientCommand): RejectedRow[] =>
   rows.map((row) => (paysFor(sale, row.command) ? { ...row, paidBy: sale.id } : row))
 
-const isLateRound = ({ type }: ClientCommand, code: string | undefined): boolean =>
-  type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
+/** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */
+export function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand) {
+  const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
+  if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
+  return rows.map((row) => (orderedFor(row.command) === data.ticketId ? { ...row, paidBy: sent.id } : row))
+}
+
+/** A sale that was refused without its order too belongs to it again: next time the order may pass first. */
+export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
+  const order = rejected.find((row) => row.paidBy === command.id)?.command
+  return order ? withData(command, { ticketId: orderedFor(order) }) : command
+}
+
+// ---------- as the table is by now ----------
+
+const withData = (command: ClientCommand, data: object): ClientCommand => ({
+  ...command,
+  data: { ...command.data, ...data },
+})
 
 /** Whose the dishes of a table are. */
-const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Ticket) => ({
+const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
   name,
   ...(ext && { ext }),
   ...(diningOption && { diningOption }),
   ...(orderTypeId && { orderTypeId }),
 })
 
+const nextOrder = (id: unknown) => `${id}-2`
+
 /** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
 export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const table = isLateRound(command, code) && findById(state.tickets, command.data.id)
-  return table ? { ...command, data: { ...guestsOf(table), ...command.data } as ClientCommand['data'] } : command
+  const isRound = command.type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
+  const table = isRound && findById(state.tickets, command.data.id)
+  return table ? { ...command, data: { ...guestsOf(table), ...command.data } } : command
 }
 
-/** The open ticket that dishes were to be split from: what their guests paid must leave it, unless it was refused there. */
-function splitFrom(
-  { state, rejected = [] }: Envelope,
-  { ticketId, expectedVersion }: ClientCommand['data'],
-  code: string,
-) {
-  const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
-  // Without the version that was paid, the whole ticket would count as paid.
-  const mayLeave = code === 'UNKNOWN_TICKET' && typeof expectedVersion === 'string'
-  return mayLeave ? findById(state.tickets, split?.command.data.id)?.id : undefined
-}
-
-/**
- * A sale names a ticket that the shop refused to open, say for a dish switched off while this till was offline: its guests
- * have paid all the same, and it goes without. So does whatever names a customer who was deleted meanwhile.
- */
-function standingAlone(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const { state } = envelope
-  const { ticketId, ...named } = command.data
-  const { customerId, customerGroupId: _, ...unnamed } = named
-  const isGone = (id: unknown, rows: ReadonlyArray<{ id: string }>) =>
-    typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
-  const noTicket = isGone(ticketId, state.tickets) && !wasOpen(state, ticketId as string)
-  const noCustomer = isGone(customerId, state.customers)
-  if (!noTicket && !noCustomer) return command
-  const paid = noTicket ? splitFrom(envelope, command.data, code) : ticketId
-  return { ...command, data: { ...(noCustomer ? unnamed : named), ...(paid != null && { ticketId: paid }) } }
-}
-
-/**
- * Guests paid all that stands on their table, and dishes that the shop had refused to note there: the sale closes it. What
- * somebody took off meanwhile is no such dish; it may stand on another bill.
- */
-function closingTable({ state, rejected = [] }: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const { ticketId } = command.data
-  const lines = linesOf(command)
-  const open = code === 'TICKET_REVISION_CONFLICT' ? findById(state.tickets, ticketId) : undefined
-  if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return command
-  const refused = rejected.filter((row) => orderedFor(row.command) === ticketId)
-  const known = [...open.lines, ...refused.flatMap((row) => linesOf(row.command))]
-  if (!lines.every((line) => isAmong(known, line))) return command
-  return { ...command, data: { ...command.data, expectedVersion: open.version } }
+/** What a save ordered, and whether it took anything off the copy that it changed. */
+export function changesOf({ data }: ClientCommand): { added: BasketLine[]; takenOff: BasketLine[] } {
+  const before = linesOf((data.changedFrom ?? {}) as Data)
+  const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
+    lines.flatMap((line) => {
+      const quantity = roundQuantity(line.quantity - (lineWith(than, line.id)?.quantity ?? 0))
+      return quantity > 0 ? { ...line, quantity } : []
+    })
+  return { added: more(linesOf(data), before), takenOff: more(before, linesOf(data)) }
 }
 
 /**
  * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
- * payment, and the kitchen hears of it under that.
+ * payment. An earlier round may have opened it, and its guests have moved or grown in number since.
  */
-function asNextOrder({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
+function asNextOrder({ tickets }: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
-  if (isLateRound(command, code)) {
-    const id = `${data.id}-2`
-    // An earlier round may have opened it, and its guests have moved or grown in number since.
-    const open = findById(state.tickets, id)
-    return { ...command, data: { ...data, ...(open && guestsOf(open)), id } as ClientCommand['data'] }
-  }
-  const next = KITCHEN.includes(type) && findById(state.tickets, `${data.ticketId}-2`)
-  return next && !findById(state.tickets, data.ticketId)
-    ? { ...command, data: { ...data, ticketId: next.id } }
-    : command
+  const [id, added] = [nextOrder(data.id), changesOf(command).added]
+  const open = findById(tickets, id)
+  // What it changed of an earlier round is changed there.
+  if (type === 'ticket.save' && open) return withData(command, { id, ticketId: id })
+  if (!added.length) return command
+  const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
+  const guests = guestsOf(open ?? (data as Partial<Ticket>))
+  const customer = data.customerId != null && { customerId: data.customerId }
+  return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, id, storeId: data.storeId, lines } }
 }
 
 /**
  * The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. It also
  * tells whose dishes these are, unless somebody has since.
  */
-function withLaterRounds({ state }: Envelope, command: ClientCommand): ClientCommand {
+function withLaterRounds({ tickets }: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
-  const open = opens && findById(state.tickets, data.id)
-  if (!open) return command
-  const lines = linesOf(command)
+  const open = opens && findById(tickets, data.id)
+  const lines = linesOf(data)
   // Until the next pull the till still shows it as it was before the refusal.
-  if (open.lines.some((line) => lines.some(({ id }) => id === line.id))) return command
+  if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
   const { id, storeId } = open
-  const joined = open.name ? { id, storeId, lines } : { ...data, lines: [...lines, ...open.lines], ...builtOn(open) }
-  return { ...command, type: open.name ? 'ticket.lines.add' : 'ticket.save', data: joined as ClientCommand['data'] }
+  if (open.name) return { ...command, type: 'ticket.lines.add', data: { id, storeId, lines } }
+  return { ...command, type: 'ticket.save', data: { ...data, lines: [...lines, ...open.lines], ...builtOn(open) } }
 }
 
-/** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */
-export function withPaidOrder(
-  rows: readonly RejectedRow[],
-  { data }: ClientCommand,
-  sent: ClientCommand,
-): RejectedRow[] {
-  const isPaid = (row: RejectedRow) => orderedFor(row.command) === data.ticketId
-  const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
-  if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
-  return rows.map((row) => (isPaid(row) ? { ...row, paidBy: sent.id } : row))
+const isGone = (envelope: Envelope, id: unknown, rows: ReadonlyArray<{ id: string }>) =>
+  typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
+
+/** Whatever names a customer who was deleted meanwhile goes without. */
+function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { customerId, customerGroupId: _, ...data } = command.data
+  return isGone(envelope, customerId, envelope.state.customers) ? { ...command, data } : command
 }
 
-/** A sale that was refused without its order too belongs to it again: next time the order may pass first. */
-export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
-  const order = rejected.find((row) => row.paidBy === command.id)?.command
-  if (!order) return command
-  return { ...command, data: { ...command.data, ticketId: orderedFor(order) } as ClientCommand['data'] }
+/**
+ * The ticket on which a sale finds its dishes: that of a split which the shop refused never came to be, and they stayed on
+ * the one that was to be split. None where no bill holds them: the shop refused the order itself, say for a dish switched
+ * off while this till was offline, or somebody deleted it; its guests have paid all the same.
+ */
+function ticketPaid(envelope: Envelope, ticketId: unknown): unknown {
+  const { state, rejected = [] } = envelope
+  if (!isGone(envelope, ticketId, state.tickets)) return ticketId
+  const isDeleted = state.voids?.some((row) => row.kind === 'ticket' && row.ticketId === ticketId)
+  if (isDeleted && !ticketsWith(state, ticketId).length) return undefined
+  if (wasOpen(state, ticketId as string)) return ticketId
+  const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
+  return split && ticketPaid(envelope, split.command.data.id)
 }
+
+/**
+ * Guests paid all that stands on their table, and dishes that the shop had refused to note there: the sale closes it. What
+ * somebody took off meanwhile is no such dish; it may stand on another bill.
+ */
+function closesTable({ state, rejected = [] }: Envelope, { data }: ClientCommand): Ticket | undefined {
+  const open = findById(state.tickets, data.ticketId)
+  const lines = linesOf(data)
+  if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return undefined
+  const refused = rejected.filter((row) => orderedFor(row.command) === data.ticketId)
+  const known = [...open.lines, ...refused.flatMap((row) => linesOf(row.command.data))]
+  return lines.every((line) => isAmong(known, line)) ? open : undefined
+}
+
+function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { ticketId, ...data } = command.data
+  const paid = ticketPaid(envelope, ticketId)
+  if (paid !== ticketId) return { ...command, data: { ...data, ...(paid != null && { ticketId: paid }) } }
+  const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
+  return closed ? withData(command, { expectedVersion: closed.version }) : command
+}
+
+function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { state } = envelope
+  if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return asNextOrder(state, command)
+  return withLaterRounds(state, command)
+}
+
+/** Stations hear of dishes under the ticket on which these are now, and of none that waits and left it. */
+function sendAsItFits({ state }: Envelope, command: ClientCommand): ClientCommand {
+  const { ticketId, hold } = command.data
+  const open = ticketsWith(state, ticketId)[0] ?? findById(state.tickets, nextOrder(ticketId))
+  if (!open) return command
+  const { hold: _known, ...data } = command.data
+  const waiting = Array.isArray(hold) ? hold.filter((id) => lineWith(open.lines, id)) : []
+  return { ...command, data: { ...data, ticketId: open.id, ...(waiting.length && { hold: waiting }) } }
+}
+
+/** Guests who move or join others do so whatever was ordered since. */
+function withRevisions({ tickets }: State, command: ClientCommand): ClientCommand {
+  const { id, targetId, expectedRevision, expectedRevisions, expectedVersion } = command.data
+  const marksOf = (ticketId: unknown) => builtOn(findById(tickets, ticketId) ?? {})
+  const revisions = [id, targetId].map((ticketId) => [ticketId, marksOf(ticketId).expectedRevision])
+  return withData(command, {
+    ...(expectedRevision !== undefined && { expectedRevision: marksOf(id).expectedRevision }),
+    ...(expectedVersion !== undefined && marksOf(id)),
+    ...(expectedRevisions !== undefined && { expectedRevisions: Object.fromEntries(revisions) }),
+  })
+}
+
+const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge', 'ticket.split']
 
 /** What was done at a table, as far as the shop has gone on with that table since. */
-export function asItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
+export function asItFits(envelope: Envelope, refused: ClientCommand, code: string): ClientCommand {
+  const command = withKnownCustomer(envelope, refused)
   const { type } = command
-  if (type === 'sale.complete') return closingTable(envelope, standingAlone(envelope, command, code), code)
-  if (!ORDERS.includes(type)) return asNextOrder(envelope, command, code)
-  return asNextOrder(envelope, withLaterRounds(envelope, standingAlone(envelope, command, code)), code)
+  if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
+  if (ORDERS.includes(type)) return orderAsItFits(envelope, command, code)
+  if (SENDS.includes(type)) return sendAsItFits(envelope, command)
+  return MOVES.includes(type) ? withRevisions(envelope.state, command) : command
+}
+
+// ---------- dish by dish ----------
+
+/**
+ * The dishes of an order that alone keep the shop from taking it, as one that was switched off meanwhile; none where it is
+ * refused for something else.
+ */
+export function dishesRefused(command: ClientCommand, isTaken: (command: ClientCommand) => boolean): BasketLine[] {
+  if (!ORDERS.includes(command.type) || isTaken(command)) return []
+  const known = linesOf((command.data.changedFrom ?? {}) as Data)
+  const added = linesOf(command.data).filter((line) => !lineWith(known, line.id))
+  const refused = added.filter((line) => !isTaken(withData(command, { lines: [...known, line] })))
+  return refused.length < added.length || known.length ? refused : []
 }

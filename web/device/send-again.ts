@@ -1,11 +1,12 @@
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { asItFits, withPaidOrder } from './refused-tables.ts'
+import { asItFits, dishesRefused, linesOf, withPaidOrder } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 
 /** A refused command that is sent again: the shop went on without it, and it follows. */
@@ -49,24 +50,37 @@ export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, 
   }
 }
 
+/** A colleague held the table for some minutes; once these are over, it is free. */
+const afterClaim = (command: ClientCommand, code: string, now: string): ClientCommand =>
+  code === 'TICKET_CLAIMED' ? { ...command, at: now } : command
+
+/** A dish that was switched off holds back itself, and not the order. */
+function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; held: ClientCommand } {
+  const { id, storeId } = order.data
+  const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
+  return {
+    sent: { ...order, data: { ...order.data, lines } },
+    held: { ...order, id: `${order.id}-rest`, type: 'ticket.lines.add', data: { id, storeId, lines: dishes } },
+  }
+}
+
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
 export function requeued(
   envelope: Envelope,
   id: string,
   patch: Partial<ClientCommand>,
   apply: (state: State, command: ClientCommand) => State,
+  now: string,
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
-  const isPayment = (entry: { id: string }) => entry.id === row.paidBy
   // Nobody knows yet whether the sale of its guests counts.
-  if (envelope.outbox.some(isPayment)) return envelope
-  if (row.paidBy && !others.some(isPayment)) return { ...envelope, rejected: others }
-  const command = inOpenShift(envelope, {
-    ...asItFits(envelope, withKnownCatalogue(envelope, row), row.code),
-    ...patch,
-  })
+  if (envelope.outbox.some((entry) => entry.id === row.paidBy)) return envelope
+  const asked = { ...withKnownCatalogue(envelope, row), ...patch }
+  const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, asked, row.code), row.code, now))
+  const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
+  const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
   const { sale, part, resolution } = row
   const state = apply(envelope.state, command)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
@@ -77,6 +91,9 @@ export function requeued(
     // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
     pullTag: null,
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
-    rejected: withPaidOrder(others, row.command, command),
+    rejected: [
+      ...withPaidOrder(others, row.command, command),
+      ...(held ? [{ ...row, id: held.id, command: held }] : []),
+    ],
   }
 }

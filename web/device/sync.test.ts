@@ -270,7 +270,8 @@ test('a table that was served and paid offline counts, though its dish was switc
   await till.requeue(sale?.id ?? '')
   await till.sync(false)
   expect(server.state.sales.map(({ total }) => total)).toEqual([25_000])
-  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: order?.id }] })
+  // The order that opens no table any more leaves the list by itself.
+  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
 })
 
 /** A till whose commands were refused, and a hand that sends one of them again. */
@@ -289,16 +290,14 @@ async function refusedAt(server: ReturnType<typeof judging>, state: State, sent:
 
 const offered = (active: boolean) => command('entity.upsert', { id: 'coffee', active }, { entity: 'items' })
 
-test('an order that is sent again opens no table whose guests have paid without it', async () => {
+test('an order and its slip leave the list once their guests have paid without them', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const slip = command('kitchen.send', { ticketId: 't1', stationId: 'kitchen' })
   const sale = coffee('s1', { ticketId: 't1' })
   const server = judging(applyCommand(shop(), offered(false)))
   const till = await refusedAt(server, shop(), [order, slip, sale])
-  expect(await till.sendAgain(sale)).toEqual(['ticket.save', 'kitchen.send'])
-  server.shop.state = applyCommand(server.shop.state, offered(true))
-  expect(await till.sendAgain(order)).toEqual(['kitchen.send'])
-  expect(await till.sendAgain(slip)).toEqual([])
+  expect(till.screen.envelope?.rejected).toHaveLength(3)
+  expect(await till.sendAgain(sale)).toEqual([])
   expect([server.shop.state.sales.length, server.shop.state.tickets]).toEqual([1, []])
 })
 
@@ -309,12 +308,10 @@ test('a table is closed by the sale of all its dishes, also of those that the sh
   const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
   const payments = [{ methodId: 'cash', amount: 40_000 }]
   const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
-  const tea = (active: boolean) => command('entity.upsert', { id: 'tea', active }, { entity: 'items' })
-  const server = judging(applyCommand(table, tea(false)))
+  const off = command('entity.upsert', { id: 'tea', active: false }, { entity: 'items' })
+  const server = judging(applyCommand(table, off))
   const till = await refusedAt(server, table, [round, sale])
-  expect(await till.sendAgain(sale)).toEqual(['ticket.lines.add'])
-  server.shop.state = applyCommand(server.shop.state, tea(true))
-  expect(await till.sendAgain(round)).toEqual([])
+  expect(await till.sendAgain(sale)).toEqual([])
   expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([40_000, []])
 })
 
@@ -398,8 +395,7 @@ test('what guests paid on a bill of their own, whose split the shop refused, is 
   const { version: expectedVersion } = applyCommand(table, split).tickets[1] ?? {}
   const sale = coffee('s1', { ticketId: 't2', expectedVersion, lines: lines.slice(0, 1) })
   const till = await refusedAt(server, table, [split, sale])
-  expect(await till.sendAgain(sale)).toEqual(['ticket.split'])
-  expect(await till.sendAgain(split)).toEqual([])
+  expect(await till.sendAgain(sale)).toEqual([])
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['tea', 'more']])
 })
 

@@ -5,6 +5,7 @@ import { t } from '../i18n.ts'
 import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
 import { type Envelope, isSettled } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
+import { pastRefusals, withoutRefusals } from './past-refusals.ts'
 import { readAhead } from './pieces.ts'
 import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
@@ -103,7 +104,9 @@ export function createSync(deps: SyncDeps) {
     persist((envelope) => queued(envelope, command, options, deps))
 
   async function requeue(id: string, patch: Partial<ClientCommand> = {}): Promise<void> {
-    await persist((envelope) => requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command)))
+    await persist((envelope) =>
+      requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command), now()),
+    )
     lastError = refusalText()
     report()
   }
@@ -214,6 +217,12 @@ export function createSync(deps: SyncDeps) {
     if (rows.length) again = true
   }
 
+  /** What the shop has gone on from leaves the list by itself, so that money stands out there. */
+  async function forgetPast(): Promise<void> {
+    const past = pastRefusals(getEnvelope())
+    if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
+  }
+
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
   function sync(manual = true): Promise<void> {
     if (running) {
@@ -238,6 +247,7 @@ export function createSync(deps: SyncDeps) {
       await pull()
       await followPrefix()
       await followCatalogue()
+      await forgetPast()
       lastError = refusalText()
       if (manual) toast(t('sync.done'))
     } catch (error) {

@@ -49,13 +49,16 @@ export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelo
   }
 }
 
-/** Drops the frozen catalogues that no queued sale, open basket or new basket needs. */
+/** Drops the frozen catalogues that no waiting or refused sale, open basket or new basket needs. */
 export function pruneCatalogSnapshots(
   envelope: Envelope,
   versions: readonly (string | null | undefined)[] = [],
 ): Envelope {
   const needed = new Set([envelope.catalogVersion, envelope.cart?.basketCatalogVersion, ...versions])
-  for (const command of envelope.outbox ?? []) if (command.type === 'sale.complete') needed.add(command.catalogVersion)
+  const refused = (envelope.rejected ?? []).map(({ command }) => command)
+  for (const { type, catalogVersion } of [...(envelope.outbox ?? []), ...refused]) {
+    if (type === 'sale.complete') needed.add(catalogVersion)
+  }
   const held = Object.entries(envelope.catalogSnapshots ?? {})
   const kept = held.filter(([version]) => needed.has(version))
   return kept.length === held.length ? envelope : { ...envelope, catalogSnapshots: Object.fromEntries(kept) }

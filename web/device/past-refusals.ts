@@ -1,0 +1,54 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { Envelope, RejectedRow } from './envelope.ts'
+import { changesOf, orderedFor, SENDS } from './refused-tables.ts'
+
+/** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
+
+/** Somebody else sent the dishes, or they left the ticket. */
+const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
+const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
+
+function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
+  const { state, outbox, rejected = [] } = envelope
+  const { type, data } = command
+  if (sale || part) return false
+  const waiting = [...outbox, ...rejected.map((row) => row.command)].filter(({ id }) => id !== command.id)
+  // The sale of its guests counts.
+  if (paidBy) return !waiting.some(({ id }) => id === paidBy)
+  const isNamed = (ticketId: unknown) =>
+    waiting.some((other) => !SENDS.includes(other.type) && orderedFor(other) === ticketId)
+  const isOpen = (ticketId: unknown) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId)
+  const isAnywhere = (ticketId: unknown) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId)
+
+  if (SENDS.includes(type)) {
+    const { ticketId } = data
+    if (isNamed(ticketId)) return false
+    return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(`${ticketId}-2`))
+  }
+  if (type === 'restaurant.table.move') return !isOpen(data.id) || wasMoved(envelope, command)
+  if (JOINS.includes(type)) return ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
+  // Its bill may have been paid, and then finds its dishes by this.
+  if (type === 'ticket.split') return !isOpen(data.id) && !waiting.some((other) => other.data.ticketId === data.newId)
+  if (type === 'ticket.delete') return !isAnywhere(data.id)
+  if (type !== 'ticket.save' || code !== 'TICKET_CLOSED' || changesOf(command).added.length) return false
+  return !isAnywhere(data.id) && !isOpen(`${data.id}-2`)
+}
+
+/** The guests sit there, or somebody has shown them to another table since. */
+function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boolean {
+  const seat = findById(state.tickets, data.id)?.ext as { restaurant?: { tableId?: string } } | undefined
+  const since = state.audit.some((row) => row.refId === data.id && row.type === type && row.at > at)
+  return since || (seat !== undefined && seat.restaurant?.tableId === data.toTableId)
+}
+
+export function pastRefusals(envelope: Envelope | null): string[] {
+  const rows = envelope?.rejected ?? []
+  return envelope ? rows.filter((row) => isPast(envelope, row)).map(({ id }) => id) : []
+}
+
+export const withoutRefusals = (envelope: Envelope, ids: readonly string[]): Envelope => ({
+  ...envelope,
+  rejected: (envelope.rejected ?? []).filter(({ id }) => !ids.includes(id)),
+})
