@@ -22,6 +22,25 @@ export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
   'folio-settle': [...FOLIOS, '[data-action="tf-open"][data-id="villa-1"]', '#modal-root [data-action="tf-settle"]'],
   'folio-carry': [...FOLIOS, '[data-action="tf-checkout"][data-id="villa-3"]', '#modal-root [data-action="tf-carry"]'],
   'account-pick': ['.item-card:nth-child(2)', '[data-action="checkout"]', '.method[data-id="account"]'],
+  'account-chosen': [
+    '.item-card:nth-child(2)',
+    '[data-action="checkout"]',
+    '.method[data-id="account"]',
+    '[data-action="pick-account"][data-id="wisata"]',
+  ],
+  'account-create': [
+    '.item-card:nth-child(2)',
+    '[data-action="checkout"]',
+    '.method[data-id="account"]',
+    '[data-action="pick-new"]',
+  ],
+  'account-charged': [
+    '.item-card:nth-child(2)',
+    '[data-action="checkout"]',
+    '.method[data-id="account"]',
+    '[data-action="pick-account"][data-id="cust:weber"]',
+    '[data-action="pick-confirm"]',
+  ],
   'account-limit': [
     '.item-card:nth-child(2)',
     '[data-action="checkout"]',

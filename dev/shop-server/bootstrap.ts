@@ -1,7 +1,9 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
+import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import { changeOf } from '../../shared/core/changes.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
@@ -24,7 +26,9 @@ function viewFor(
   const books = shops ? withBooksOf(shop.state, held, shops) : held
   const recent = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
   if (kind !== 'device' || !deviceId) return recent
-  const view = runHooks('projection.device', recent, recent, { storeId: storeId ?? null })
+  const accounts = shop.state.accounts && { accounts: deviceAccounts(shop.state, storeId ?? MAIN_STORE) }
+  const ofTill = { ...recent, ...accounts }
+  const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
   return profileProjection(view, shop.devices.get(deviceId)?.profile)
 }
 

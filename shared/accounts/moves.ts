@@ -43,7 +43,8 @@ function transferPair(state: State, transfer: Transfer, command: Command): [Acco
   const [out, into] = [`${baseId}:1`, `${baseId}:2`]
   state.valueEntries ??= []
   if (rowById(state.valueEntries, out)) fail('DUPLICATE', `entries of "${baseId}" already exist`)
-  const dueAt = transfer.dueAt ?? addDays(command.at, termsOf(state, to, storeId))
+  const terms = termsOf(state, to, storeId)
+  const dueAt = transfer.dueAt ?? (terms > 0 ? addDays(command.at, terms) : command.at)
   const { actor, deviceId, at } = command
   const common = { storeId, actor, deviceId, at, ...why, kind, commandId: baseId }
   const pair: [AccountMove, AccountMove] = [

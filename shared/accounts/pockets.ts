@@ -2,7 +2,7 @@ import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { heldDeposits, prepaidLots } from '../value/balances.ts'
-import { receivableBalance, receivableBalances } from './ledger.ts'
+import { receivableBalance } from './ledger.ts'
 import { accountChildren, accountCustomerId } from './model.ts'
 import type { AccountRow, Pocket } from './rows.ts'
 
@@ -91,10 +91,11 @@ const THIRD_PARTIES: readonly string[] = ['provider', 'authority']
 export function deviceAccounts(
   state: State,
   storeId: string,
-  balances: ReadonlyMap<string, number> = receivableBalances(state),
+  balances: ReadonlyMap<string, number> | null = null,
 ): AccountRow[] {
+  const owes = (id: string) => Boolean(balances ? balances.get(id) : receivableBalance(state, id))
   return (state.accounts ?? []).filter((row) => {
-    if (row.status === 'closed' && !balances.get(row.id)) return false
+    if (row.status === 'closed' && !owes(row.id)) return false
     const shops = row.kind === 'customer' ? [] : row.storeIds
     return shops.includes(storeId) || (shops.length === 0 && !THIRD_PARTIES.includes(row.kind))
   })

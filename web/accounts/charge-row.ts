@@ -58,9 +58,13 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
         if (!sheet.session()?.rows.includes(row)) return
         const own = account.kind === 'customer'
         chargeOf(row).accountId = own ? '' : accountId
-        if (own && customerId) attachCustomer(page, customerId)
+        if (!own || !customerId) {
+          sheet.paint()
+          return
+        }
+        attachCustomer(page, customerId)
         client.render()
-        sheet.paint()
+        sheet.redraw()
       },
     })
   }
@@ -83,7 +87,12 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
       if (!isCharge(session, row)) return html``
       const account = accountOf(row)
       const name = t(account ? 'folios.pick.change' : 'folios.pick.choose')
-      return html`<div class="pay-account">${account && html`<span>${t('folios.pick.chosen', { label: account.label })}</span>`}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
+      const owed = account ? receivableBalance(client.state, account.id) : 0
+      const about = account && [
+        t('folios.pick.chosen', { label: account.label }),
+        owed > 0 && t('folios.pick.due', { amount: client.money(owed) }),
+      ]
+      return html`<div class="pay-account">${about && html`<span>${about.filter(Boolean).join(' · ')}</span>`}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
     },
     chosen(row, session) {
       if (!isCharge(session, row) || accountOf(row)) return false

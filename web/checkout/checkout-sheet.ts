@@ -419,7 +419,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const rowNamed = (id: string | undefined) => session?.rows.find((row) => String(row.id) === id)
   const rowOf = (element: HTMLElement) => rowNamed(element.closest<HTMLElement>('[data-row]')?.dataset.row)
 
-  const sheet: OpenSheet = { session: () => session, row: rowNamed, takeLess, paint: updatePaymentTotals }
+  const sheet: OpenSheet = {
+    session: () => session,
+    row: rowNamed,
+    takeLess,
+    paint: updatePaymentTotals,
+    redraw: () => session && showSheet(session),
+  }
   const actions: ActionTable = {
     checkout,
     'pay-method': ({ dataset }) => {

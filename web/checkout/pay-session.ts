@@ -77,6 +77,8 @@ export interface OpenSheet {
   takeLess(row: PayRow, amount: number): void
   /** Draws again what follows from the rows. */
   paint(): void
+  /** Draws all of it again, once the sale is somebody else's. */
+  redraw(): void
 }
 
 /** What some payments ask beside their amount: a file each, and the sheet knows none of them by name. */
