@@ -20,9 +20,12 @@ import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
 /** A manager on site types their PIN over whatever the operator was doing, which then goes on. */
 
-/** What passes the operator's ceilings. A paused item is passed over at the till and never travels on a command. */
+/**
+ * What passes the operator's ceilings. A paused item is passed over at the till, and what somebody did who has left is
+ * booked by the manager: neither travels on a command.
+ */
 export interface ApprovalNeed extends PlainObject {
-  action: ApprovalAction | 'availability'
+  action: ApprovalAction | 'availability' | 'colleague'
 }
 
 type ApprovalClient = Pick<Client, 'envelope' | 'state' | 'page' | 'actor' | 'roleId' | 'money' | 'toast' | 'errorText'>
@@ -68,7 +71,8 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     })
   }
 
-  function describe({ action, amount, percent, limit }: ApprovalNeed): string {
+  function describe({ action, amount, percent, limit, name }: ApprovalNeed): string {
+    if (action === 'colleague') return t('approval.action.colleague', { name: String(name) })
     // The cashier looks on, and in a blind close must not learn what the drawer should hold.
     if (action === 'cash.difference') {
       if (amount === undefined) return t('approval.unknownDifference')

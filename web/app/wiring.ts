@@ -43,7 +43,6 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const language = createLanguage(client, { page, locked: identity.locked })
   const shell = createShellActions(client, { page, motion, leaveModal: sheets.leaveModal })
   const backup = createBackup(client, { page, storage: platform.storage, resetBasket })
-  const syncSheet = createSyncSheet(client, { ...access, page, syncer: core.syncer })
   /** A tap that nobody made: some ways lead through another screen's button. */
   function act(action: string, data: DOMStringMap = {}): void {
     const button = page.createElement('button')
@@ -55,6 +54,9 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     askApproval: access.askApproval,
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
   })
+
+  const { askReason } = till.reasons
+  const syncSheet = createSyncSheet(client, { ...access, askReason, page, syncer: core.syncer })
 
   const screens = createScreens(client, core.slots)
   screens.add({ parts: [language, shell, access, syncSheet, backup, ...till.screens] })

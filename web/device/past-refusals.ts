@@ -2,7 +2,7 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { changesOf, orderedFor, SENDS } from './refused-tables.ts'
+import { changesOf, nextOrder, orderedFor, SENDS } from './refused-tables.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 
@@ -25,7 +25,7 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   if (SENDS.includes(type)) {
     const { ticketId } = data
     if (isNamed(ticketId)) return false
-    return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(`${ticketId}-2`))
+    return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
   }
   if (type === 'restaurant.table.move') return !isOpen(data.id) || wasMoved(envelope, command)
   if (JOINS.includes(type)) return ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
@@ -33,7 +33,7 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   if (type === 'ticket.split') return !isOpen(data.id) && !waiting.some((other) => other.data.ticketId === data.newId)
   if (type === 'ticket.delete') return !isAnywhere(data.id)
   if (type !== 'ticket.save' || code !== 'TICKET_CLOSED' || changesOf(command).added.length) return false
-  return !isAnywhere(data.id) && !isOpen(`${data.id}-2`)
+  return !isAnywhere(data.id) && !isOpen(nextOrder(data.id))
 }
 
 /** The guests sit there, or somebody has shown them to another table since. */

@@ -28,6 +28,15 @@ const lineWith = (lines: readonly BasketLine[], id: unknown) => lines.find((line
 const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
   lines.some((line) => line.id === id && line.quantity >= quantity)
 
+/** Orders that are sent again, each with the slips that were refused for want of it. */
+export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
+  const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDERS.includes(command.type))
+  const tickets = orders.map(({ command }) => orderedFor(command))
+  const isSlip = ({ command }: RejectedRow) =>
+    SENDS.includes(command.type) && tickets.includes(command.data.ticketId as string)
+  return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
+}
+
 // ---------- orders that their guests have paid ----------
 
 /** Whether guests paid all dishes of an order with a sale of their table. */
@@ -73,7 +82,8 @@ const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>
   ...(orderTypeId && { orderTypeId }),
 })
 
-const nextOrder = (id: unknown) => `${id}-2`
+/** The order of guests who stayed after they paid. */
+export const nextOrder = (id: unknown) => `${id}-2`
 
 /** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
 export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {

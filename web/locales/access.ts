@@ -389,6 +389,11 @@ export const access = {
     id: 'Menjual produk yang dijeda atau habis',
     fr: 'Vente d’un article en pause ou épuisé',
   },
+  'approval.action.colleague': {
+    en: 'Booking what {name} did before they left the team',
+    id: 'Mencatat yang dilakukan {name} sebelum keluar dari tim',
+    fr: 'Comptabilisation de ce que {name} a fait avant de quitter l’équipe',
+  },
   'approval.action.customer': {
     en: 'Change the customer of a sale',
     id: 'Mengganti pelanggan sebuah penjualan',

@@ -487,6 +487,33 @@ export const shell = {
     id: 'Operasi ini dicatat oleh {name}: masukkan PIN-nya untuk mengirim lagi.',
     fr: 'Cette opération a été enregistrée par {name} : son code PIN permet de la renvoyer.',
   },
+  'syncStatus.takeOver': {
+    en: 'Book with a manager’s PIN',
+    id: 'Catat dengan PIN manajer',
+    fr: 'Comptabiliser avec le code d’un responsable',
+  },
+  'syncStatus.ordered': { en: 'Ordered: {dishes}', id: 'Dipesan: {dishes}', fr: 'Commandé : {dishes}' },
+  'syncStatus.takenOff': { en: 'Taken off: {dishes}', id: 'Dihapus: {dishes}', fr: 'Retiré : {dishes}' },
+  'syncStatus.collectAt': {
+    en: 'Its dishes are still to be paid on {tables}. Collect them there, then choose “Taken again”: the guests pay nothing more.',
+    id: 'Pesanannya masih belum lunas di {tables}. Tagih di sana, lalu pilih “Diterima lagi”: tamu tidak membayar lagi.',
+    fr: 'Ses plats restent à payer sur {tables}. Encaissez-les là, puis choisissez « Encaissé à nouveau » : les clients ne paient rien de plus.',
+  },
+  'syncStatus.collectNowhere': {
+    en: 'Another till has paid this table or taken its dishes off. If the guests paid twice, give this money back.',
+    id: 'Kasir lain sudah menerima pembayaran meja ini atau menghapus pesanannya. Jika tamu membayar dua kali, kembalikan uang ini.',
+    fr: 'Une autre caisse a encaissé cette table ou retiré ses plats. Si les clients ont payé deux fois, rendez cet argent.',
+  },
+  'syncStatus.nextOrder': {
+    en: 'This table was paid meanwhile. Send it again: the dishes become a new order there.',
+    id: 'Meja ini sudah dibayar sementara itu. Kirim lagi: pesanannya menjadi pesanan baru di sana.',
+    fr: 'Cette table a été payée entre-temps. Renvoyez : les plats y deviennent une nouvelle commande.',
+  },
+  'syncStatus.changeAt': {
+    en: 'These dishes stand on {tables} by now: change them there.',
+    id: 'Pesanan ini sekarang ada di {tables}: ubah di sana.',
+    fr: 'Ces plats se trouvent maintenant sur {tables} : modifiez-les là.',
+  },
   'syncStatus.type.sale.complete': { en: 'Sale', id: 'Penjualan', fr: 'Vente' },
   'syncStatus.type.sale.refund': { en: 'Refund', id: 'Pengembalian dana', fr: 'Remboursement' },
   'syncStatus.type.sale.repay': { en: 'Method correction', id: 'Koreksi metode', fr: 'Correction du mode' },

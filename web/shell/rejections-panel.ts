@@ -5,7 +5,7 @@ import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { tag } from '../ui/states.ts'
-import { commandLabel } from './sync-sheet.ts'
+import { commandLabel } from './refused-row.ts'
 
 type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'errorText' | 'money'>
 

@@ -6,7 +6,8 @@ import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, StaffGrant, SubmitHandler } from '../app/client.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import type { Markup } from '../ui/html.ts'
-import { commandLabel, createSyncSheet } from './sync-sheet.ts'
+import { commandLabel } from './refused-row.ts'
+import { createSyncSheet } from './sync-sheet.ts'
 
 const NOW = '2026-03-02T04:00:00.000Z'
 const sale = { total: 50_000, cash: 50_000, storeId: 'main', shiftId: null }
@@ -52,6 +53,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     page: { querySelector: () => null } as unknown as Document,
     syncer: { requeue: async (...args) => void sent.push(args), keep: async () => undefined },
     verifyStaffPin: async () => grant as StaffGrant | null,
+    askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
     askApproval: async (needs, author) => ({ staffId: `not ${author}`, actions: needs as Approval['actions'] }),
   })
   return { ...sheet, client, shown, sent }
@@ -122,6 +124,30 @@ test('a refund whose manager’s rights changed before it was sent is approved a
   const sheet = sheetOver({ rejected: [refusal('APPROVAL_GRANT_INVALID', { command: refund })] })
   await sheet.actions['sync-approve']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
   expect(sheet.sent).toEqual([['r1', { approval: { staffId: 'not ana', actions: [{ action: 'refund' }] } }]])
+})
+
+test('what lacks a reason asks for one, and a manager books what somebody did who has left', async () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
+  const save = command('ticket.save', { id: 't', lines, changedFrom: { lines: [{ ...lines[0], quantity: 3 }] } })
+  const sold = refusal('GRANT_REVOKED', { id: 'r2', command: command('sale.complete', {}, { actor: 'gone' }) })
+  const row = refusal('REASON_REQUIRED', { command: save, sale: undefined as never })
+  const sheet = sheetOver({ rejected: [row, sold] })
+  expect(sheet.rejectedRow(row).text).toContain('Taken off: 1 × coffee')
+  for (const id of ['r1', 'r2']) await sheet.actions['sync-retry']?.({ dataset: { id } } as unknown as HTMLElement)
+  expect(sheet.sent).toEqual([
+    ['r1', { data: { ...save.data, voidReason: { reason: 'Cold' } } }],
+    ['r2', { actor: 'not gone' }],
+  ])
+})
+
+test('a refused sale says on which tables its dishes stand by now', () => {
+  const dish = { id: 'a', itemId: 'coffee', quantity: 1 }
+  const state = shop({ tickets: [{ id: 'n', name: 'Table 2', lines: [dish], cameFrom: ['t'] }] })
+  const paid = (ticketId: string) =>
+    refusal('TICKET_REVISION_CONFLICT', { command: command('sale.complete', { ticketId, lines: [dish] }) })
+  const { rejectedRow } = sheetOver({ state })
+  expect(rejectedRow(paid('t')).text).toContain('still to be paid on Table 2')
+  expect(rejectedRow(paid('gone')).text).toContain('give this money back')
 })
 
 test('what a till notes around a sale waits for the network under a name that people know', () => {

@@ -1,0 +1,143 @@
+import { approvalNeeds } from '../../shared/access/approval-needs.ts'
+import { storeView } from '../../shared/access/decision.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
+import { news } from '../app/news.ts'
+import { isSettled, type RejectedRow } from '../device/envelope.ts'
+import { resolveMoney } from '../device/refused-money.ts'
+import { withSlips } from '../device/refused-tables.ts'
+import { RESIGN_CODES } from '../device/sign-again.ts'
+import type { SyncEngine } from '../device/sync.ts'
+import { t } from '../i18n.ts'
+import type { AskReason } from '../till/reasons.ts'
+import { field } from '../ui/fields.ts'
+import { isOpen } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { hasLeft } from './refused-row.ts'
+
+/** Sends again what the server refused, with what it lacked: a PIN, an approval, a reason. */
+
+type SenderClient = Pick<
+  Client,
+  'envelope' | 'state' | 'page' | 'persist' | 'sync' | 'showModal' | 'closeModal' | 'networkDown' | 'actor' | 'now'
+>
+
+export interface SenderDeps {
+  syncer: Pick<SyncEngine, 'requeue' | 'keep'>
+  /** A grant of that member: from the server, or the one kept on this device. */
+  verifyStaffPin(staffId: string, pin: string): Promise<StaffGrant | null>
+  /** A manager's PIN for what that member did. */
+  askApproval(needs: unknown, author: string): Promise<Approval>
+  askReason: AskReason
+}
+
+export function createRefusedSender(
+  client: SenderClient,
+  { syncer, verifyStaffPin, askApproval, askReason }: SenderDeps,
+  sheet: { show(): void; syncAndShow(): Promise<void> },
+) {
+  const refusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
+  const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
+
+  /** It follows what the shop went on with, so the till asks for that first. */
+  async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
+    await news(client)
+    for (const id of withSlips(client.envelope?.rejected ?? [], ids)) {
+      await syncer.requeue(id, ids.includes(id) ? patch : {})
+    }
+    sheet.show()
+    await sheet.syncAndShow()
+  }
+
+  /** All that a member did and that waits for a signature, in its order. */
+  function unsigned({ id, command: { actor } }: RejectedRow): string[] {
+    const isUnsigned = (row: RejectedRow) =>
+      row.command.actor === actor && RESIGN_CODES.includes(row.code) && !isSettled(row)
+    return (client.envelope?.rejected ?? []).flatMap((row) => (row.id === id || isUnsigned(row) ? row.id : []))
+  }
+
+  /** Rights that change refuse all that a member did offline: one PIN sends it again. */
+  function resignRejected(id: string): void {
+    const row = refusal(id)
+    const author = row && authorOf(row)
+    if (!author) return
+    client.showModal(
+      t('syncStatus.resignTitle'),
+      html`${notice(t('syncStatus.resignHelp', { name: author.name }))}${field('pin', t('pin.pin'), '', 'password', { required: true, inputmode: 'numeric', autocomplete: 'off' })}`,
+      async (form) => {
+        const pin = form.elements.namedItem('pin') as HTMLInputElement
+        try {
+          const grant = await verifyStaffPin(author.id, pin.value)
+          if (!isOpen(form)) return
+          if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
+          await sendAgain(unsigned(row), { grant: grant.grant })
+        } catch (error) {
+          pin.value = ''
+          throw error
+        }
+      },
+      { submit: t('syncStatus.resign'), autofocus: '[name="pin"]' },
+    )
+  }
+
+  /** Nobody signs any more for who has left: a manager books what they did, in their own name. */
+  async function takeOver(row: RejectedRow): Promise<void> {
+    const { actor } = row.command
+    const name = authorOf(row)?.name ?? actor
+    const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
+    await sendAgain(unsigned(row), { actor: staffId, ...(grant && { grant }) })
+  }
+
+  /** What it needs is measured again: the ceilings may have changed too. */
+  async function approveRejected(id: string): Promise<void> {
+    const row = refusal(id)
+    if (!row || !client.envelope) return
+    const { command } = row
+    const state = storeView(client.state, client.page.activeStore)
+    const role = findById(state.staff, command.actor)?.role ?? ''
+    const catalog = client.envelope.catalogSnapshots?.[command.catalogVersion ?? ''] ?? null
+    const needs = approvalNeeds(state, { ...command, role, catalog })
+    const asked = needs.length ? needs : (command.approval?.actions ?? [])
+    const approval = asked.length ? { approval: await askApproval(asked, command.actor) } : {}
+    // Nobody gave a reason for a dish that the kitchen had received unknown to this till.
+    const isVoid = needs.some(({ action }) => action === 'void') && !command.data.voidReason
+    if (isVoid) giveReason(row, approval)
+    else await sendAgain([id], approval)
+  }
+
+  function giveReason({ id, command }: RejectedRow, patch: Partial<ClientCommand> = {}): void {
+    askReason('void', { title: t('reasons.type.void') }, (voidReason) =>
+      sendAgain([id], { ...patch, data: { ...command.data, voidReason } }),
+    )
+  }
+
+  function retryRejected(id: string): unknown {
+    const row = refusal(id)
+    if (row && hasLeft(client.state, row)) return takeOver(row)
+    return row?.code === 'REASON_REQUIRED' ? giveReason(row) : sendAgain([id])
+  }
+
+  async function settleMoney({ dataset }: HTMLElement): Promise<void> {
+    const how = dataset.how === 'repaid' ? 'repaid' : 'returned'
+    const [actor, at] = [client.actor(), client.now()]
+    await client.persist((envelope) => ({
+      ...envelope,
+      rejected: resolveMoney(envelope.rejected ?? [], dataset.id ?? '', how, actor, at),
+    }))
+    sheet.show()
+  }
+
+  const actions: ActionTable = {
+    'sync-resign': ({ dataset }) => resignRejected(dataset.id ?? ''),
+    'sync-approve': ({ dataset }) => approveRejected(dataset.id ?? ''),
+    'sync-retry': ({ dataset }) => retryRejected(dataset.id ?? ''),
+    'sync-money-resolve': settleMoney,
+    'sync-keep': async ({ dataset }) => {
+      await syncer.keep(dataset.id ?? '')
+      sheet.show()
+    },
+  }
+  return { resignRejected, actions }
+}
