@@ -161,6 +161,19 @@ test('a sale charged to a room sends its categories on, and comes back to the sa
   expect(owes(run(state, back), 'room', 'agency')).toEqual([15_000, 0])
 })
 
+test('a bill on the room and on the guest’s own tab comes back to both, in steps', () => {
+  const lines = [{ itemId: 'coffee', quantity: 4 }]
+  const payments = [
+    { methodId: 'tab', amount: 40_000, accountId: 'room' },
+    { methodId: 'tab', amount: 60_000 },
+  ]
+  const back = (quantity: number) =>
+    command('sale.refund', { saleId: 's', lines: [{ lineId: 1, quantity }], reason: 'Cold' })
+  const state = house(command('sale.complete', { id: 's', customerId: 'budi', lines, payments }), back(2))
+  expect(owes(state, 'room', 'cust:budi')).toEqual([20_000, 30_000])
+  expect(owes(run(state, back(1), back(1)), 'room', 'cust:budi')).toEqual([0, 0])
+})
+
 test('a statement tells a period, the report who is late, and no spreadsheet runs a name', () => {
   const on = (day: string) => `2026-${day}T01:00:00.000Z`
   const paid = { ...settle('room', 40), at: on('03-05') }

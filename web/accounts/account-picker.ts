@@ -149,8 +149,9 @@ export function createAccountPicker(client: PickerClient, document: Document) {
     layer.root.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return
       event.preventDefault()
-      if (event.target.id !== 'account-search') place('.modal-footer .primary')?.click()
-      else layer?.root.querySelector<HTMLElement>('.list-row')?.click()
+      // What was found first is chosen, then charged.
+      const charges = selected || event.target.id !== 'account-search'
+      place(charges ? '.modal-footer .primary' : '.list-row')?.click()
     })
   }
 

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { findAccount } from '../../shared/accounts/model.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import { html } from '../ui/html.ts'
+import { createMovedCredit } from './moved-credit.ts'
+
+test('a refund after the check-out comes off the bill of who took over the room', async () => {
+  const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
+  const payments = [{ methodId: 'tab', amount: 50_000, accountId: 'room' }]
+  const start = { ...shop(), paymentMethods: [tab] } as unknown as State
+  let state = run(
+    start,
+    command('account.open', { id: 'room', kind: 'folio', label: 'Room 7' }),
+    command('account.open', { id: 'agency', kind: 'agent', label: 'PT Wisata' }),
+    command('sale.complete', { id: 's', lines: [{ itemId: 'coffee', quantity: 2 }], payments }),
+    command('account.close', { id: 'room', carryTo: { accountId: 'agency' }, reason: 'On their bill' }),
+    command('sale.refund', { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }),
+  )
+  const owed = () => ['room', 'agency'].map((id) => receivableBalance(state, id))
+  expect(owed()).toEqual([-25_000, 50_000])
+
+  const client = {
+    get state() {
+      return state
+    },
+    page: { activeStore: 'main' },
+    role: () => 'manager',
+    money: String,
+    command: async (type: string, data: object) => {
+      state = run(state, command(type, data as State['settings']))
+    },
+    ...Object.fromEntries(['render', 'closeModal', 'toast'].map((name) => [name, () => undefined])),
+  } as unknown as Client
+  const { receiptNote, actions } = createMovedCredit(client)
+  const sale = state.sales[0] as unknown as ReceiptRecord
+  expect(html`${receiptNote(sale)}`.text).toContain('data-action="folio-credit" data-id="room"')
+  await actions['folio-credit']({ dataset: { id: 'room' } } as unknown as HTMLElement)
+  expect([owed(), findAccount(state, 'room')?.status]).toEqual([[0, 25_000], 'closed'])
+  expect(html`${receiptNote(sale)}`.text).toBe('')
+})
