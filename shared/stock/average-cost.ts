@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { hasOwn, MAX_MONEY } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import type { CostSource, MovementValuation } from './rows.ts'
+import type { CostSource, MovementValuation, StockMovement } from './rows.ts'
 
 /** The perpetual weighted average cost of every slot, kept apart from the catalogue. */
 
@@ -98,6 +98,9 @@ export interface PlannedChange {
   reason: string
   unitCost: number | undefined
   valued: boolean
+  countedAt?: string | undefined
+  /** The count that saw the change already: this row of it keeps what was counted. */
+  count?: StockMovement
 }
 
 /** Values one change at its slot's cost; an entry with a cost of its own moves the average. */

@@ -27,6 +27,8 @@ const left = (state: State, variantId?: string) => stockOf(state.items[0] as Ite
 test.each<[string, object[], number]>([
   ['what was sold since stays sold', [sell(5, 3), count(0, [10])], 7],
   ['what was sold before was seen by it', [sell(5, 3), count(9, [10])], 10],
+  ['so was a sale that its till tells of later', [count(9, [10]), sell(5, 3)], 10],
+  ['also where the shelf was empty', [count(9, [0]), sell(5, 3), sell(6, 1)], 0],
   ['a later count rules', [count(9, [8]), sell(10, 1), count(0, [10])], 7],
   ['nothing falls below an empty shelf', [sell(5, 3), count(0, [2])], 0],
 ])('a count that arrives late: %s', (_rule, records, expected) => {

@@ -8,12 +8,11 @@ import type { State } from '../state/model.ts'
 import { recordCost, recordedCost } from './average-cost.ts'
 import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { SimpleDocument } from './document-rows.ts'
+import { COUNT, movedAt } from './last-count.ts'
 import { applyStockChanges, keepByVariant, pooledAt, stockOf } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
 /** Stock counts: what lay on the shelf at the time of the count, whenever it arrives. */
-
-const COUNT = 'inventory_count'
 
 interface Counted {
   storeId: string
@@ -35,7 +34,7 @@ function countedNow(state: State, { item, variantId, quantity }: CheckedLine, st
   const counted = instantAt(at)
   const isPooled = pooledAt(item, storeId)
   const since = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => {
-    if (row.storeId !== storeId || instantAt(row.at) <= counted) return false
+    if (row.storeId !== storeId || movedAt(row) <= counted) return false
     const moved = row.variantId ?? row.pooledVariantId ?? null
     return variantId === null ? isPooled || moved === null : moved === variantId
   })
@@ -74,8 +73,9 @@ export function applyCount(
   const { storeId, lines, reason, countedAt } = counted
   const changes = lines.map((line): StockChange => {
     const { item, variantId } = line
-    const quantity = countedNow(state, line, storeId, countedAt[line.key] ?? command.at)
-    return { itemId: item.id, variantId, storeId, type: COUNT, reason, absolute: true, quantity }
+    const at = countedAt[line.key] ?? command.at
+    const quantity = countedNow(state, line, storeId, at)
+    return { itemId: item.id, variantId, storeId, type: COUNT, reason, absolute: true, quantity, countedAt: at }
   })
   const sized = lines.filter(({ item, variantId }) => variantId !== null && pooledAt(item, storeId))
   for (const item of new Set(sized.map((line) => line.item))) separateSizes(state, command, refs, counted, item)

@@ -14,6 +14,7 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { type PlannedChange, valuation } from './average-cost.ts'
+import { countAfter } from './last-count.ts'
 import type { StockChange, StockMovement } from './rows.ts'
 
 const CLOSED_ENGAGEMENT: readonly unknown[] = ['picked_up', 'cancelled']
@@ -88,10 +89,24 @@ export function assertReason(value: unknown, path: string, { min = 0, max = 300 
   return value === undefined || value === null ? '' : assertString(value, path, { min, max })
 }
 
+/** The shelf was counted without what left before, and with what came: the count stands, and the ledger still adds up. */
+function alreadyCounted(plan: PlannedChange, count: StockMovement): PlannedChange[] {
+  const { before, quantity } = plan
+  const { type, reason, countedAt } = count
+  const kept = { ...plan, type, reason, countedAt, count, quantity: -quantity || 0, unitCost: undefined, valued: false }
+  // Nothing falls below zero on the way.
+  if (quantity > 0) return [plan, { ...kept, before: plan.after, after: before }]
+  const between = roundQuantity(before - quantity)
+  return [
+    { ...kept, after: between },
+    { ...plan, before: between, after: before },
+  ]
+}
+
 /** Judges every change on running balances, so that two lines of one sale cannot both take the last piece. */
-function planChanges(state: State, changes: readonly StockChange[]): PlannedChange[] {
+function planChanges(state: State, changes: readonly StockChange[], movedAt: string): PlannedChange[] {
   const balances = new Map<string, number>()
-  return changes.map((change, index): PlannedChange => {
+  return changes.flatMap((change, index): PlannedChange[] => {
     const at = `stock change #${index + 1}`
     const { storeId } = change
     const item = findById(state.items, change.itemId)
@@ -104,13 +119,14 @@ function planChanges(state: State, changes: readonly StockChange[]): PlannedChan
     const before = balances.get(slot) ?? stockOf(item, storeId, variantId)
     const delta = change.absolute ? roundQuantity(change.quantity - before) : change.delta
     const after = roundQuantity(before + delta)
-    if (after < 0 && state.settings.allowNegativeStock !== true) {
+    const slotOf = { itemId: item.id, storeId, variantId }
+    const count = change.absolute ? undefined : countAfter(state, slotOf, movedAt)
+    if (after < 0 && !count && state.settings.allowNegativeStock !== true) {
       // Clients read this wording to say what is missing: keep it word for word.
       const name = `"${item.name}"${variantId ? ` (${variantId})` : ''}`
       fail('INSUFFICIENT_STOCK', `${at}: ${name} at ${storeId} has ${before}, needs ${roundQuantity(-delta)}`)
     }
-    balances.set(slot, after)
-    return {
+    const plan = {
       item,
       storeId,
       variantId,
@@ -122,7 +138,11 @@ function planChanges(state: State, changes: readonly StockChange[]): PlannedChan
       reason: change.reason ?? '',
       unitCost: change.unitCost,
       valued: change.valued === true,
+      countedAt: change.countedAt,
     }
+    if (count) return alreadyCounted(plan, count)
+    balances.set(slot, after)
+    return [plan]
   })
 }
 
@@ -145,17 +165,20 @@ export function keepByVariant({ items }: State, itemId: string, storeId: string)
   if (storeId === 'main') delete item.stock
 }
 
-/** Every change of a quantity on hand passes here: all are judged before any is written. */
+const sourceOf = ({ refType, refId, actor, deviceId, at }: StockMovement) => ({ refType, refId, actor, deviceId, at })
+
+/** Every change of a quantity on hand passes here: all are judged before any is written. Gives a row for each change. */
 export function applyStockChanges(
   state: State,
   changes: readonly StockChange[],
   command: Command,
   { refId = command.id, refType = command.type }: { refId?: string; refType?: string } = {},
 ): StockMovement[] {
-  const planned = planChanges(state, changes)
+  const planned = planChanges(state, changes, command.at)
   const valuations = planned.map((change) => valuation(state, change))
-  return planned.map((change, index): StockMovement => {
-    const { item, storeId, variantId, named, before, after, quantity, type, reason } = change
+  const own = { refType, refId, actor: command.actor, deviceId: command.deviceId, at: command.at }
+  return planned.flatMap((change, index): StockMovement[] => {
+    const { item, storeId, variantId, named, before, after, quantity, type, reason, countedAt, count } = change
     writeSlot(state, item, storeId, variantId, after)
     const movement: StockMovement = {
       id: `${command.id}:sm${state.stockMovements.length + 1}`,
@@ -169,14 +192,11 @@ export function applyStockChanges(
       before,
       after,
       reason,
-      refType,
-      refId,
-      actor: command.actor,
-      deviceId: command.deviceId,
-      at: command.at,
+      ...(count ? sourceOf(count) : own),
       ...valuations[index],
+      ...(countedAt && countedAt !== command.at && { countedAt }),
     }
     state.stockMovements.push(movement)
-    return movement
+    return count ? [] : [movement]
   })
 }

@@ -31,6 +31,8 @@ export interface StockMovement extends MovementValuation {
   deviceId: string
   at: string
   reasonId?: string
+  /** When the shelf was counted, where that was before the count was applied. */
+  countedAt?: string
 }
 
 /** A change to make: by how much, or to which quantity. */
@@ -42,6 +44,7 @@ export type StockChange = {
   reason?: string
   unitCost?: number
   valued?: boolean
+  countedAt?: string | undefined
 } & ({ delta: number; absolute?: false } | { absolute: true; quantity: number })
 
 /** What was given away of a sale: no customer asked for it at a price. */

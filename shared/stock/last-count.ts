@@ -1,0 +1,35 @@
+import { rowsWith } from '../core/row-index.ts'
+import { instantAt } from '../core/time.ts'
+import type { State } from '../state/model.ts'
+import type { StockMovement } from './rows.ts'
+
+export const COUNT = 'inventory_count'
+const NEWEST = 2
+
+/** When it happened on the shelf: a count may be applied hours after somebody wrote it down. */
+export const movedAt = ({ at, countedAt }: StockMovement): number => instantAt(countedAt ?? at)
+
+/**
+ * The count that already saw what moved at an instant: a till without a network tells of its sales later. One of the last
+ * two rows of a slot is never older than its last count, so that what comes in time reads no more of them.
+ */
+export function countAfter(
+  state: State,
+  { itemId, storeId, variantId }: Pick<StockMovement, 'itemId' | 'storeId' | 'variantId'>,
+  at: string,
+): StockMovement | undefined {
+  const rows = rowsWith(state.stockMovements, 'itemId', itemId)
+  const instant = instantAt(at)
+  let last: StockMovement | undefined
+  let read = 0
+  let isLate = false
+  for (let index = rows.length - 1; index >= 0; index--) {
+    const row = rows[index] as StockMovement
+    if (row.storeId !== storeId || row.variantId !== variantId) continue
+    const moved = movedAt(row)
+    if (moved > instant) isLate = true
+    if (++read === NEWEST && !isLate) return undefined
+    if (row.type === COUNT && moved > instant && (!last || moved > movedAt(last))) last = row
+  }
+  return last
+}
