@@ -132,7 +132,6 @@ test('a forgotten password is chosen anew by mail, and signs out whoever had the
   const { owner, mia, browser, mails } = await office()
   const changed = command('entity.upsert', { id: 'mia', email: 'mia@shop.example' }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [changed] })
-  await owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
   const anyone = browser()
   const ask = async (account: string) => [await anyone('POST /api/accounts/reset', { account }), mails.length]
   // Were the address mistyped, its reader would get the account.
@@ -152,7 +151,6 @@ test('a new address signs in once it proves to be its member’s', async () => {
     return owner('POST /api/commands', { commands })
   }
   await change('old@shop.example')
-  await owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
   const confirm = () => browser()('POST /api/accounts/verify', { token: tokenIn(mails.at(-1)?.text) })
   await confirm()
   await change('new@shop.example')

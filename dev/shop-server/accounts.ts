@@ -45,6 +45,18 @@ export function setPassword(shop: Shop, staffId: string, password: unknown): str
   return at
 }
 
+/**
+ * Asks for a word from a member's address, unless it gave one. Whoever mistypes it must not give the account to a stranger:
+ * until then it only signs in, with the password.
+ */
+export function askForProof(shop: Shop, call: Call, staffId: string): void {
+  const { email = '' } = findById(shop.state.staff, staffId) ?? {}
+  const known = shop.addresses.get(staffId)
+  if (!shop.passwords.has(staffId) || (known && !known.unproven && known.email === email)) return
+  if (!known || known.unproven) keep(shop, { kind: 'address', staffId, email, unproven: true })
+  sendProof(shop, call, staffId)
+}
+
 export const ACCOUNT_LOCKED = {
   code: 'PIN_LOCKED',
   message: 'Too many wrong attempts for this account. Try again later.',
@@ -65,14 +77,6 @@ export function accountRoutes(shop: Shop): Routes {
     return { set: stored !== undefined, updatedAt: stored?.at ?? null }
   }
 
-  /** Whoever mistypes an address must not give the account to a stranger: its mails wait for a word from there. */
-  function askForProof(call: Call, staffId: string): void {
-    const email = findById(shop.state.staff, staffId)?.email
-    if (!email || shop.addresses.has(staffId)) return
-    keep(shop, { kind: 'address', staffId, email, unproven: true })
-    sendProof(shop, call, staffId)
-  }
-
   /** The owner sets anybody's; a member changes their own, and proves the one before. */
   function writePassword(call: Call) {
     const { body, principal } = call
@@ -82,7 +86,7 @@ export function accountRoutes(shop: Shop): Routes {
       refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
     }
     const updatedAt = setPassword(shop, staffId, body.password)
-    askForProof(call, staffId)
+    askForProof(shop, call, staffId)
     return { set: true, updatedAt }
   }
 

@@ -121,6 +121,8 @@ test('whoever leaves the team comes back through no door that was left open', as
   await browser()('POST /api/accounts/reset', { account: 'komang@shop.example' })
   expect(mails).toHaveLength(1)
   expect((await owner('GET /api/accounts/invites'))[1].invites).toMatchObject([{ status: 'revoked' }])
+  await owner('POST /api/accounts/invites', { staffId })
+  expect([mails.at(-1)?.to, (await check())[0]]).toEqual(['komang.b@shop.example', 200])
 })
 
 test('patience finds no PIN, and keeps nobody else from signing in', async () => {

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import { accountOf, addressOf, setPassword } from './accounts.ts'
+import { accountOf, addressOf, askForProof, setPassword } from './accounts.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
-import { dropLinks, HOUR_MS, openLink, sendLink, sendProof } from './links.ts'
+import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
 import type { Invitation } from './records.ts'
 import { keep, type Shop, write } from './shop.ts'
 
@@ -50,7 +50,8 @@ export function invitationRoutes(shop: Shop): Routes {
     const known = textOf(body.staffId)
     if (known) {
       const before = shop.invitations.get(known) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
-      send(call, known, before.email, before.language)
+      // Mistyped the first time, it was put right since.
+      send(call, known, findById(shop.state.staff, known)?.email || before.email, before.language)
       return { ok: true }
     }
     const [name, email, role] = [textOf(body.name), textOf(body.email), textOf(body.role)]
@@ -154,8 +155,5 @@ export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: 
   if (invitation && !invitation.revoked) endInvitation(shop, staffId, invitation)
   if (!member || member.active === false || member.email !== email) dropLinks(shop, staffId)
   if (member?.email === email) return
-  const known = shop.addresses.get(staffId)
-  if (!member || !known || known.email === member.email) return
-  if (known.unproven) keep(shop, { kind: 'address', staffId, email: member.email ?? '', unproven: true })
-  sendProof(shop, call, staffId)
+  if (member) askForProof(shop, call, staffId)
 }

@@ -18,8 +18,11 @@ const LETTERS = {
     id: ['Kata sandi baru untuk Tobrena', 'Pilih dalam satu jam. Jika Anda tidak memintanya, abaikan:'],
   },
   verify: {
-    en: ['Confirm your address for Tobrena', 'You sign in with this address once you confirm it:'],
-    id: ['Konfirmasi alamat Anda untuk Tobrena', 'Anda masuk dengan alamat ini setelah mengonfirmasinya:'],
+    en: ['Confirm your address for Tobrena', 'You then sign in with it, and renew a forgotten password through it:'],
+    id: [
+      'Konfirmasi alamat Anda untuk Tobrena',
+      'Setelah itu Anda masuk dengannya, dan mengganti kata sandi yang terlupa lewat alamat ini:',
+    ],
   },
 } as const
 

@@ -31,8 +31,8 @@ export function grantRoutes(shop: Shop): Routes {
     }
     const { state } = shop
     const found = findById(state.staff, staffId)
-    // Whoever guesses at one device keeps nobody from signing in at another.
-    const member = guarded(`${staffId} ${principal.staffId ?? deviceId}`, () =>
+    // Whoever guesses at one device keeps nobody from signing in at another, and a new PIN starts anew.
+    const member = guarded([staffId, found?.pinHash, principal.staffId ?? deviceId].join(' '), () =>
       found && found.active !== false && pinMatches(found, textOf(body.pin)) ? found : null,
     )
     if (!member) return refuse(403, 'INVALID_PIN', 'Wrong PIN.')
