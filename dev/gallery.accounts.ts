@@ -50,6 +50,13 @@ export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
     '#modal-form [type="submit"]',
   ],
   account: [...OFFICE, '[data-action="folio-open"][data-id="wisata"]'],
+  'account-transfer': [
+    ...OFFICE,
+    '[data-action="folio-open"][data-id="wisata"]',
+    '.fold > summary',
+    '[data-action="folio-transfer"]',
+  ],
+  'account-settings': ['[data-id="settings"]', '[data-action="folio-settings"]'],
   'account-new': [...OFFICE, '[data-action="folio-new"]'],
 }
 

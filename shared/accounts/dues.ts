@@ -34,7 +34,8 @@ export interface Dues {
   credit: number
 }
 
-const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
+export const byTime = (one: { at: string }, other: { at: string }) =>
+  one.at < other.at ? -1 : one.at > other.at ? 1 : 0
 const left = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
 
 function newRow(saleId: string, at: string): DueRow {

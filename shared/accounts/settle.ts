@@ -8,7 +8,7 @@ import type { PaymentRow } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { addPiece, isReceiptId, pieceStore } from '../value/new-piece.ts'
-import { accountDuesOf, type DueRow } from './dues.ts'
+import { accountDuesOf, byTime, type DueRow } from './dues.ts'
 import { receivableBalance, settlementPieces } from './ledger.ts'
 import { type Account, accountChildren, customerAccountId, findAccount } from './model.ts'
 import { accountNamed } from './named.ts'
@@ -180,7 +180,7 @@ function spreadOverGroup(state: State, accounts: readonly Account[], amount: num
       .rows.filter((row) => row.remaining > 0)
       .map((row) => ({ share, row })),
   )
-  open.sort((one, other) => (one.row.at < other.row.at ? -1 : one.row.at > other.row.at ? 1 : 0))
+  open.sort((one, other) => byTime(one.row, other.row))
   let rest = amount
   const take = (share: GroupShare, most: number) => {
     const part = Math.min(rest, most, share.room)

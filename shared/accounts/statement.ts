@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { AGE_BUCKETS, type AgedBalance, agedDues, type DueRow, duesOf } from './dues.ts'
+import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf } from './dues.ts'
 import { type ReceivableMove, receivableMoves } from './ledger.ts'
 import { type Account, findAccount, termsOf } from './model.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
@@ -38,8 +38,6 @@ export interface AccountStatement {
   pockets: Pockets
   group?: GroupBalance
 }
-
-const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
 
 /**
  * What is late of what is owed. Where a refund came back for a receipt that this copy doesn't hold, less is owed than the

@@ -180,6 +180,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       }),
       done: 'accounts.transferred',
       id,
+      submit: t('accounts.transfer'),
       name: 'account-transfer',
     })
 
@@ -197,6 +198,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       },
       done: 'accounts.carried',
       id,
+      submit: t('accounts.carry'),
       name: 'account-carry',
     })
   }
@@ -262,8 +264,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
         options: (['warn', 'block'] as const).map((id) => ({ id, name: t(`accounts.policy.${id}`) })),
       },
     )
-    const help = { help: t('accounts.termsHelp') }
-    const terms = html`${termsField('accountTermsDays', 'accounts.customerTerms', store.accountTermsDays ?? 0, help)}${termsField('businessTermsDays', 'accounts.businessTerms', store.businessTermsDays ?? 30)}`
+    const terms = html`${termsField('accountTermsDays', 'accounts.customerTerms', store.accountTermsDays ?? 0)}${termsField('businessTermsDays', 'accounts.businessTerms', store.businessTermsDays ?? 30)}`
     const verify = field('accountVerifyName', t('folios.verifyName'), store.accountVerifyName === true, 'checkbox', {
       full: true,
       help: t('folios.verifyHelp'),
