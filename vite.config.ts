@@ -24,7 +24,8 @@ export default defineConfig(({ command }) => ({
   build: {
     // One file: without a network it must all be there anyway.
     chunkSizeWarningLimit: 4_000,
-    rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES] },
+    // Making the files small takes longer than all the rest, and is worth it.
+    rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { pluginTimings: false } },
   },
   plugins: [splitTexts(), compressedFiles(), shopServer(), offlineShell()],
 }))

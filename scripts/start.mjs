@@ -9,4 +9,6 @@ if (revoked > 0) process.env.REVOKE_TILL = process.argv[revoked + 1] ?? ''
 const { build, preview } = await import('vite')
 await build({ logLevel: 'warn' })
 const server = await preview({ preview: { host: 'localhost', port: Number(process.env.PORT) || 4173 } })
+// The shop keeps its state for the next start when this program ends by itself.
+process.once('SIGINT', () => process.exit())
 console.log(`The till is open at ${server.resolvedUrls?.local[0]}`)

@@ -1,11 +1,16 @@
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { Connect, Plugin } from 'vite'
+import { readAhead } from '../../web/device/pieces.ts'
 import { shortCut } from '../../web/device/short-cuts.ts'
 import { fileMail, mailsOf } from '../mail.ts'
 import { type Answer, answer, Refused, refuse } from './call.ts'
 import { fileJournal } from './journal.ts'
+import { keptState } from './kept-state.ts'
 import { createShopServer, type ShopServer } from './server.ts'
 
 const JOURNAL = process.env.SHOP_JOURNAL ?? '.data/shop.jsonl'
@@ -91,11 +96,27 @@ function shutOut(server: ShopServer, name: string): void {
   }
 }
 
+/** Other rules may make another shop of the same journal. */
+function programVersion(): string {
+  const hash = createHash('sha256')
+  for (const folder of ['shared', 'dev/shop-server']) {
+    for (const name of readdirSync(folder, { recursive: true }).map(String).sort()) {
+      if (name.endsWith('.ts') && !name.endsWith('.test.ts')) hash.update(name).update(readFileSync(join(folder, name)))
+    }
+  }
+  return hash.digest('hex')
+}
+
 function openServer(): ShopServer {
   const leaveOutDamaged = Boolean(process.env.LEAVE_OUT_DAMAGED)
   const server = createShopServer({
     ...{ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)), leaveOutDamaged },
+    kept: keptState(JOURNAL, programVersion()),
   })
+  const { shop } = server
+  process.once('exit', () => shop.keepState())
+  // Before the first command needs the years that were kept.
+  if (shop.memory) readAhead(shop.memory.state).catch(shop.report)
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')

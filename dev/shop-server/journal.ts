@@ -16,11 +16,23 @@ import {
 import { dirname, resolve } from 'node:path'
 import type { JournalRow } from './records.ts'
 
+/** A place between two lines of a journal. */
+export interface Mark {
+  bytes: number
+  line: number
+  /** The end of the line before it, to tell this journal from another. */
+  after: string
+}
+
 export interface Journal {
   /** What people know it by. */
   readonly name: string
   /** Every row with its line, read anew each time: years of them never stand in memory. */
-  read(): Iterable<readonly [line: number, row: JournalRow]>
+  read(from?: Mark): Iterable<readonly [line: number, row: JournalRow]>
+  /** The end, once it was read. */
+  mark(): Mark
+  /** Whether it still holds what it held up to that place. */
+  holds(mark: Mark): boolean
   /** The row is safe from the end of this program on; `flush` makes it safe from a power cut. */
   append(row: JournalRow): void
   flush(): void
@@ -32,9 +44,11 @@ export function memoryJournal(rows: JournalRow[] = []): Journal & { readonly row
   return {
     name: 'memory',
     rows,
-    *read() {
-      for (const [index, row] of rows.entries()) yield [index + 1, row]
+    *read(from) {
+      for (const [index, row] of rows.entries()) if (index >= (from?.line ?? 0)) yield [index + 1, row]
     },
+    mark: () => ({ bytes: 0, line: rows.length, after: JSON.stringify(rows.at(-1) ?? null) }),
+    holds: ({ line, after }) => JSON.stringify(rows[line - 1] ?? null) === after,
     append: (row) => void rows.push(structuredClone(row)),
     flush: () => undefined,
     leaveOut(lines) {
@@ -76,22 +90,24 @@ function claim(lock: string): void {
 
 const CHUNK = 4_194_304
 const NEWLINE = 10
+/** The end of the line before a mark: with its place it tells one journal from another. */
+const COMPARED = 200
 
 /** The lines of a file, without those ends; what stands behind the last end is none. */
-function* linesOf(file: number): Generator<Buffer> {
+function* linesOf(file: number, from = 0): Generator<Buffer> {
   let rest = Buffer.alloc(0)
-  for (let at = 0; ; ) {
+  for (let at = from; ; ) {
     const chunk = Buffer.allocUnsafe(CHUNK)
     const size = readSync(file, chunk, 0, CHUNK, at)
     if (!size) return
     at += size
     const bytes = rest.length ? Buffer.concat([rest, chunk.subarray(0, size)]) : chunk.subarray(0, size)
-    let from = 0
-    for (let end = bytes.indexOf(NEWLINE); end >= 0; end = bytes.indexOf(NEWLINE, from)) {
-      yield bytes.subarray(from, end)
-      from = end + 1
+    let start = 0
+    for (let end = bytes.indexOf(NEWLINE); end >= 0; end = bytes.indexOf(NEWLINE, start)) {
+      yield bytes.subarray(start, end)
+      start = end + 1
     }
-    rest = bytes.subarray(from)
+    rest = bytes.subarray(start)
   }
 }
 
@@ -127,11 +143,19 @@ export function fileJournal(path: string): Journal {
   claim(`${path}.lock`)
   let file = openSync(path, 'a+', 0o600)
   let size = cutOff(file)
+  let lines = 0
 
-  function leaveOut(lines: readonly number[]): string {
+  /** The last bytes before a place. */
+  function before(place: number): string {
+    const bytes = Buffer.allocUnsafe(Math.min(place, COMPARED))
+    readSync(file, bytes, 0, bytes.length, place - bytes.length)
+    return bytes.toString('base64')
+  }
+
+  function leaveOut(gone: readonly number[]): string {
     const [kept, next] = [`${path}.${new Date().toISOString().replaceAll(':', '-')}`, `${path}.next`]
     const target = openSync(next, 'w', 0o600)
-    const left = new Set(lines)
+    const left = new Set(gone)
     let number = 0
     for (const line of linesOf(file)) {
       number += 1
@@ -144,15 +168,18 @@ export function fileJournal(path: string): Journal {
     closeSync(file)
     file = openSync(path, 'a+', 0o600)
     size = fstatSync(file).size
+    lines -= left.size
     return kept
   }
 
   return {
     name: resolve(path),
-    *read() {
-      let number = 0
-      for (const line of linesOf(file)) yield [++number, rowOf(line)]
+    *read(from) {
+      lines = from?.line ?? 0
+      for (const line of linesOf(file, from?.bytes)) yield [++lines, rowOf(line)]
     },
+    mark: () => ({ bytes: size, line: lines, after: before(size) }),
+    holds: ({ bytes, after }) => bytes <= size && before(bytes) === after,
     append(row) {
       const line = Buffer.from(`${JSON.stringify(row)}\n`)
       try {
@@ -163,6 +190,7 @@ export function fileJournal(path: string): Journal {
         throw error
       }
       size += line.length
+      lines += 1
     },
     flush: () => fsyncSync(file),
     leaveOut,

@@ -9,7 +9,7 @@ import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
 import { issue, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE } from './sessions.ts'
-import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
+import { keep, MOST_SINCE_KEPT, openShop, type Shop, type ShopOptions } from './shop.ts'
 import { subjectReports, subjectRoutes } from './subjects.ts'
 import { visitorOf } from './visitor.ts'
 
@@ -50,6 +50,8 @@ function readBody({ body }: ServerCall): PlainObject {
 export function createShopServer(options: ShopOptions) {
   const shop = openShop(options)
   const find = createRouter([...subjectRoutes(shop), reportRoutes(shop, subjectReports(shop))])
+  // After a start that read the whole journal, the next one needn't.
+  shop.keepState(MOST_SINCE_KEPT)
 
   /** Why a member's sign-in no longer counts. */
   function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): string | null {
@@ -103,7 +105,9 @@ export function createShopServer(options: ShopOptions) {
 
   async function handle(request: ServerCall): Promise<Answer> {
     try {
-      return await respond(request)
+      const made = await respond(request)
+      shop.keepState(MOST_SINCE_KEPT)
+      return made
     } catch (error) {
       const { message, code } = error as Error & { code?: string }
       if (error instanceof Refused) return answer(error.status, { error: message, code })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
 import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { growState, replayCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
 import type { ClientCommand, Command } from '../../shared/state/command.ts'
@@ -8,7 +9,8 @@ import { growthOf, workingCopy } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
 import type { SendMail } from '../mail.ts'
-import type { Journal } from './journal.ts'
+import type { Journal, Mark } from './journal.ts'
+import { chained, type KeptState, type Memory, unchained } from './kept-state.ts'
 import { type Photos, withReferences } from './media.ts'
 import type {
   Address,
@@ -38,7 +40,9 @@ export interface Shop {
   /** Takes back what the last command added to the history, until it is written down. */
   takeBack(): void
   /** Device of each accepted command, so that one sent twice counts once. */
-  accepted: Map<string, string>
+  accepted: Pick<Map<string, string>, 'get' | 'has'>
+  /** Every row of the journal but the commands, which the state tells. */
+  rows: JournalRow[]
   refusals: Map<string, LoggedRefusal>
   /** By the id of the command that made them. */
   catalogues: Map<string, Catalogue>
@@ -63,6 +67,14 @@ export interface Shop {
   changes: number
   /** The sign-in that sent a change, by its number, where that device shows it already. */
   makers: Map<number, string>
+  /** Rows since the state was last kept beside the journal. */
+  sinceKept: number
+  /** What was kept last. */
+  memory?: Memory
+  /** What tills hold now, to be kept as well. */
+  window?: () => Pick<Memory, 'held' | 'past'>
+  /** Keeps it again where more than so many rows came since. */
+  keepState(most?: number): void
   /** A journal put back from a copy counts the same changes again: this tells them from those it lost. */
   lastCommand: string
 }
@@ -74,6 +86,8 @@ export interface ShopOptions {
   firstState?: () => State
   now?: () => number
   historyDays?: number
+  /** The state beside the journal, for a quick start. */
+  kept?: KeptState
   /** Goes on without the lines of the journal that are of no use any more. */
   leaveOutDamaged?: boolean
   /** Hears of failures that are no refusal. */
@@ -108,6 +122,8 @@ export function catalogueOf(shop: Shop, { type, catalogVersion = '' }: ClientCom
 
 /** The state with one command more; it raises the engine's refusal. */
 export function applied(shop: Shop, command: ClientCommand, apply = growState): State {
+  // What an earlier one added counts only once it was written down.
+  shop.takeBack()
   shop.takeBack = growthOf(shop.state)
   try {
     return applyWithCatalog(shop.state, command, catalogueOf(shop, command)?.snapshot, apply)
@@ -126,6 +142,8 @@ function put<T>(rows: Map<string, T>, id: string, row: T | null): void {
 /** What the shop is after a row, with the state that a command makes. */
 function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) => State): void {
   if (row.kind === 'damaged') throw new Error('it can no longer be read')
+  if (row.kind !== 'command') shop.rows.push(row)
+  shop.sinceKept += 1
   if (row.kind === 'shop') shop.id = row.id
   if (row.kind === 'refused') shop.refusals.set(row.row.commandId, row.row)
   if (row.kind === 'prefix') shop.prefixes.set(row.prefix, row.deviceId)
@@ -145,7 +163,6 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
     const { command } = row
     shop.state = stateAfter(command)
     shop.takeBack = () => undefined
-    shop.accepted.set(command.id, command.deviceId)
     shop.lastCommand = command.id
     // A till sends an item back with the reference of its photo: the photo itself must stay.
     withReferences(shop.photos, JSON.stringify(command.data))
@@ -176,14 +193,14 @@ export function write(shop: Shop, entity: string, data: Command['data']): void {
 /** How people go on after a fault of the journal. */
 export const LEAVE_OUT = '--leave-out-damaged'
 
-/** Makes the shop from its journal. It never starts with less than it held, unless somebody says so. */
-function readJournal(shop: Shop, leaveOutDamaged: boolean): void {
+/** Makes the shop from its journal, or from a line of it on. It never starts with less than it held, unless somebody says so. */
+function readJournal(shop: Shop, leaveOutDamaged: boolean, from?: Mark): void {
   const { journal, report } = shop
   const left: number[] = []
   // What is refused halfway must leave nothing behind, where the shop goes on without it.
-  const apply = leaveOutDamaged ? growState : replayCommand
-  shop.state = workingCopy(shop.state)
-  for (const [line, row] of journal.read()) {
+  const apply = leaveOutDamaged || from ? growState : replayCommand
+  if (!from) shop.state = workingCopy(shop.state)
+  for (const [line, row] of journal.read(from)) {
     try {
       take(shop, row, (command) => applied(shop, command, apply))
     } catch (error) {
@@ -203,45 +220,96 @@ function readJournal(shop: Shop, leaveOutDamaged: boolean): void {
   if (left.length) report(`Left out ${left.length} lines. All that the journal held is in ${journal.leaveOut(left)}`)
 }
 
-export function openShop({
-  journal,
-  mail,
-  firstState = createState,
-  now = Date.now,
-  report = console.error,
-  historyDays = HISTORY_DAYS,
-  leaveOutDamaged = false,
-}: ShopOptions): Shop {
-  const shop: Shop = {
-    journal,
-    mail,
-    now,
-    report,
-    id: '',
-    state: firstState(),
-    takeBack: () => undefined,
-    accepted: new Map(),
-    refusals: new Map(),
-    catalogues: new Map(),
-    catalogVersion: FIRST_CATALOGUE,
-    devices: new Map(),
-    prefixes: new Map(),
-    secrets: new Map(),
-    passwords: new Map(),
-    addresses: new Map(),
-    twoFactors: new Map(),
-    policy: 'off',
-    invitations: new Map(),
-    lists: new Map(),
-    lastSeen: new Map(),
-    photos: new Map(),
-    historyDays,
-    changes: 0,
-    makers: new Map(),
-    lastCommand: '',
+const photoRow = (id: string, { type, bytes }: { type: string; bytes: Buffer }) => ({
+  ...{ id, type, data: bytes.toString('base64') },
+})
+
+/** All that a start would make of the journal. */
+function memoryOf(shop: Shop): Memory {
+  const { state, rows, changes, lastCommand, memory: known } = shop
+  const photos = [...shop.photos].map(([id, photo], place) => known?.photos[place] ?? photoRow(id, photo))
+  const catalogues = chained(shop.catalogues, known?.catalogues)
+  return { state, rows, photos, catalogues, changes, lastCommand, ...shop.window?.() }
+}
+
+function remember(shop: Shop, memory: Memory): void {
+  const { state, rows, photos, catalogues, changes, lastCommand } = memory
+  for (const row of rows) take(shop, row, () => shop.state)
+  for (const { id, type, data } of photos) shop.photos.set(id, { type, bytes: Buffer.from(data, 'base64') })
+  shop.catalogues = unchained(catalogues) as Shop['catalogues']
+  shop.catalogVersion = catalogues.at(-1)?.version ?? FIRST_CATALOGUE
+  Object.assign(shop, { memory, state, changes, lastCommand, sinceKept: 0 })
+}
+
+/** Commands that a start after a crash may have to read again: seconds of work. */
+export const MOST_SINCE_KEPT = 1_000
+
+/** Makes the shop as it was: from the state kept beside its journal and what came since, or from the whole journal. */
+function makeShop(newShop: () => Shop, { kept, leaveOutDamaged = false }: ShopOptions): Shop {
+  const shop = newShop()
+  const goOn = (from: Shop, { memory, mark }: NonNullable<ReturnType<KeptState['read']>>) => {
+    remember(from, memory)
+    readJournal(from, false, mark)
+    return from
   }
+  const found = leaveOutDamaged ? null : kept?.read()
+  if (found && shop.journal.holds(found.mark)) return goOn(shop, found)
   freezeCatalogue(shop, FIRST_CATALOGUE)
-  readJournal(shop, leaveOutDamaged)
+  try {
+    readJournal(shop, leaveOutDamaged)
+    return shop
+  } catch (error) {
+    // What was accepted counts, also where this version of the program makes nothing of it any more.
+    const older = kept?.read({ anyVersion: true })
+    if (!older || !shop.journal.holds(older.mark)) throw error
+    shop.report(`${(error as Error).message}\nUntil then the shop goes on with all that it held.`)
+    return goOn(newShop(), older)
+  }
+}
+
+export function openShop(options: ShopOptions): Shop {
+  const { journal, mail, firstState = createState, now = Date.now, report = console.error, kept } = options
+  const newShop = (): Shop => {
+    const shop: Shop = {
+      ...{ journal, mail, now, report, id: '', state: firstState(), takeBack: () => undefined },
+      accepted: {
+        get: (id) => rowById(shop.state.audit, id)?.deviceId,
+        has: (id) => rowById(shop.state.audit, id) !== undefined,
+      },
+      rows: [],
+      refusals: new Map(),
+      catalogues: new Map(),
+      catalogVersion: FIRST_CATALOGUE,
+      devices: new Map(),
+      prefixes: new Map(),
+      secrets: new Map(),
+      passwords: new Map(),
+      addresses: new Map(),
+      twoFactors: new Map(),
+      policy: 'off',
+      invitations: new Map(),
+      lists: new Map(),
+      lastSeen: new Map(),
+      photos: new Map(),
+      historyDays: options.historyDays ?? HISTORY_DAYS,
+      changes: 0,
+      makers: new Map(),
+      lastCommand: '',
+      sinceKept: 0,
+      keepState: () => undefined,
+    }
+    return shop
+  }
+  const shop = makeShop(newShop, options)
   if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
+  if (kept) {
+    shop.keepState = (most = 0) => {
+      if (shop.sinceKept <= most) return
+      shop.takeBack()
+      shop.memory = memoryOf(shop)
+      kept.write(shop.memory, journal.mark())
+      shop.sinceKept = 0
+    }
+  }
   return shop
 }

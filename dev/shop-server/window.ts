@@ -113,7 +113,11 @@ function goodsWithoutReceipt(state: State, from: string, to: string): Pick<Histo
   const sales = between(state.sales as unknown as OpaqueRow[], 'at', from, to) as unknown as ReceiptRow[]
   const voided = voidedSales(state)
   const comped = sales.map((sale) => [sale.id, compedGoods(sale)] as const).filter(([, goods]) => goods.length)
-  return { voided: sales.flatMap(({ id }) => (voided.has(id) ? id : [])), comped: Object.fromEntries(comped) }
+  const { voided: before = [], comped: given = {} } = state.history ?? {}
+  return {
+    voided: [...before, ...sales.flatMap(({ id }) => (voided.has(id) ? id : []))],
+    comped: { ...given, ...Object.fromEntries(comped) },
+  }
 }
 
 function goneSerials(state: State, held: State): SerialSummary[] {
@@ -129,6 +133,7 @@ interface Past {
   from: { sales: string; stockMovements: string }
   read: { sales: number; stockMovements: number; paymentCorrections: number; saleCustomers: number }
 }
+type KeptPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
 
 const nothingPast = (): Past => ({
   receipts: noReceipts(),
@@ -137,22 +142,31 @@ const nothingPast = (): Past => ({
   read: { sales: 0, stockMovements: 0, paymentCorrections: 0, saleCustomers: 0 },
 })
 
-export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>) {
-  let past = nothingPast()
+type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> & Partial<Pick<Shop, 'changes' | 'memory' | 'window'>>
+
+export function createWindow(shop: WindowShop) {
+  let { memory } = shop
+  const keptPast = memory?.held && (memory.past as KeptPast)
+  let past: Past = keptPast ? { ...keptPast, stock: new Map(keptPast.stock) } : nothingPast()
+
+  /** What tills held when the state was kept, as long as nothing has changed since. */
+  const heldThen = (): State | undefined => (shop.changes === memory?.changes ? memory?.held : undefined)
 
   /** Rows that are older than a till's now and were not when this was asked last, or that came late. */
   function leaving<Name extends 'sales' | 'stockMovements'>(name: Name, from: string): State[Name] {
-    const rows = shop.state[name] as unknown as OpaqueRow[]
+    const kept = heldThen()
+    const rows = (kept ?? shop.state)[name] as unknown as OpaqueRow[]
     const before = past.from[name]
-    const late = rows.slice(past.read[name]).filter((row) => String(row.at) < before)
+    const late = kept ? [] : rows.slice(past.read[name]).filter((row) => String(row.at) < before)
     const left = [...late, ...(from > before ? between(rows, 'at', before, from) : [])]
     past.from[name] = from
-    past.read[name] = rows.length
+    if (!kept) past.read[name] = rows.length
     return left as unknown as State[Name]
   }
 
   /** A receipt may be put right after its figures were added up. */
   function changedSince(name: 'paymentCorrections' | 'saleCustomers'): boolean {
+    if (heldThen()) return false
     const rows = shop.state[name] ?? []
     const added = rows.slice(past.read[name])
     past.read[name] = rows.length
@@ -160,10 +174,9 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>) 
   }
 
   function pastUntil(from: string, stockFrom: string): Past {
-    const { state } = shop
+    const state = heldThen() ?? shop.state
     const corrected = [changedSince('paymentCorrections'), changedSince('saleCustomers')].includes(true)
-    // A clock that was put back brings rows back too.
-    if (corrected || from < past.from.sales || stockFrom < past.from.stockMovements) {
+    if (corrected) {
       past = nothingPast()
       changedSince('paymentCorrections')
       changedSince('saleCustomers')
@@ -176,11 +189,17 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>) 
   }
 
   /** The state as tills hold it, with the receipts of some shops only where the reader may see no others. */
-  return function held(shops: readonly string[] | null = null): State {
-    const { state, historyDays: days } = shop
+  function held(shops: readonly string[] | null = null): State {
+    const { historyDays: days } = shop
     const now = shop.now()
     const start = (count: number) => windowStart(now, count)
     const from = start(days)
+    if (from < past.from.sales) {
+      // A clock that was put back brings rows back too.
+      memory = undefined
+      past = nothingPast()
+    }
+    const state = (!shops && heldThen()) || shop.state
     const atWork = state.shifts.filter((shift) => shift.openedAt < from && (shift.closedAt ?? from) >= from)
     const window: Window = {
       ...{ start, days, tickets: state.tickets.map(({ id }) => id), shifts: atWork.map(({ id }) => id) },
@@ -210,4 +229,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>) 
     }
     return recent
   }
+
+  shop.window = () => ({ held: held(), past: { ...past, stock: [...past.stock] } satisfies KeptPast })
+  return held
 }

@@ -117,9 +117,6 @@ export const applyCommand = (state: State, record: unknown): State => applyTo(st
 /** The same on the only copy that there is, whose history grows in place. Whoever calls it takes back what came to nothing. */
 export const growState = (state: State, record: unknown): State => applyTo(state, record, growingCopy)
 
-/**
- * Applies again what was accepted once, to the lists of the state themselves: years of commands would copy years of rows
- * each time. Nobody else may hold this state, and after a refusal it is of no use.
- */
+/** Applies again what was accepted once: years of slips needn't be copied for that. After a refusal the state is of no use. */
 export const replayCommand = (state: State, record: unknown): State =>
-  applyTo(state, record, (current) => ({ ...current }))
+  applyTo(state, record, (current) => growingCopy(current, ['kitchenOrders']))

@@ -36,8 +36,8 @@ const GROWING: readonly string[] = [...HISTORY_COLLECTIONS, 'receiptDocuments']
  * The same for whoever holds the only copy of the state: what lists grow for ever, it shares. Years of them would be copied
  * for each sale.
  */
-export function growingCopy(state: State): State {
-  const members = Object.entries(state).filter(([name]) => !GROWING.includes(name))
+export function growingCopy(state: State, alsoShared: readonly string[] = []): State {
+  const members = Object.entries(state).filter(([name]) => !GROWING.includes(name) && !alsoShared.includes(name))
   return { ...state, ...workingCopy(Object.fromEntries(members) as State) }
 }
 

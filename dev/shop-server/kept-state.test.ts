@@ -1,0 +1,106 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { State } from '../../shared/state/model.ts'
+import { command, item, NOON } from '../../shared/testing/shop.ts'
+import { fileJournal } from './journal.ts'
+import { keptState } from './kept-state.ts'
+import { createShopServer } from './server.ts'
+import { coffee } from './testing.ts'
+
+const DAY = 86_400_000
+const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
+
+let folder = ''
+let path = ''
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kept-'))
+  path = join(folder, 'shop.jsonl')
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+/** A shop server on the file, with its owner; `version` null keeps nothing beside the journal. */
+function start(version: string | null, days = 0) {
+  const said: unknown[] = []
+  const now = () => Date.parse(NOON) + days * DAY
+  const options = {
+    journal: fileJournal(path),
+    mail: () => undefined,
+    report: (text: unknown) => void said.push(text),
+    now,
+  }
+  const server = createShopServer({ ...options, ...(version && { kept: keptState(path, version) }) })
+  const { shop } = server
+  const ask = async (key: string, method: string, url: string, body?: object) => {
+    const headers = { authorization: `Bearer ${key}` }
+    const { status, content } = await server.handle({
+      method,
+      url,
+      headers,
+      ...(body && { body: JSON.stringify(body) }),
+    })
+    return { status, ...JSON.parse(String(content)) }
+  }
+  const send = async (key: string, ...commands: object[]) =>
+    (await ask(key, 'POST', '/api/commands', { commands, deviceId: 'till-1' })).rejected
+  const pull = async (key: string): Promise<State> => (await ask(key, 'GET', '/api/bootstrap')).state
+  return { shop, said, send, pull, newKey: server.newOwnerKey }
+}
+
+const sale = (days: number, more: object = {}) =>
+  coffee({ actor: 'owner', at: new Date(Date.parse(NOON) + days * DAY).toISOString(), ...more })
+
+async function trade() {
+  const { shop, send, newKey } = start('one')
+  const key = newKey()
+  const goods = command('entity.upsert', item('coffee', 25_000, { image: PHOTO } as object), { entity: 'items' })
+  const free = command('settings.update', { requireShift: false })
+  expect(await send(key, free, goods, sale(-60), sale(-20), sale(0))).toEqual([])
+  shop.keepState()
+  // The server is killed before it keeps these.
+  expect(
+    await send(key, sale(0), command('entity.upsert', { id: 'coffee', price: 30_000 }, { entity: 'items' })),
+  ).toEqual([])
+  return key
+}
+
+test.each([0, 15])(
+  'a start from the kept state makes the same shop as one from the journal (%i days later)',
+  async (days) => {
+    const key = await trade()
+    const [quick, whole] = [start('one', days), start(null, days)]
+    expect(await quick.pull(key)).toEqual(await whole.pull(key))
+    expect(quick.shop.state).toEqual(whole.shop.state)
+    for (const part of ['catalogVersion', 'changes', 'photos', 'secrets'] as const) {
+      expect(quick.shop[part]).toEqual(whole.shop[part])
+    }
+    const [version = ''] = [...quick.shop.catalogues.keys()].slice(-2)
+    expect(await quick.send(key, sale(0, { catalogVersion: `shop:${version}` }))).toEqual([])
+    expect(quick.shop.state.sales.at(-1)).toMatchObject({ total: 25_000 })
+
+    // Nothing came since: tills get what they held then, also when some of it is too old by now.
+    quick.shop.keepState()
+    const [again, later] = [start('one', days + 20), start(null, days + 20)]
+    expect(await again.pull(key)).toEqual(await later.pull(key))
+  },
+)
+
+test('the journal counts: one put back from a copy, and another version of the program, make the shop anew', async () => {
+  const key = await trade()
+  const lines = readFileSync(path, 'utf8').split('\n')
+  const read = (version: string) => start(version).shop.state.sales.length
+  expect([read('one'), read('two')]).toEqual([4, 4])
+  writeFileSync(path, `${lines.slice(0, -5).join('\n')}\n`)
+  expect(read('one')).toBeLessThan(4)
+  expect((await start('one').pull(key)).sales.length).toBeLessThan(4)
+})
+
+test('a damaged line loses nothing that the state beside the journal still holds', async () => {
+  const key = await trade()
+  writeFileSync(path, readFileSync(path, 'utf8').replace('"sale.complete"', '"sale.\0omplete"'))
+  const { said, shop, pull } = start('two')
+  expect(said.join()).toMatch(/Line \d+ of .+ is of no use/)
+  expect([shop.state.sales.length, (await pull(key)).items[0]?.price]).toEqual([4, 30_000])
+  expect(() => start(null)).toThrow('is of no use')
+})
