@@ -158,6 +158,8 @@ export interface ShareRow extends PaidShare {
   reference?: string | undefined
   verified?: boolean | undefined
   payer?: string | undefined
+  /** What its guest owes; whatever is handed over above it comes back as change. */
+  due?: number | undefined
 }
 
 export interface PartData {
@@ -180,9 +182,9 @@ export function partCommands(
 ): PartData[] {
   let left = Math.max(0, Number(due) || 0)
   const parts: PartData[] = []
-  for (const { methodId, type, amount, reference, verified, payer } of rows) {
-    const applied = Math.min(amount, left)
-    if (!(applied > 0) || (type !== 'cash' && amount > left)) continue
+  for (const { methodId, type, amount, reference, verified, payer, due = amount } of rows) {
+    const applied = Math.min(amount, due, left)
+    if (!(applied > 0) || (type !== 'cash' && amount > applied)) continue
     left -= applied
     parts.push({
       ...place,

@@ -242,6 +242,15 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     updatePaymentTotals()
   }
 
+  /** Nobody is asked by a code or a terminal for more than is due: there is no change of it. */
+  function keepToDue(row: PayRow): void {
+    const due = session ? rowDue(session, row) : row.amount
+    if (row.amount <= due) return
+    row.amount = due
+    view.writeAmount(row.id, due)
+    updatePaymentTotals()
+  }
+
   // ---------- the shop's own QRIS code ----------
 
   function showQris(): void {
@@ -252,6 +261,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const row = activeRow(session)
     const method = row && rowMethod(session, row)
     if (!method) return
+    keepToDue(row)
     const { settings, stores } = client.state
     const screen = qrisScreen(
       {
@@ -304,6 +314,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       const method = rowMethod(open, row)
       const provider = method && providerOf(open.extras, method)
       if (!provider) continue
+      keepToDue(row)
       provider.collect(row, open)
       return true
     }

@@ -1,4 +1,4 @@
-import { sum } from '../../shared/core/money.ts'
+import { roundCash, sum } from '../../shared/core/money.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
 import {
   type PaidShare,
@@ -40,6 +40,8 @@ export interface PayRow {
   attempt: { id: string; amount: number } | null
   /** What each extra remembers of it. */
   notes: Record<string, object>
+  /** What its guest owes of a divided bill; null where it takes what the others leave. */
+  share: number | null
   /** Whose share of the bill it is. */
   part: SplitPart | null
   /** The same in words. */
@@ -145,6 +147,7 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
     verifiedAmount: null,
     attempt: null,
     notes: {},
+    share: null,
     part: null,
     partText: '',
   }
@@ -166,30 +169,49 @@ export const isVerified = (row: PayRow): boolean => row.verifiedAmount === row.a
 
 export const rowAttempt = (row: PayRow): string | null => (row.attempt?.amount === row.amount ? row.attempt.id : null)
 
-export function rowShares(session: PaySession): PaidShare[] {
-  return session.rows.map((row) => ({ type: rowMethod(session, row)?.type ?? '', amount: row.amount || 0 }))
+const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
+
+/** What a guest pays of a divided bill. Those who pay in cash do so in coins that there are, and together what the bill rounds to. */
+function shareDue(session: PaySession, row: PayRow, share: number): number {
+  const { rounding } = session
+  if (!rounding || !isCash(session, row)) return share
+  const cash = session.rows.filter((each) => each.share !== null && isCash(session, each))
+  const upTo = (count: number) => sum(cash.slice(0, count), (each) => each.share ?? 0)
+  const coins = (amount: number) => roundCash(amount, rounding.step, rounding.mode)
+  if (!coins(upTo(cash.length))) return share
+  const place = cash.indexOf(row)
+  return coins(upTo(place + 1)) - coins(upTo(place))
+}
+
+/** What each payment settles: the change of a guest who pays their own share is theirs. */
+function settles(session: PaySession): PaidShare[] {
+  return session.rows.map((row) => {
+    const amount = row.amount || 0
+    const own = row.share === null ? amount : Math.min(amount, shareDue(session, row, row.share))
+    return { type: rowMethod(session, row)?.type ?? '', amount: own }
+  })
 }
 
 export function rowDue(session: PaySession, row: PayRow): number {
+  if (row.share !== null) return shareDue(session, row, row.share)
   const { rounding } = session
-  return rowDueAmount({ total: payDue(session), rows: rowShares(session), index: session.rows.indexOf(row), rounding })
+  return rowDueAmount({ total: payDue(session), rows: settles(session), index: session.rows.indexOf(row), rounding })
 }
 
-const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
+/** What isn't settled yet, whatever else happens to its row. */
+const isOpen = (row: PayRow): boolean => !isVerified(row) && !rowAttempt(row)
 
-const lastInCash = (session: PaySession): PayRow | undefined =>
-  session.rows.findLast((row) => row.amount > 0 && isCash(session, row))
-
-/** Of payments that make the whole bill, the last one in cash takes the rounding of all that is paid in coins. */
-export function roundPayments(session: PaySession): void {
-  const last = lastInCash(session)
-  if (last) last.amount = rowDue(session, last)
+/** Amounts that were exact stay so, whatever the work does to what is due. */
+function keepingExact(session: PaySession, work: () => void): void {
+  const exact = session.rows.filter((row) => isOpen(row) && row.amount === rowDue(session, row))
+  work()
+  for (const row of exact) row.amount = rowDue(session, row)
 }
 
 /** Shares that clear a ticket are rounded in the last one alone: those before it are paid in coins that there are. */
 export function roundShares(session: PaySession): void {
-  const last = lastInCash(session)
-  if (!last) return
+  const last = session.rows.findLast((row) => row.amount > 0 && isCash(session, row))
+  if (!last || session.rows.some((row) => row.share !== null)) return
   const step = session.rounding?.step ?? 1
   for (const row of session.rows) if (row !== last && isCash(session, row)) row.amount -= row.amount % step
   last.amount = Math.max(last.amount, rowDue(session, last))
@@ -219,27 +241,27 @@ export function settlingRows(session: PaySession): PayRow[] {
   return settling
 }
 
-/** More of the ticket was paid meanwhile: an amount that was exact stays exact, unless its money has come already. */
+/** More of the ticket was paid meanwhile: of a divided bill, the last guests who have not paid owe that much less. */
 export function setHeld(session: PaySession, held: number): void {
-  const isOpen = (row: PayRow) => row.amount === rowDue(session, row) && !isVerified(row) && !rowAttempt(row)
-  const exact = session.rows.findLast(isOpen)
-  session.held = held
-  if (exact) exact.amount = rowDue(session, exact)
+  keepingExact(session, () => {
+    session.held = held
+    let over = sum(session.rows, (row) => row.share ?? 0) - payDue(session)
+    for (const row of session.rows.toReversed()) {
+      if (row.share === null || over <= 0 || !isOpen(row)) continue
+      const less = Math.min(row.share, over)
+      row.share -= less
+      over -= less
+    }
+  })
 }
 
-/**
- * The row takes another method. Of payments that make the whole bill everybody pays as much as before, in coins that there
- * are; else an amount that was exact stays exact, and only cash is handed over above its due.
- */
+/** The row takes another method: an amount that was exact stays so, and only cash is handed over above its due. */
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
-  const wasExact = row.amount === rowDue(session, row)
-  const { remaining, change, rounding } = payFigures(session)
-  const rounded = remaining || change || row.methodId === method.id ? undefined : lastInCash(session)
-  if (rounded) rounded.amount -= rounding
-  Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
+  keepingExact(session, () => {
+    Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
+  })
   const due = rowDue(session, row)
-  if (!row.amount || wasExact || (method.type !== 'cash' && row.amount > due)) row.amount = due
-  if (!remaining && !change) roundPayments(session)
+  if (!row.amount || (method.type !== 'cash' && row.amount > due)) row.amount = due
 }
 
 export interface RowFee {
@@ -270,7 +292,10 @@ export function payFigures(session: PaySession): PayFigures {
     return { rate: method ? surchargeRate(method) : 0, fee, charge: applied + fee }
   })
   const fees = sum(rows, (row) => row.fee)
-  const totals = paymentTotals({ total, rows: rowShares(session), rounding: session.rounding })
+  const settled = settles(session)
+  const totals = paymentTotals({ total, rows: settled, rounding: session.rounding })
+  const ownChange = sum(session.rows, (row) => row.amount || 0) - sum(settled, (row) => row.amount)
+  const change = totals.change + ownChange
   const collect = fees || totals.rounding ? total + fees + totals.rounding : null
-  return { ...totals, fees, collect, cash: Math.max(0, totals.target - paid), rows }
+  return { ...totals, change, fees, collect, cash: Math.max(0, totals.target - paid), rows }
 }

@@ -1,6 +1,4 @@
-import { sum } from '../../shared/core/money.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
-import { paymentTotals } from '../../shared/sale/payment-rules.ts'
 import type { PaymentInput, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import { valueDue } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -11,10 +9,9 @@ import {
   type PayExtra,
   type PayRow,
   type PaySession,
-  payDue,
+  payFigures,
   rowAttempt,
   rowMethod,
-  rowShares,
   settlingRows,
 } from './pay-session.ts'
 
@@ -70,10 +67,7 @@ export function saleData(session: PaySession, context: SaleContext): SalePayload
   const payload: SalePayload = Object.assign({ ...context.payload, customerGroupId }, ...more)
   const payments = settlingRows(session).flatMap((row) => paymentInputs(session, row))
   const priced = basketDue(calculateSale(state, { ...payload, pricedAt, payments }))
-  const total = payDue({ ...session, total: priced })
-  const { target } = paymentTotals({ total, rows: rowShares(session), rounding: session.rounding })
-  const received = sum(payments, (payment) => payment.amount)
-  if (received + CENT_NOISE < target) throw new Error(t('checkout.insufficient'))
+  if (payFigures({ ...session, total: priced }).remaining > CENT_NOISE) throw new Error(t('checkout.insufficient'))
 
   const externalRef = session.externalRef.trim()
   return {

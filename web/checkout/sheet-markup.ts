@@ -111,11 +111,13 @@ function methodChip(row: PayRow, method: PayMethod | undefined, { t }: Texts): M
   return html`<input type="hidden" name="methodId" value="${row.methodId}"><button type="button" class="chip pay-chip" aria-label="${t('payment.method')}: ${name}" ${dataAttr('pay-row', row.id)}>${payIcon(method?.type ?? '')}${name}</button>`
 }
 
-function note(row: PayRow, method: PayMethod | undefined, fee: PayFigures['rows'][number], texts: Texts): Markup {
+function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number], texts: Texts): Markup {
+  const method = rowMethod(session, row)
+  const own = row.share === null ? 0 : row.amount - rowDue(session, row)
   const { t, money } = texts
   const params = { rate: formatNumber(fee.rate), fee: money(fee.fee), charge: money(fee.charge) }
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
-  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
+  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && method?.type === 'cash' && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
     isManualQris(method) &&
     (isVerified(row) ? tag(seen, 'green') : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
   }`
@@ -143,7 +145,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
         attrs: { maxlength: 120, 'data-edc': method.id },
       })
     }`
-    parts[`#pay-note-${row.id}`] = html`${fee && note(row, method, fee, texts)}`
+    parts[`#pay-note-${row.id}`] = html`${fee && note(row, session, fee, texts)}`
     for (const { name, part } of session.extras) if (part) parts[`#pay-${name}-${row.id}`] = part(row, session)
   }
   for (const { name, whole } of session.extras) if (whole) parts[`#pay-${name}`] = whole(session)

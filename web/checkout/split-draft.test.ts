@@ -26,7 +26,7 @@ const amounts = ({ rows }: PaySession) => rows.map((row) => row.amount)
 test('an even split adds up, in coins that the shop has, and leaves alone what came in', () => {
   const three = bill(100_001, { rounding: { step: 100, mode: 'nearest' } })
   splitEvenly(three, 3)
-  expect(amounts(three)).toEqual([33_333, 33_333, 33_334])
+  expect(amounts(three)).toEqual([33_300, 33_400, 33_300])
 
   const paid = bill(100_000, { held: 40_000 })
   Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', amount: 20_000, verifiedAmount: 20_000 })

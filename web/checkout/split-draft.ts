@@ -12,8 +12,8 @@ import {
   type PayRow,
   type PaySession,
   payDue,
-  roundPayments,
   rowAttempt,
+  rowDue,
   rowMethod,
 } from './pay-session.ts'
 
@@ -47,13 +47,16 @@ export const takenShares = (session: PaySession): LineShare[] =>
 export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<number, number> =>
   lineLeft(lines, takenShares(session))
 
+/** What a payment takes off the bill: never the note that its guest hands over for their share. */
+const covered = ({ share, amount }: PayRow): number => share ?? amount
+
 export const unassigned = (session: PaySession): number =>
   Math.max(
     0,
     payDue(session) -
       sum(
         session.rows.filter((row) => row.part),
-        (row) => row.amount,
+        covered,
       ),
   )
 
@@ -63,8 +66,7 @@ const isKept = (session: PaySession, row: PayRow): boolean =>
 
 const keptRows = (session: PaySession) => session.rows.filter((row) => isKept(session, row))
 
-export const splitBase = (session: PaySession): number =>
-  Math.max(0, payDue(session) - sum(keptRows(session), (row) => row.amount))
+export const splitBase = (session: PaySession): number => Math.max(0, payDue(session) - sum(keptRows(session), covered))
 
 export const clampCount = (n: number): number => Math.min(SPLIT_MAX, Math.max(SPLIT_MIN, n))
 
@@ -88,14 +90,17 @@ export function splitEvenly(session: PaySession, n: number): void {
   const methodId = methodOf(session)
   const amounts = splitEqual(splitBase(session), n)
   session.rows = keptRows(session)
-  const [first] = amounts.map((amount) => addRow(session, methodId, amount))
-  roundPayments(session)
+  const [first] = amounts.map((share) => Object.assign(addRow(session, methodId), { share }))
+  for (const row of session.rows) if (!isKept(session, row)) row.amount = rowDue(session, row)
   session.activeId = first?.id ?? 0
 }
 
-/** A payment for what one payer had; the only one there is takes it, unless it is somebody's already. */
+/**
+ * A payment for what one payer had; the only one there is takes it, unless it is somebody's already. Where a guest paid a
+ * share of the ticket before, the others are asked for what is left.
+ */
 export function addPart(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): PayRow {
-  const amount = draftAmount(session, lines, draft)
+  const share = Math.min(draftAmount(session, lines, draft), unassigned(session))
   const lineShares = draftShares(draft)
   const label = draft.label.trim().slice(0, MAX_LABEL)
   const [only, second] = session.rows
@@ -104,8 +109,8 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
     return `${formatNumber(quantity)} × ${lines.find((line) => line.id === lineId)?.name ?? ''}`
   })
   const partText = [...(label ? [label] : []), ...had].join(' · ')
-  Object.assign(row, { amount, verifiedAmount: null, part: { ...(label && { label }), lineShares }, partText })
+  Object.assign(row, { share, verifiedAmount: null, part: { ...(label && { label }), lineShares }, partText })
   session.activeId = row.id
-  if (sum(session.rows, (each) => each.amount) === payDue(session)) roundPayments(session)
+  row.amount = rowDue(session, row)
   return row
 }

@@ -15,6 +15,7 @@ import {
   payDue,
   payFigures,
   roundShares,
+  rowDue,
   rowMethod,
 } from './pay-session.ts'
 import { rowReference } from './sale-data.ts'
@@ -36,7 +37,7 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
     return ticket
   }
 
-  function shareOf(session: PaySession, row: PayRow): ShareRow {
+  function shareOf(session: PaySession, row: PayRow, due: number | undefined): ShareRow {
     const method = rowMethod(session, row)
     // What is missing to the last coin is no debt: the ticket is cleared, and its rounding noted.
     const clears = !payFigures({ ...session, rows: [row] }).remaining
@@ -47,6 +48,7 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       reference: rowReference(row),
       verified: isManualQris(method) && isVerified(row),
       payer: row.part?.label,
+      ...(!clears && { due }),
     }
   }
 
@@ -62,9 +64,11 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       shiftId: moneyShift(client),
     }
     if (!payFigures(session).remaining) roundShares(session)
+    // As they stand together: a share that is taken changes nothing of the next.
+    const dues = new Map(session.rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))
     let taken = 0
     for (const row of cashLast(session, session.rows)) {
-      const [share] = partCommands([shareOf(session, row)], payDue(session), place)
+      const [share] = partCommands([shareOf(session, row, dues.get(row))], payDue(session), place)
       if (!share) continue
       await client.command('ticket.pay', { id: client.uid(), ...share })
       taken += share.amount

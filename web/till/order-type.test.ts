@@ -70,7 +70,7 @@ test('a type that is off, or of another store, is never chosen', () => {
   const orderTypes = [type('takeaway', { active: false }), type('delivery', { storeIds: ['north'] }), type('dine_in')]
   const tickets = [{ id: 't1', lines: [], orderTypeId: 'takeaway' }] as unknown as State['tickets']
   const { page, ui } = till({ orderTypes, tickets }, { usual: 'takeaway' })
-  expect([ui.chosen(), ui.types().map(({ id }) => id)]).toEqual([undefined, ['dine_in']])
+  expect([ui.chosen()?.id, ui.types().map(({ id }) => id)]).toEqual(['dine_in', ['dine_in']])
   // But for the guests who ordered as it.
   page.currentTicket = 't1'
   expect([ui.chosen()?.id, ui.types().map(({ id }) => id)]).toEqual(['takeaway', ['dine_in', 'takeaway']])

@@ -55,12 +55,14 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     // A ticket taken back or a table started since has a say of its own.
     if (picked && (!raw || raw === orderTypeDining(picked))) return picked
     const stored = findById(offered, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
-    if (stored || raw || atTable()) return stored
-    return findById(offered, preferences.defaultOrderType())
+    if (stored || raw || page.currentTicket !== null) return stored
+    const usual = atTable() ? undefined : findById(offered, preferences.defaultOrderType())
+    // Where nobody says otherwise, a basket is priced as eaten in.
+    return usual ?? offered.find((type) => type.kind === 'dine_in')
   }
 
   function shown(): OrderType | undefined {
-    const usual = page.diningOption || (atTable() ? 'dine_in' : 'takeaway')
+    const usual = page.diningOption || (page.currentTicket !== null && 'dine_in')
     return chosen() ?? types().find((type) => type.kind === usual)
   }
 
