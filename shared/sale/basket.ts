@@ -298,7 +298,10 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     if (line.menu) line.menu.parts = allocateParts(line.menu.parts, line.taxable)
     return applyLineTaxes(state, store, line, taxes, at)
   })
-  const charges = applyOrderCharges(state, store, lines, orderTaxes, orderType)
+  // Another bill of the same order carries its fee.
+  const paidElsewhere = ticket?.feeWith !== undefined && ticket.orderTypeId === orderType?.id
+  const charged = paidElsewhere && orderType ? { ...orderType, fee: null } : orderType
+  const charges = applyOrderCharges(state, store, lines, orderTaxes, charged)
 
   const total = sum(lines, (line) => line.total)
   return {

@@ -6,6 +6,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { joinAtStations } from './hand-over.ts'
 import { joinAllergies, joinNotes } from './kitchen-data.ts'
+import { joinFees } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertNoParts, assertNotBilled } from './ticket-guards.ts'
@@ -55,6 +56,7 @@ export function mergeTickets(state: State, command: Command): void {
   }
   whole.lines = lines
   whole.cameFrom = ancestors(tickets)
+  joinFees(state, whole, tickets)
   const note = joinNotes(
     [target, ...tickets].map((ticket) => ticket.note),
     MAX_NOTE,

@@ -44,6 +44,8 @@ export interface Ticket {
   settledPart?: string
   /** The tickets whose dishes it took in, by a split or a merge: a late till still pays them. */
   cameFrom?: string[]
+  /** The bill of the same order that carries its fee. */
+  feeWith?: string
 }
 
 interface PartBase {

@@ -1,8 +1,10 @@
 import { describe, expect, it, test } from 'vitest'
+import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import type { Ticket } from './rows.ts'
+import { pricedTicket, ticketKeys } from './ticket-record.ts'
 
 const percent = { type: 'percent' as const, value: 10, name: 'Regular' }
 const beers: BasketLine = { id: 'T:line1', itemId: 'coffee', quantity: 4, note: 'Cold', discount: percent }
@@ -162,4 +164,26 @@ describe('merging tickets', () => {
     )
     expect(run(paid, merge(['A', 'B'], 'B')).tickets).toHaveLength(1)
   })
+})
+
+test('an order that is divided pays its fee once, whichever of its bills is paid, joined or given up', () => {
+  const fee = { name: 'Box', amount: 5_000 }
+  const orderTypes = [{ id: 'box', name: 'Box', kind: 'takeaway', fee }] as unknown as NonNullable<State['orderTypes']>
+  const lines = [{ id: 'c', itemId: 'coffee', quantity: 3 }]
+  const divide = (newId: string) => command('ticket.split', { id: 'A', newId, lines: [{ lineId: 'c', quantity: 1 }] })
+  const bills = run(
+    shop({ orderTypes }),
+    command('ticket.save', { id: 'A', name: 'A', orderTypeId: 'box', lines }),
+    divide('B'),
+    divide('C'),
+  )
+  const fees = (state: State) =>
+    state.tickets.map((ticket) =>
+      computeBasket(state, pricedTicket(ticket), { allowedKeys: ticketKeys }).orderFee ? ticket.id : '-',
+    )
+  expect(fees(bills)).toEqual(['A', '-', '-'])
+  expect(fees(run(bills, command('ticket.delete', { id: 'A', voidReason: { reason: 'Left' } })))).toEqual(['B', '-'])
+  const joined = run(bills, command('ticket.merge', { ids: ['A', 'C'], targetId: 'C' }))
+  expect(fees(joined)).toEqual(['-', 'C'])
+  expect(fees(run(joined, command('ticket.delete', { id: 'C', voidReason: { reason: 'Left' } })))).toEqual(['B'])
 })

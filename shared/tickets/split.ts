@@ -20,6 +20,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { takeFromStations } from './hand-over.ts'
 import { shareSent } from './kitchen-data.ts'
+import { feeOfSplit } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
@@ -157,6 +158,7 @@ export function splitTicket(state: State, command: Command): void {
     ...(name !== undefined && { name }),
     lines: clone(moved),
     cameFrom: ancestors([source]),
+    ...feeOfSplit(state, source),
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }

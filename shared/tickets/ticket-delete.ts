@@ -4,6 +4,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { linesSince } from './changes-since.ts'
+import { passFeeOn } from './order-fee.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
 import { storeTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
@@ -30,8 +31,12 @@ export function deleteTicket(state: State, command: Command): void {
     return quantity > 0 ? { ...line, quantity: roundQuantity(quantity) } : []
   })
   ticketDeleteVoid(state, command, { ...ticket, lines }, data.voidReason)
-  if (!since.length) state.tickets = state.tickets.filter((row) => row !== ticket)
-  else storeTicket(state, { ...ticket, lines: since, ...ticketStamp(ticket, command) })
+  if (since.length) {
+    storeTicket(state, { ...ticket, lines: since, ...ticketStamp(ticket, command) })
+    return
+  }
+  state.tickets = state.tickets.filter((row) => row !== ticket)
+  passFeeOn(state, ticket)
 }
 
 const findLine = (lines: readonly BasketLine[], key: string) =>

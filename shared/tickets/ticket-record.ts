@@ -39,6 +39,7 @@ export const TICKET_STATE_KEYS = [
   'claim',
   'settledPart',
   'cameFrom',
+  'feeWith',
 ] as const
 
 const UNPRICED_KEYS: readonly string[] = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt']

@@ -7,6 +7,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { savedOver } from './changes-since.ts'
 import { withKitchenData } from './kitchen-data.ts'
+import { passFeeOn } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
@@ -101,6 +102,7 @@ export function saveTicket(state: State, command: Command): void {
     const author = ticket && lineAuthor(ticket, key)
     return author === undefined ? command.actor : author
   }
+  const becomesOther = ((fields as Partial<Ticket>).orderTypeId ?? null) !== (ticket?.orderTypeId ?? null)
   storeTicket(state, {
     ...fields,
     lines: named,
@@ -112,5 +114,7 @@ export function saveTicket(state: State, command: Command): void {
     ...(ticket?.claim && { claim: ticket.claim }),
     ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
     ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
+    ...(ticket?.feeWith && !becomesOther && { feeWith: ticket.feeWith }),
   })
+  if (ticket && becomesOther) passFeeOn(state, ticket)
 }

@@ -265,6 +265,33 @@ describe('a sale', () => {
     },
   )
 
+  test('of guests who divide it gives each the change of their own note, and moves no share but the one that is touched', async () => {
+    const { tap, type, see, confirm, sale } = till(state)
+    tap('checkout')
+    tap('split-open')
+    type(2, '100000')
+    tap('pay-row', { id: '3' })
+    tap('pay-method', { id: 'edc' })
+    tap('pay-exact')
+    expect([see('#pay-note-2'), see('#pay-due')]).toEqual(['Change due 75000', 'Change due75000'])
+    tap('remove-payment', { id: '1' })
+    expect(see('#pay-due')).toBe('Left to pay25000')
+    await expect(confirm()).rejects.toThrow('does not cover the total')
+    tap('add-payment')
+    await confirm()
+    const byCard = sale().payments.find(({ methodId }) => methodId === 'edc')
+    expect([sale().change, byCard?.amount]).toEqual([75_000, 25_000])
+  })
+
+  test('asks no code for more than is due', () => {
+    const { tap, type, see } = till(state)
+    tap('checkout')
+    tap('pay-method', { id: 'qris' })
+    type(1, '100000')
+    tap('qris-show', { id: '1' })
+    expect(see('#pay-due')).toBe('Change due0')
+  })
+
   test('rounds the cash share alone, whichever way the method changes', async () => {
     const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })
     tap('checkout')

@@ -204,17 +204,21 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
     const lines = wholeSale(sale)
     const title = t('voids.saleTitle')
-    const back = unlessRefused(() =>
-      moneyBack(client.state, sale, previewOf(client.state, sale, lines, client.now()), AS_PAID),
-    )
-    const submit = `${t('voids.saleSubmit')} ${money(back ? sum([...back.values()]) : sale.total)}`
+    /** Coins round what goes back in cash, whichever way it came. */
+    const backBy = (methodId: string): string => {
+      const preview = () => previewOf(client.state, sale, lines, client.now())
+      const back = unlessRefused(() => moneyBack(client.state, sale, preview(), methodId))
+      return money(back ? sum([...back.values()]) : sale.total)
+    }
+    const ways = refundMethods(client.state, sale, t)
+    const submit = `${t('voids.saleSubmit')} ${backBy(ways.qris ? ways.selected : AS_PAID)}`
     const warning = notice(t('voids.saleNotice', { number: receiptNumber(sale), total: money(sale.total) }), 'warn')
     const send = (given: GivenReason, payments?: object) => {
       const { reason, reasonId, note } = given
       const why = { reason, ...(reasonId && { reasonId }), ...(note && { note }) }
       return recorded(sale, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))
     }
-    if (!refundMethods(client.state, sale, t).qris) {
+    if (!ways.qris) {
       deps.askReason('void', { title, notice: warning, note: true, submit }, send)
       return
     }
@@ -233,7 +237,21 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
         const preview = previewOf(client.state, sale, lines, client.now())
         await send(given, refundRows(preview, String(values.refundMethod)))
       },
-      { kind: 'sheet', cta: true, danger: true, submit },
+      {
+        kind: 'sheet',
+        cta: true,
+        danger: true,
+        submit,
+        change: [
+          {
+            on: '[name="refundMethod"]',
+            run: ({ form, value }) => {
+              const button = form?.querySelector('button[type="submit"]')
+              if (button) button.textContent = `${t('voids.saleSubmit')} ${backBy(value)}`
+            },
+          },
+        ],
+      },
     )
   }
 
