@@ -127,6 +127,13 @@ test('a shipment received at once leaves and arrives; one cancelled before it le
   )
 })
 
+test('goods that left before their item had sizes arrive, and come back', () => {
+  const sent = run(stocked({ stockByStore: { main: 3 } }), shipment({ status: 'sent' }))
+  const sized = run(sent, command('entity.upsert', { id: 'A', variants }, { entity: 'items' }))
+  expect(at(run(sized, save({ status: 'received' })), 'annex')).toBe(3)
+  expect(at(run(sized, save({ status: 'cancelled' })), 'main')).toBe(3)
+})
+
 test('goods pooled where they come from keep their average, whatever variant the line names', () => {
   const state = stocked({ variants, stockByStore: { main: 5, annex: 0 } })
   const line = { itemId: 'A', variantId: 'red', quantity: 1 }

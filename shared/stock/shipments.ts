@@ -32,6 +32,12 @@ function costsAt(state: State, origin: string, lines: readonly CheckedLine[]): R
   return costs.length ? Object.fromEntries(costs) : undefined
 }
 
+/** Goods that left before their item had sizes still arrive: in the first one, until somebody counts. */
+function arrivingAs({ item, variantId }: CheckedLine, storeId: string): string | null {
+  if (variantId || pooledAt(item, storeId)) return variantId
+  return item.variants?.find(({ active }) => active !== false)?.id ?? null
+}
+
 export function shipmentCommand(state: State, command: Command, draft: DocumentDraft<Shipment>): Shipment {
   const { id, stored, merged, status } = draft
   const origin = draft.storeId
@@ -53,16 +59,21 @@ export function shipmentCommand(state: State, command: Command, draft: DocumentD
   }
 
   const shippedCosts = sends ? costsAt(state, origin, draft.lines) : stored?.shippedCosts
-  const changes = draft.lines.flatMap(({ item, variantId, quantity }): StockChange[] => {
+  const changes = draft.lines.flatMap((line): StockChange[] => {
+    const { item, variantId, quantity } = line
     const goods = { itemId: item.id, variantId, reason: movementReason(draft, 'shipment') }
     const unitCost = shippedCosts?.[lineKey({ itemId: item.id, variantId })] ?? 0
     const move = (storeId: string, delta: number, type: string): StockChange => ({ ...goods, storeId, delta, type })
+    const arrive = (storeId: string, type: string): StockChange => ({
+      ...move(storeId, quantity, type),
+      variantId: sent ? arrivingAs(line, storeId) : variantId,
+    })
     return [
       ...(sends ? [move(origin, -quantity, 'transfer_shipped')] : []),
       ...(receives && toStoreId
-        ? [{ ...move(toStoreId, quantity, 'transfer_received'), ...(unitCost > 0 && { unitCost, valued: true }) }]
+        ? [{ ...arrive(toStoreId, 'transfer_received'), ...(unitCost > 0 && { unitCost, valued: true }) }]
         : []),
-      ...(sent && cancels ? [move(origin, quantity, 'transfer_cancelled')] : []),
+      ...(sent && cancels ? [arrive(origin, 'transfer_cancelled')] : []),
     ]
   })
   const apply = () => {
