@@ -2,18 +2,21 @@ import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { slipNow } from '../../shared/tickets/slip-now.ts'
 import type { Client } from '../app/client.ts'
+import type { NewsClient } from '../app/news.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
+import { sentByOthers } from './sent-by-others.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
 import { stationLabel, ticketTitle } from './slip-words.ts'
 
 /** Tells a station what to prepare, and prints what it was told. */
 
-export type KitchenClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+export type KitchenClient = NewsClient &
+  Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
 
 export interface KitchenDeps {
   dispatch(job: PrintJob): Promise<unknown>
@@ -46,7 +49,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
       full: true,
     })
     const lines = t('common.lines', { count: ticket.lines.length })
-    const body = html`<p><b>${ticketTitle(ticket.name)}</b> · ${lines}</p>${station}${notice(t('kitchenSend.notice'))}`
+    const body = html`<p><b>${ticketTitle(ticket.name)}</b> · ${lines}</p>${sentByOthers(client, ticket)}${station}${notice(t('kitchenSend.notice'))}`
     const options = { kind: 'sheet', cta: true, submit: t('kitchenSend.submit'), name: 'kitchen-send' } as const
     return client.showModal(t('kitchenSend.title'), body, send, options)
   }

@@ -194,6 +194,11 @@ export const tickets = {
   // Sending the ticket for preparation
   'kitchenSend.title': { en: 'Send for preparation', id: 'Kirim untuk disiapkan', fr: 'Envoyer en préparation' },
   'kitchenSend.station': { en: 'Preparation station', id: 'Stasiun persiapan', fr: 'Poste de préparation' },
+  'kitchenSend.offline': {
+    en: 'No connection since {time}: dishes may have been sent by others.',
+    id: 'Tanpa koneksi sejak {time}: pesanan mungkin sudah dikirim orang lain.',
+    fr: 'Pas de connexion depuis {time} : des plats ont peut-être été envoyés par d’autres.',
+  },
   'kitchenSend.notice': {
     en: 'Quantities already sent to this station are not sent again. Changes arrive as additions or cancellations.',
     id: 'Jumlah yang sudah dikirim ke stasiun ini tidak dikirim lagi. Perubahan masuk sebagai tambahan atau pembatalan.',

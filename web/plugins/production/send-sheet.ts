@@ -10,6 +10,7 @@ import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import type { Client } from '../../app/client.ts'
 import { type NewsClient, news } from '../../app/news.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
+import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { allergenName, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
@@ -85,7 +86,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const isDue = plan.slips.length > 0
 
     const out = html`<div class="send-out"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${unprinted(deps.failedSlips(ticketId), ticketId)}${stations(plan)}
+      ${isDue && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${stations(plan)}
       ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishes(direct) })}</p>`}${heldLines(plan, ticketId)}</div>`
     const options =
       isDue &&
