@@ -29,23 +29,38 @@ const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([it
 /** The very line that the guests had at that till, though somebody changed its note or options since. */
 const lineOf = (line: BasketLine) => `${line.id} ${dishOf(line)}`
 
-/** What a sale pays of its ticket; without the copy that its till had, all of it. */
-function ordered({ lines, changedFrom }: SalePayload): BasketLine[] {
-  const copy = isPlainObject(changedFrom) && Array.isArray(changedFrom.lines) ? changedFrom.lines : null
-  if (!copy) return lines
-  return lines.flatMap((line) => {
-    const known = copy.find((row) => isPlainObject(row) && row.id === line.id)?.quantity
-    return typeof known === 'number' && known > 0 ? { ...line, quantity: Math.min(known, line.quantity) } : []
-  })
+/** What stood on the ticket as its till knew it, by line; nothing where that till does not tell. */
+function copyOfLines({ changedFrom }: SalePayload): Map<unknown, number> | null {
+  const lines = isPlainObject(changedFrom) && Array.isArray(changedFrom.lines) ? changedFrom.lines : null
+  return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [id, Number(quantity) || 0]))
 }
 
-/** The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there. */
-function linesLeft(state: State, tickets: readonly Ticket[], paid: readonly BasketLine[]): BasketLine[][] {
+/** Whether a line may have stood on that copy, also under the id that a split or a merge has given it since. */
+function wasKnown(copy: ReadonlyMap<unknown, number>, ticketId: string, lineId: string): boolean {
+  const isPart = (id: unknown) => lineId.endsWith(`:${id}`)
+  return copy.has(lineId) || lineId.startsWith(`${ticketId}:line`) || [...copy.keys()].some(isPart)
+}
+
+/**
+ * The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there; those that
+ * were added as the guests paid never were.
+ */
+function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): BasketLine[][] {
+  const sale = data as unknown as SalePayload
+  const copy = copyOfLines(sale)
   // A line that never had an id is known by its place, which changes once others are paid.
   const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
-  const due = paid.map((line) => ({ ...line }))
+  const due = sale.lines.map((line) => ({
+    ...line,
+    quantity: Math.min(line.quantity, copy ? (copy.get(line.id) ?? 0) : line.quantity),
+  }))
+  const payable = tickets.flatMap(({ id, updatedAt = '' }, at) => {
+    // What guests ordered after they paid is still to be paid, though they had the same before.
+    const isLater = copy && updatedAt > paidAt
+    return (left[at] ?? []).filter((line) => !isLater || wasKnown(copy, id, line.id))
+  })
   for (const kindOf of [lineOf, detailOf, dishOf]) {
-    const rows = left.flat().map((line) => [kindOf(line), line] as const)
+    const rows = payable.map((line) => [kindOf(line), line] as const)
     for (const sold of due) {
       const soldKind = kindOf(sold)
       for (const [kind, line] of rows) {
@@ -103,7 +118,7 @@ function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Comman
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload
-  for (const [at, kept] of linesLeft(state, tickets, ordered(data)).entries()) {
+  for (const [at, kept] of linesLeft(state, tickets, command).entries()) {
     const ticket = tickets[at] as Ticket
     const gone = linesTaken(ticket, kept)
     const isOwn = ticket.id === data.ticketId

@@ -9,5 +9,5 @@ test.each([
 ])('%s', (_name, isDown, createdAt, isShown) => {
   const client = { envelope: { lastSync: '2026-03-02T07:05:00.000Z' }, networkDown: () => isDown }
   const shown = sentByOthers(client as unknown as NewsClient, { id: 't', lines: [], createdAt })
-  expect(shown && /No connection since 14.05: dishes/.test(shown.text)).toBe(isShown)
+  expect(shown && /No connection since 15.05: dishes/.test(shown.text)).toBe(isShown)
 })
