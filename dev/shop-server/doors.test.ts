@@ -10,7 +10,7 @@ import { coffee, office, openTill, PASSWORD, PIN } from './testing.ts'
 const stateOf = ([, { state }]: [number, { state?: unknown }]) => state as State
 
 test('an account holds the books of its own shops, and nobody’s PIN', async () => {
-  const { mia, owner, till, grant } = await office()
+  const { mia, owner, till, grant, browser } = await office()
   const sold = coffee({ grant })
   expect(await till('POST /api/commands', { commands: [sold] })).toMatchObject([200, { rejected: [] }])
   const held = stateOf(await mia('GET /api/bootstrap'))
@@ -31,6 +31,17 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   await owner('POST /api/commands', { commands: [changed] })
   const now = stateOf(await mia('GET /api/bootstrap'))
   expect(rightsVersion(now, ownerIn(now))).not.toBe(version)
+
+  // A PIN that an owner's account sets comes back to it as a mark too.
+  await owner('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })
+  const account = browser()
+  const signIn = { account: 'owner', password: PASSWORD, deviceId: 'laptop' }
+  await account('POST /api/session/account', signIn)
+  const [, { etag }] = await account('GET /api/bootstrap')
+  const own = { actor: 'owner', deviceId: 'laptop' }
+  const set = command('entity.upsert', { id: 'ana', pinHash: 'b'.repeat(64) }, { entity: 'staff', ...own })
+  await account('POST /api/commands', { commands: [set] })
+  expect((await account('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]).toBe(200)
 
   const moved = command('entity.upsert', { id: 'ana', storeIds: ['beach'] }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [moved] })

@@ -11,9 +11,11 @@ import type { Shop } from './shop.ts'
 const signInOf = (shop: Shop, { principal, token }: Call): string | null =>
   principal.kind === 'device' || open(shop, token, ['session']) ? token : null
 
-/** Photos come back as references, and the catalogue under the server's name for it. */
+/** Photos come back as references, members without their PIN's hash, and the catalogue under the server's name for it. */
 const comesBackOtherwise = (command: ClientCommand): boolean =>
-  changesCatalog(command) || command.entity === 'roles' || hasPhotos(JSON.stringify(command.data))
+  changesCatalog(command) ||
+  ['roles', 'staff'].includes(String(command.entity)) ||
+  hasPhotos(JSON.stringify(command.data))
 
 /** Notes that the last change stands on the device that sent it. */
 export function noteMaker(shop: Shop, call: Call, command: ClientCommand): void {
