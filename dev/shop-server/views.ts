@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import { dashboardShops } from '../../shared/access/roles.ts'
 import { staffInStore } from '../../shared/access/write-stores.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { approvalShop } from '../../shared/reports/approvals.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
@@ -43,7 +44,7 @@ export function withBooksOf(whole: State, held: State, shops: readonly string[])
     }),
   )
   const audit = held.audit.filter((row) => {
-    const storeId = receiptShop(whole, row.refId) ?? approvalShop(whole, row)
+    const storeId = rowById(whole.sales, row.refId)?.storeId ?? approvalShop(whole, row)
     return !storeId || shops.includes(storeId)
   })
   return withStockOf({ ...held, ...own, audit }, shops)
