@@ -4,7 +4,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost } from '../ui/kit.ts'
+import { ghost, primary } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, PAGE_SIZE, showMore } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
@@ -84,7 +84,9 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function nothingFound(): Markup {
     const hint = page.search ? t('pos.noMatch') : t('pos.addFirstItem')
-    return empty(t('pos.emptyCatalog'), hint, { icon: page.search ? 'search' : 'catalog' })
+    const isNew = !page.search && !client.state.items.length && client.can('catalog.write')
+    const action = isNew && primary(t('catalog.addFirst'), 'new-entity', 'items', { icon: 'plus' })
+    return empty(t('pos.emptyCatalog'), hint, { icon: page.search ? 'search' : 'catalog', action })
   }
 
   function grid() {
