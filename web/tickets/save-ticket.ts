@@ -234,6 +234,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     }
     const beside = deps.offerSend()
     client.showModal(t('ticket.holdTitle'), body, save, { kind: 'sheet', cta: true, beside, name: 'ticket-save' })
+    // What others did to the table arrives while somebody looks at its name.
+    if (page.currentTicket) void client.sync(false)
   }
 
   const actions: ActionTable = {

@@ -12,7 +12,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { initialsTile, stockMinusMark, tileTint } from '../ui/item-tile.ts'
 import { dataAttr, ghost, iconButton, primary, stepper, summaryRow } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { empty, tag } from '../ui/states.ts'
+import { empty, notice, tag } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
 import type { TillSale } from './basket-contract.ts'
 import type { TileGrid } from './tile-grid.ts'
@@ -102,6 +102,13 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return html`<div class="basket-context">${button}${deps.orderTypeControl()}</div>`
   }
 
+  /** Before anybody takes the money again. */
+  function closedElsewhere(): Markup | false {
+    const { currentTicket, pendingTicketName: name } = page
+    if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
+    return notice(t('ticket.closedElsewhere', { name: name || t('common.openTicket') }), 'warn')
+  }
+
   function summary(sale: TillSale, paid: number): Markup {
     const charges = basket.chargeList(sale).filter((row) => row.amount !== 0)
     const between = sale.discount !== 0 || charges.length > 0
@@ -178,6 +185,15 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         )
       : empty(t('pos.readyTitle'), t('pos.readyHint'), { icon: 'cart' })
     const attrs = { class: names, 'aria-label': t('pos.currentTicket') }
-    return live('section', attrs, head(sale, count), context(), content, summary(sale, paid), bar(sale, paid, count))
+    return live(
+      'section',
+      attrs,
+      head(sale, count),
+      context(),
+      closedElsewhere(),
+      content,
+      summary(sale, paid),
+      bar(sale, paid, count),
+    )
   }
 }
