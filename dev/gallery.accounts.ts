@@ -5,7 +5,22 @@ import type { Client } from '../web/app/client.ts'
 const FOLIOS = ['[data-action="navigate"][data-id="folios"]']
 const OFFICE = ['[data-action="navigate"][data-id="accounts"]']
 
+const CUSTOMERS = ['[data-action="navigate"][data-id="customers"]']
+
 export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
+  'customer-detail': [...CUSTOMERS, '[data-action="customer-detail"][data-id="hartono"]'],
+  'customer-settle': [
+    ...CUSTOMERS,
+    '[data-action="customer-detail"][data-id="hartono"]',
+    '[data-action="settle-account"]',
+  ],
+  'customer-edit': [
+    ...CUSTOMERS,
+    '[data-action="customer-detail"][data-id="hartono"]',
+    '#modal-root [data-action="edit-entity"]',
+  ],
+  'customer-new': [...CUSTOMERS, '[data-action="add-customer"]'],
+  'customer-attach': ['.item-card:nth-child(2)', '[data-action="choose-customer"]'],
   'folio-new': [...FOLIOS, '[data-action="tf-create"]'],
   folio: [...FOLIOS, '[data-action="tf-open"][data-id="villa-3"]'],
   'folio-tab': [...FOLIOS, '[data-action="tf-open"][data-id="wisata"]'],
@@ -76,6 +91,14 @@ export async function openAccounts({ state, page, command, render }: Client): Pr
   ] as const
   for (const [id, name, phone] of people) {
     await command('entity.upsert', { id, name, phone, active: true }, { entity: 'customers' })
+  }
+  const tabs: ReadonlyArray<[amount: number, days: number]> = [
+    [1_200_000, -14],
+    [645_000, -5],
+  ]
+  for (const [amount, days] of tabs) {
+    const charge = { accountId: 'cust:hartono', amount, reference: `hartono ${amount}`, storeId, dueAt: at(days + 10) }
+    await command('account.post', charge)
   }
   const folios: ReadonlyArray<[id: string, label: string, more: object, ...charges: Array<[number, number]>]> = [
     ['kamar-2', 'Kamar 2 · Maria Fernandes', { customerId: 'maria', to: at(-1) }, [1_275_000, -3]],

@@ -22,8 +22,10 @@ beforeAll(async () => {
     await order('account.open', { id, kind: 'company', label })
     await order('account.post', { accountId: id, amount, reference: `${id}-1`, dueAt: LATE })
   }
+  await upsert('customers', { id: 'nyoman', name: 'Nyoman Arta', phone: '0821 4471 3308' })
+  await order('account.post', { accountId: 'cust:nyoman', amount: 85_000, reference: 'tab' })
   await hire('Dewi', { role: 'manager' })
-  await hire('Ana')
+  for (const name of ['Ana', 'Bayu']) await hire(name)
 })
 
 async function till(name: string, width: number, height: number) {
@@ -115,4 +117,17 @@ test('on Friday the owner sees who is late, reminds them, and collects a part', 
   await confirm(page, /^Settle/)
   await says(page, /400\.000/)
   await expect.poll(() => owed('warung')).toBe(500_000)
+})
+
+test('a regular pays their tab at the till, found by the last digits of their phone', async () => {
+  const { page } = await till('Bayu', 390, 844)
+  await goTo(page, 'Customers')
+  await page.getByPlaceholder('Name, phone, email…').fill('3308')
+  await page.getByRole('row').filter({ hasText: 'Nyoman Arta' }).getByRole('button').click()
+  await confirm(page, 'Take a settlement')
+  await page.getByLabel('Amount received').fill('100000')
+  await confirm(page, /^Record settlement/)
+  await says(page, /change: Rp\s15\.000/)
+  await sheet(page).getByText('Account settlement').waitFor()
+  await expect.poll(() => owed('cust:nyoman')).toBe(0)
 })

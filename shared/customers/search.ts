@@ -28,19 +28,30 @@ function phoneHas({ phone }: Known, query: string): boolean {
   return digits.includes(digitsOf(query)) || (key.length >= MIN_DIGITS && phoneKey(phone).includes(key))
 }
 
+/** What is searched of a customer, kept as long as their row is: a shop may know tens of thousands. */
+const texts = new WeakMap<object, string>()
+
+export function searchText(customer: Known): string {
+  const known = texts.get(customer)
+  if (known !== undefined) return known
+  const text = fold(`${customer.name ?? ''} ${customer.email ?? ''} ${customer.note ?? ''}`)
+  texts.set(customer, text)
+  return text
+}
+
 /** The query is read once for a whole list. */
-function matcher(query = ''): (customer: Known) => boolean {
+export function customerMatcher(query = ''): (customer: Known) => boolean {
   const asked = query.trim()
   if (!asked) return () => true
   if (phoneLike(asked)) return (customer) => phoneHas(customer, asked)
   const words = fold(asked).split(/\s+/)
   return (customer) => {
-    const text = fold(`${customer.name ?? ''} ${customer.email ?? ''} ${customer.note ?? ''}`)
+    const text = searchText(customer)
     return words.every((word) => text.includes(word) || (/^\d{3,}$/.test(word) && phoneHas(customer, word)))
   }
 }
 
-export const customerMatches = (customer: Known, query?: string): boolean => matcher(query)(customer)
+export const customerMatches = (customer: Known, query?: string): boolean => customerMatcher(query)(customer)
 
 export interface SearchOptions {
   /** The latest first. */
@@ -60,7 +71,7 @@ export function searchCustomers<Row extends Known>(
     const place = recent.indexOf(row.id)
     return place < 0 ? 2 : 1 + place / 100
   }
-  const found = customers.filter(matcher(query)).map((row) => {
+  const found = customers.filter(customerMatcher(query)).map((row) => {
     const name = fold(row.name)
     return { row, name, rank: rank(row, name) }
   })

@@ -4,8 +4,6 @@
  */
 
 export const LATER = {
-  /** Places for plugins that no screen draws. */
-  slots: ['customer.panel'] as const,
   /** Orders for another day, taken at the till. */
   pos: { ordersAhead: false },
   /** A menu read from its photo. */

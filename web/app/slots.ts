@@ -2,7 +2,6 @@ import type { PluginId } from '../../shared/plugins/index.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Markup } from '../ui/html.ts'
-import type { LATER } from './later.ts'
 
 /** Places in the screens of the core where a plugin may add something of its own, each one element. */
 export const UI_SLOTS = [
@@ -22,8 +21,7 @@ export interface SlotContext {
 }
 /** Besides the shop at work it is told what the place is about, such as the item that is edited. */
 export type SlotRenderer = (context: SlotContext & Readonly<Record<string, unknown>>) => Markup | null | undefined
-type DrawnSlot = Exclude<UiSlot, (typeof LATER.slots)[number]>
-export type Slots = Readonly<Partial<Record<DrawnSlot, SlotRenderer>>>
+export type Slots = Readonly<Partial<Record<UiSlot, SlotRenderer>>>
 
 /** Whether a plugin is on in the shop at work is asked at every drawing. */
 export function createSlotRegistry(getContext: () => SlotContext) {

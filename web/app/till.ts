@@ -49,7 +49,7 @@ import { LATER } from './later.ts'
 import { restoreCart } from './saved-basket.ts'
 
 /** The office's own form of a person, which comes when somebody asks for it. */
-async function newPerson(
+export async function newPerson(
   client: Client,
   entity: 'customers' | 'staff',
   prefill: object,

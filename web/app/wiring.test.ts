@@ -9,7 +9,6 @@ import { FakeElement } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import { buttonNames } from './button-names.ts'
 import type { Platform } from './core.ts'
-import { LATER } from './later.ts'
 import { UI_SLOTS } from './slots.ts'
 import { createApp } from './wiring.ts'
 
@@ -119,8 +118,9 @@ test('what a plugin adds to a screen of the core is drawn there', async () => {
   await press('checkout')
   await press('basket-options')
   await press('edit-entity', { entity: 'items', id: 'water' })
+  await press('customer-detail', { id: client.state.customers[0]?.id ?? '' })
   for (const view of ['pos', 'reports', 'settings']) screens.draw(view)
-  expect(UI_SLOTS.filter((slot) => !drawn.has(slot))).toEqual(LATER.slots)
+  expect(UI_SLOTS.filter((slot) => !drawn.has(slot))).toEqual([])
 })
 
 test('what the way a shop works leaves out is gone everywhere, and back where it works otherwise', async () => {

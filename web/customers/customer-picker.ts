@@ -1,3 +1,5 @@
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { customerAccountId } from '../../shared/accounts/model.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
@@ -32,7 +34,11 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   function row(customer: Pick<Customer, 'id'> & Partial<Customer>, recent = false, kept = false): Markup {
     const { id, name, phone, email, points } = customer
     const about = id && [phone, email, t('customer.points', { count: points ?? 0 })].filter(Boolean).join(' · ')
-    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name}${recent && tag(t('customer.recent'))}</span>${about && html`<small>${about}</small>`}</span></label>`
+    // Said before more is sold to them.
+    const balance = id ? receivableBalance(client.state, customerAccountId(id)) : 0
+    const owes =
+      balance > 0 && html`<small class="owes">${t('folios.pick.due', { amount: client.money(balance) })}</small>`
+    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name}${recent && tag(t('customer.recent'))}</span>${owes}${about && html`<small class="about">${about}</small>`}</span></label>`
   }
 
   function customerPickerRows(query: string): { list: Markup; foot: Markup } {

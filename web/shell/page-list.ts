@@ -261,7 +261,6 @@ const ROWS = [
   },
   {
     key: 'customers',
-    later: true,
     group: 'management',
     sidebar: 18,
     roles: FLOOR,

@@ -1,3 +1,21 @@
+import { customerDraft } from '../../../shared/customers/search.ts'
+import { html } from '../../ui/html.ts'
+import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import { whenOpened } from '../screen.ts'
+import { newPerson, type Till } from '../till.ts'
 
-export const customers: Room = {}
+async function pages({ client, adds, slots, platform }: Core, { older }: Till) {
+  const { createCustomerPages } = await import('../../customers/customers.ts')
+  return createCustomerPages(client, {
+    document: platform.page,
+    ensureCustomer: older.ensureCustomer,
+    more: (customer) =>
+      html`${adds.to('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
+    newCustomer: (typed, saved) => newPerson(client, 'customers', typed.trim() ? customerDraft(typed) : {}, saved),
+  })
+}
+
+export const customers: Room = {
+  whenAsked: (core, till) => [whenOpened(['customers'], () => pages(core, till))],
+}

@@ -1,0 +1,142 @@
+import { accountDuesOf, agedDues } from '../../shared/accounts/dues.ts'
+import { type ReceivableMove, receivableBalance, receivableMoves } from '../../shared/accounts/ledger.ts'
+import { customerAccountId } from '../../shared/accounts/model.ts'
+import { overdueOf } from '../../shared/accounts/statement.ts'
+import { rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { receiptNumber } from '../../shared/documents/source.ts'
+import { paymentKind, signedTotal } from '../../shared/sale/receipt-lists.ts'
+import { effectivePayments } from '../../shared/sale/records.ts'
+import type { Customer } from '../../shared/schemas/people.ts'
+import type { Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
+import { deal, owed } from '../ui/deal.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { ghost, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
+import { tag } from '../ui/states.ts'
+import type { StatsOf } from './customers-page.ts'
+
+/** One customer: what they owe, how to reach them, and what happened between them and the shop. */
+
+const MAX_ROWS = 50
+
+type SheetClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'canView' | 'showModal'>
+
+export interface CustomerDeps {
+  document: Document
+  statsOf: StatsOf
+  /** Reads their receipts that this device no longer holds. */
+  ensureCustomer(id: string): Promise<void>
+  /** What other subjects add, and then what plugins do. */
+  more(customer: Customer): Content
+}
+
+const KINDS = ['charge', 'refund', 'settlement', 'carry'] as const
+
+function moveName({ kind }: ReceivableMove): string {
+  const own = KINDS.find((one) => one === kind)
+  if (own) return t(`account.kind.${own}`)
+  return kind === 'transfer' || kind === 'writeoff' ? t(`accounts.line.${kind}`) : kind
+}
+
+export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
+  const { money } = client
+  const signed = (amount: number) => (amount > 0 ? `+${money(amount)}` : money(amount))
+
+  function balance(id: string): Markup {
+    const account = customerAccountId(id)
+    const amount = receivableBalance(client.state, account)
+    const at = client.now()
+    const late = amount > 0 ? overdueOf(agedDues(accountDuesOf(client.state, account, at), at), amount) : 0
+    const figure = owed({
+      label: t('account.balanceDue'),
+      amount: money(amount),
+      late: late > 0 && t('accounts.overdue', { amount: money(late) }),
+      look: amount < 0 ? 'is-ok' : undefined,
+    })
+    const settles = amount > 0 && client.can('account.settle')
+    return html`<div class="balance">${figure}${settles && html`<div class="balance-actions">${ghost(t('account.settle'), 'settle-account', { id })}${ghost(t('folios.statement'), 'tf-open', { id: account })}</div>`}</div>`
+  }
+
+  /** How to reach them, in one tap, and by which prices they buy. */
+  function contact({ phone, email, note, groupId }: Customer): Markup {
+    const group = findById(client.state.customerGroups, groupId)?.name
+    const none = !phone && !email && html`<span class="muted">${t('customer.contact')} —</span>`
+    return html`<div class="contact">${phone && html`<a href="tel:${phone.replace(/[^\d+]/g, '')}">${phone}</a>`}${
+      email && html`<a href="mailto:${email}">${email}</a>`
+    }${none}${group && tag(group)}${note && html`<p>${note}</p>`}</div>`
+  }
+
+  function activity(id: string): Markup | false {
+    const { state } = client
+    const moves = receivableMoves(state, customerAccountId(id)).sort((one, other) => (one.at < other.at ? 1 : -1))
+    const row = (move: ReceivableMove) => {
+      const receipt = rowById(state.sales, move.id) ?? rowById(state.accountPayments, move.id)
+      return listRow({
+        title: moveName(move),
+        subtitle: formatDate(move.at),
+        trailing: html`<span class="${classes('amount', move.amount < 0 && 'is-credit')}">${signed(move.amount)}</span>`,
+        ...(receipt && { action: 'receipt', id: move.id }),
+      })
+    }
+    return (
+      moves.length > 0 &&
+      html`<section><h3>${t('account.movements')}</h3>${listGroup(moves.slice(0, MAX_ROWS).map(row))}</section>`
+    )
+  }
+
+  function receipts(id: string): Markup {
+    const { state } = client
+    const sales = rowsWith(state.sales, 'customerId', id).slice(-MAX_ROWS).reverse()
+    const rows = sales.map((sale) =>
+      listRow({
+        title: `#${receiptNumber(sale)}`,
+        subtitle: formatDate(sale.at),
+        leading: payIcon(paymentKind(state.paymentMethods, sale, effectivePayments(state, sale))),
+        trailing: html`<span class="amount">${money(signedTotal(sale))}</span>`,
+        action: 'receipt',
+        id: sale.id,
+      }),
+    )
+    return html`<section><h3>${t('customer.receipts')}</h3>${rows.length ? listGroup(rows) : html`<p class="muted">${t('list.noResults')}</p>`}</section>`
+  }
+
+  function draw(id: string): void {
+    const customer = findById(client.state.customers, id)
+    if (!customer) throw new Error(t('error.UNKNOWN_CUSTOMER'))
+    const { count, total } = deps.statsOf(id)
+    const facts = html`<div>${summaryRow(t('customer.loyaltyPoints'), formatNumber(customer.points ?? 0))}${summaryRow(
+      t('customer.purchases'),
+      formatNumber(count),
+    )}${summaryRow(t('customer.totalSpent'), money(total))}</div>`
+    const edit =
+      client.can('customers.write') &&
+      ghost(t('customer.edit'), 'edit-entity', { id, attrs: { 'data-entity': 'customers' } })
+    const sell = client.canView('pos') && primary(t('customer.useInSale'), 'use-customer', id)
+    const main = html`${deps.more(customer)}${activity(id)}${receipts(id)}`
+    client.showModal(
+      customer.name,
+      deal({ side: html`${balance(id)}${contact(customer)}${facts}`, next: html`${sell}${edit}`, main }),
+      null,
+      { wide: true, footer: false, name: 'customer' },
+    )
+  }
+
+  const sheet = () => deps.document.querySelector('#modal-root .modal')
+
+  /** At once with what this device holds, and again with what the shop knows of them. */
+  return function customerDetail(id: string): void {
+    draw(id)
+    const [shown, receiptsBefore] = [sheet(), client.state.sales.length]
+    const goneOn = watchPresses(client.page)
+    deps.ensureCustomer(id).then(
+      () => {
+        if (shown === sheet() && !goneOn() && client.state.sales.length !== receiptsBefore) draw(id)
+      },
+      // The receipts of the last days are here all the same.
+      () => undefined,
+    )
+  }
+}

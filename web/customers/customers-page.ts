@@ -1,0 +1,98 @@
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { customerAccountId } from '../../shared/accounts/model.ts'
+import { type CustomerStats, customerMatcher, customerStats, searchText } from '../../shared/customers/search.ts'
+import { signedTotal } from '../../shared/sale/receipt-lists.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { Customer } from '../../shared/schemas/people.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, primary, textButton } from '../ui/kit.ts'
+import { live, longList } from '../ui/live.ts'
+import { empty, pageSearch, showMore, tag } from '../ui/states.ts'
+import { listCells, pageHeading } from '../ui/tables.ts'
+
+/** Who buys here: how to reach them, and what they owe. */
+
+export type StatsOf = (customerId: string) => CustomerStats
+
+/** Read once for each state of the receipts, however often somebody types a letter. */
+export function createStats(client: Pick<Client, 'state'>): StatsOf {
+  let known: { sales: readonly ReceiptRow[]; count: number; stats: Map<string, CustomerStats> } | undefined
+  return (customerId) => {
+    const { sales } = client.state
+    if (known?.sales !== sales || known.count !== sales.length) {
+      known = { sales, count: sales.length, stats: customerStats(sales, signedTotal) }
+    }
+    return known.stats.get(customerId) ?? { count: 0, total: 0 }
+  }
+}
+
+/** Customers made ready for the search in one go: less than a blink on a slow tablet. */
+const READY = 1_000
+
+const NONE = html`<span class="nil">—</span>`
+
+export function createCustomersPage(
+  client: Pick<Client, 'state' | 'page' | 'money' | 'hidden' | 'can'>,
+  statsOf: StatsOf,
+) {
+  const { money } = client
+
+  /** What somebody owes asks for a look; a credit is said plainly. */
+  const accountTag = (balance: number): Content =>
+    balance === 0 ? NONE : tag(money(balance), balance > 0 ? 'orange' : undefined)
+
+  let ready: readonly Customer[] | null = null
+
+  /** Before the first letter is typed, a piece at a time. */
+  function getReady(customers: readonly Customer[], from = 0): void {
+    if (from >= customers.length || ready !== customers) return
+    for (const customer of customers.slice(from, from + READY)) searchText(customer)
+    setTimeout(() => getReady(customers, from + READY))
+  }
+
+  return function renderCustomers(): Markup {
+    const { state, page } = client
+    if (ready !== state.customers) {
+      ready = state.customers
+      setTimeout(() => getReady(state.customers))
+    }
+    const loyalty = !client.hidden('customers', 'loyalty')
+
+    function row({ id, name, phone, email, points }: Customer): Markup {
+      const { count, total } = statsOf(id)
+      const balance = receivableBalance(state, customerAccountId(id))
+      return listCells(
+        html`<tr><td data-cell="title">${name}${email && html`<small>${email}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: points ?? 0 })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${textButton(t('common.open'), 'customer-detail', { id, small: true })}</td></tr>`,
+      )
+    }
+
+    const found = state.customers.filter(customerMatcher(page.search))
+    const shown = found.slice(0, page.listLimit)
+    const titles = [...(loyalty ? [t('customers.loyalty')] : []), t('customers.purchases'), t('account.balanceDue')]
+    const head = html`<thead><tr><th>${t('common.customer')}</th><th>${t('common.phone')}</th>${titles.map((title) => html`<th class="amount">${title}</th>`)}<th></th></tr></thead>`
+    const writes = client.can('customers.write')
+    const text = page.search.trim()
+    // What was typed is already a name, a phone or an e-mail.
+    const add = writes && ghost(t('customer.quickAdd', { text }), 'add-customer', { icon: 'plus' })
+    const list = shown.length
+      ? live('table', {}, head, longList('tbody', {}, shown, row))
+      : empty(text ? t('customer.noMatch', { text }) : t('list.noResults'), '', {
+          icon: 'customers',
+          action: text && add,
+        })
+    return live(
+      'main',
+      { class: 'main office customers-page', 'data-page': 'customers' },
+      pageHeading('', '', writes && primary(t('common.customer'), 'add-customer', '', { icon: 'plus' })),
+      pageSearch(t('customers.search')),
+      live(
+        'section',
+        {},
+        live('div', { class: 'table-wrap as-cards' }, list),
+        showMore(found.length, shown.length) || null,
+      ),
+    )
+  }
+}

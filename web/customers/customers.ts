@@ -1,0 +1,27 @@
+import type { ActionTable, Client } from '../app/client.ts'
+import { attachCustomer } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import { type CustomerDeps, createCustomerSheet } from './customer-sheet.ts'
+import { createCustomersPage, createStats } from './customers-page.ts'
+
+/** The people that the shop knows. */
+
+export interface CustomersDeps extends Omit<CustomerDeps, 'statsOf'> {
+  /** The customer's form, with what was typed to find them. */
+  newCustomer(typed: string, saved: (id: string) => unknown): unknown
+}
+
+export function createCustomerPages(client: Client, deps: CustomersDeps) {
+  const statsOf = createStats(client)
+  const customerDetail = createCustomerSheet(client, { ...deps, statsOf })
+  const actions: ActionTable = {
+    'customer-detail': ({ dataset }) => customerDetail(dataset.id ?? ''),
+    'add-customer': () => deps.newCustomer(client.page.search, customerDetail),
+    'use-customer': ({ dataset }) => {
+      attachCustomer(client.page, dataset.id ?? '')
+      client.closeModal()
+      client.navigate('pos')
+    },
+  }
+  return { pages: { customers: createCustomersPage(client, statsOf) }, actions } satisfies Screen
+}
