@@ -57,11 +57,6 @@ export const stock = {
     id: 'Toko ini belum punya sumber restok.',
     fr: 'Cette boutique n’a pas de source de réassort.',
   },
-  'error.COUNT_EVERY_VARIANT': {
-    en: 'Count every variant at once: they still share one stock. Missing: {detail}',
-    id: 'Hitung semua varian sekaligus: stoknya masih jadi satu. Belum dihitung: {detail}',
-    fr: 'Comptez toutes les variantes à la fois : elles partagent encore un seul stock. Il manque : {detail}',
-  },
   'error.UNKNOWN_DOCUMENT': { en: 'Document not found.', id: 'Dokumen tidak ditemukan.', fr: 'Document introuvable.' },
   'error.DOCUMENT_FINAL': {
     en: 'This document is final: it can no longer change.',

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, run, shop } from '../testing/shop.ts'
+import { sizesToCount } from './counts.ts'
+import type { SimpleDocument } from './document-rows.ts'
 import { stockOf } from './ledger.ts'
 
 const at = (minute: number) => ({ at: `2026-03-02T04:${String(minute).padStart(2, '0')}:00.000Z` })
@@ -48,7 +50,14 @@ test('sizes added to an item share what it had until all are counted, then each 
   const sized = run(stocked(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
   const sold = run(sized, sell(1, 1, 's'), sell(2, 1, 'm'))
   expect([left(sold, 's'), left(sold, 'm')]).toEqual([10, 10])
-  expect(refusal(() => run(sold, count(3, [4, 's'])))).toBe('COUNT_EVERY_VARIANT: shirt: M')
+
+  // One size after the other, and a sale of the first in between.
+  const half = run(sold, count(3, [4, 's']))
+  expect([left(half, 's'), left(half, 'm')]).toEqual([10, 10])
+  expect(sizesToCount(half, half.documents[0] as SimpleDocument)).toEqual(['shirt · M'])
+  const whole = run(half, sell(4, 1, 's'), count(5, [6, 'm']))
+  expect([left(whole, 's'), left(whole, 'm')]).toEqual([3, 6])
+  expect(sizesToCount(whole, whole.documents[0] as SimpleDocument)).toEqual([])
 
   // The second shirt was sold after the count, which arrives late.
   const counted = run(sold, count(1, [4, 's'], [7, 'm']))

@@ -236,6 +236,11 @@ export const stock = {
   'doc.addProof': { en: 'Add proof', id: 'Tambah bukti', fr: 'Ajouter un justificatif' },
   'doc.saveSubmit': { en: 'Save document', id: 'Simpan dokumen', fr: 'Enregistrer le document' },
   'doc.saved': { en: 'Document saved.', id: 'Dokumen disimpan.', fr: 'Document enregistré.' },
+  'doc.countOthers': {
+    en: 'Saved. Now count the others too: {names}. Until then they share one stock.',
+    id: 'Disimpan. Hitung juga yang lain: {names}. Sampai itu selesai, stoknya masih jadi satu.',
+    fr: 'Enregistré. Comptez aussi les autres : {names}. D’ici là, elles partagent un seul stock.',
+  },
   'doc.appliedNotice': {
     en: 'This document has been applied to stock. Its history is kept.',
     id: 'Dokumen ini sudah diterapkan ke stok. Riwayatnya tetap disimpan.',

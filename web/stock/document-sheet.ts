@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
 import { documentKeys, isFinal } from '../../shared/stock/documents.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
@@ -101,7 +102,9 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       else await client.command('document.save', { ...data, id: client.uid() })
       client.closeModal()
       client.render()
-      client.toast(t('doc.saved'))
+      const counted = type === 'inventory_count' && status === 'applied'
+      const missing = counted ? sizesToCount(client.state, { storeId: String(storeId), lines: data.lines }) : []
+      client.toast(missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t('doc.saved'))
     }
 
     const body = html`${applied && notice(t('doc.appliedNotice'), 'ok')}${details(document, type)}
