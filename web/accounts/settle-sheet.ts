@@ -249,7 +249,10 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       methods: state.paymentMethods.filter((method) => takesMoney(method) && method.type !== 'qris'),
       note: false,
       async send({ note: _note, reference, ...data }) {
-        await client.command('account.settle', { ...data, accountId, ...(reference && { reference }) })
+        // A reference tells a payment that comes twice. Without the network nobody knows whether another till took one like
+        // it: then this one is recorded in any case, with the reference on its money.
+        const told = reference && !client.networkDown() && { reference }
+        await client.command('account.settle', { ...data, accountId, ...told })
         assertRecorded(data.id)
         client.closeModal()
         client.render()
