@@ -1,8 +1,10 @@
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/payment-rules.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { lineTitle, lineWords } from '../tickets/ticket-words.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -41,11 +43,11 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document, baske
   const { money } = client
   const sheet = () => document.getElementById(SHEET)
   const draw = createPageDrawer(() => sheet() as Element)
-  let open: { session: PaySession; lines: readonly SplitLine[]; changed(): void } | null = null
+  let open: { session: PaySession; lines: readonly SaleLine[]; changed(): void } | null = null
   let splitDraft: SplitDraft | null = null
 
   /** As the payment prices it: a promotion that ends meanwhile moves no amount. */
-  function splitSale({ pricedAt }: PaySession): readonly SplitLine[] {
+  function splitSale({ pricedAt }: PaySession): readonly SaleLine[] {
     try {
       return calculateSale(basket.catalogState(), { ...basket.salePayload(), pricedAt }).lines
     } catch {
@@ -75,7 +77,7 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document, baske
     ]
   }
 
-  function byItem(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): (Markup | false)[] {
+  function byItem(session: PaySession, lines: readonly SaleLine[], draft: SplitDraft): (Markup | false)[] {
     const left = leftOf(session, lines)
     const payer = field('splitPayer', t('split.payer'), draft.label, 'text', {
       full: true,
@@ -83,7 +85,8 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document, baske
       attrs: { maxlength: 40 },
     })
     const rows = lines.map((line) => {
-      const { id, name, quantity, total } = line
+      const { id, quantity, total } = line
+      const name = lineTitle(line.name, lineWords(line))
       const rest = left.get(id) ?? 0
       if (!rest) {
         return listRow({

@@ -13,7 +13,7 @@ import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
-import { lineWords, ticketById } from './ticket-words.ts'
+import { lineTitle, lineWords, ticketById } from './ticket-words.ts'
 
 /** Moves part of an open ticket to a new one, for guests who leave or pay apart. */
 
@@ -46,12 +46,12 @@ export function createSplitTicket(
     const lines = (ticket?.lines ?? []).map((line, index) => {
       const key = ticketLineKey(line, index)
       const one = sold[index]
-      const words = one ? lineWords(one, line.note) : (line.note ?? '')
+      const name = findById(client.state.items, line.itemId)?.name ?? line.itemId
       const each = one && client.money(Math.round(lineAmount(one) / line.quantity))
       const count = t('ticket.splitOnTicket', { count: formatNumber(line.quantity) })
       return stepRow({
         id: key,
-        title: html`${findById(client.state.items, line.itemId)?.name ?? line.itemId}${words.length > 0 && html`<small class="step-words">${[words].flat().join(' · ')}</small>`}`,
+        title: lineTitle(name, one ? lineWords(one) : [line.note ?? ''].filter(Boolean)),
         subtitle: [each, count].filter(Boolean).join(' · '),
         action: 'ticket-split-step',
         value: moved.get(key) ?? 0,

@@ -7,7 +7,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import type { Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { statusLine } from '../ui/kit.ts'
 
 /** The order that somebody tapped, or that its guests have paid elsewhere meanwhile. */
@@ -17,8 +17,12 @@ export function ticketById(state: State, id: string | null | undefined): Ticket 
   throw new Error(t(id && wasOpen(state, id) ? 'error.TICKET_CLOSED' : 'error.UNKNOWN_TICKET'))
 }
 
+/** A dish that somebody picks among others of its kind. */
+export const lineTitle = (name: string, words: readonly string[]): Markup =>
+  html`${name}${words.length > 0 && html`<small class="step-words">${words.join(' · ')}</small>`}`
+
 /** What a guest asked for, beside the name of the dish. */
-export const lineWords = (line: SaleLine, note = ''): string[] =>
+export const lineWords = (line: SaleLine, note = line.note): string[] =>
   [
     line.variantName,
     line.unitName,
