@@ -1,17 +1,11 @@
+import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sameJson } from '../core/json.ts'
-import {
-  assertArray,
-  assertPlainObject,
-  idText,
-  isPlainObject,
-  type PlainObject,
-  roundQuantity,
-} from '../core/validate.ts'
+import { assertArray, assertPlainObject, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
-import { pricedTicket, ticketLineKey } from './ticket-record.ts'
+import { mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
 
 /**
  * What a till changed on its copy of a ticket, laid over the ticket as it is now: a till without its network takes a dish
@@ -64,13 +58,10 @@ function refuse({ id }: Ticket, { itemId }: BasketLine): never {
 }
 
 /** A split took the dish of a line to another ticket, or a merge gave it another id. */
-function standsElsewhere(state: State, ticket: Ticket, key: string, dish: BasketLine): boolean {
-  const isMoved = ({ id }: BasketLine) => id === key || idText(id).endsWith(`:${key}`)
-  const isRenamed = ({ id }: BasketLine) => idText(id).startsWith(`${ticket.id}:line`)
-  return state.tickets.some(({ id, lines }) =>
-    lines.some((line) => isDish(line, dish) && (id === ticket.id ? isRenamed(line) : isMoved(line))),
+const standsElsewhere = (state: State, { id }: Ticket, key: string, dish: BasketLine): boolean =>
+  ticketsWith(state, id).some(({ lines }) =>
+    lines.some((line) => isDish(line, dish) && line.id !== undefined && mayBeOf(line.id, [key])),
   )
-}
 
 function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): BasketLine[] {
   const now = byKey(ticket.lines)

@@ -1,7 +1,7 @@
 import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { findById, isPlainObject, roundQuantity } from '../core/validate.ts'
+import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -9,7 +9,7 @@ import type { State } from '../state/model.ts'
 import { forgetPaid } from './hand-over.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
-import { lineAuthor, lineAuthors, pricedTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
+import { lineAuthor, lineAuthors, mayBeOf, pricedTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
 
 /** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */
@@ -30,15 +30,9 @@ const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([it
 const lineOf = (line: BasketLine) => `${line.id} ${dishOf(line)}`
 
 /** What stood on the ticket as its till knew it, by line; nothing where that till does not tell. */
-function copyOfLines({ changedFrom }: SalePayload): Map<unknown, number> | null {
+function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
   const lines = isPlainObject(changedFrom) && Array.isArray(changedFrom.lines) ? changedFrom.lines : null
-  return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [id, Number(quantity) || 0]))
-}
-
-/** Whether a line may have stood on that copy, also under the id that a split or a merge has given it since. */
-function wasKnown(copy: ReadonlyMap<unknown, number>, ticketId: string, lineId: string): boolean {
-  const isPart = (id: unknown) => lineId.endsWith(`:${id}`)
-  return copy.has(lineId) || lineId.startsWith(`${ticketId}:line`) || [...copy.keys()].some(isPart)
+  return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
 /**
@@ -52,12 +46,12 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
   const due = sale.lines.map((line) => ({
     ...line,
-    quantity: Math.min(line.quantity, copy ? (copy.get(line.id) ?? 0) : line.quantity),
+    quantity: Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity),
   }))
-  const payable = tickets.flatMap(({ id, updatedAt = '' }, at) => {
+  const payable = tickets.flatMap(({ updatedAt = '' }, at) => {
     // What guests ordered after they paid is still to be paid, though they had the same before.
     const isLater = copy && updatedAt > paidAt
-    return (left[at] ?? []).filter((line) => !isLater || wasKnown(copy, id, line.id))
+    return (left[at] ?? []).filter((line) => !isLater || mayBeOf(line.id, [...copy.keys()]))
   })
   for (const kindOf of [lineOf, detailOf, dishOf]) {
     const rows = payable.map((line) => [kindOf(line), line] as const)

@@ -1,4 +1,5 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { sum } from '../../shared/core/money.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -107,12 +108,18 @@ export function changesOf({ data }: ClientCommand): { added: BasketLine[]; taken
  * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
  * payment. An earlier round may have opened it, and its guests have moved or grown in number since.
  */
-function asNextOrder({ tickets }: State, command: ClientCommand): ClientCommand {
+function asNextOrder(state: State, command: ClientCommand): ClientCommand {
+  const { tickets } = state
   const { type, data } = command
-  const [id, added] = [nextOrder(data.id), changesOf(command).added]
+  const id = nextOrder(data.id)
+  const { added, takenOff } = changesOf(command)
   const open = findById(tickets, id)
   // What it changed of an earlier round is changed there.
-  if (type === 'ticket.save' && open) return withData(command, { id, ticketId: id })
+  if (type === 'ticket.save' && open && takenOff.every((line) => lineWith(open.lines, line.id))) {
+    return withData(command, { id, ticketId: id })
+  }
+  // Dishes that were taken off stand at the table that these guests joined: somebody has to look there.
+  if (takenOff.length && ticketsWith(state, data.id).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
   const guests = guestsOf(open ?? (data as Partial<Ticket>))
@@ -150,14 +157,21 @@ function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCo
  * the one that was to be split. None where no bill holds them: the shop refused the order itself, say for a dish switched
  * off while this till was offline, or somebody deleted it; its guests have paid all the same.
  */
-function ticketPaid(envelope: Envelope, ticketId: unknown): unknown {
+function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
   const { state, rejected = [] } = envelope
   if (!isGone(envelope, ticketId, state.tickets)) return ticketId
-  const isDeleted = state.voids?.some((row) => row.kind === 'ticket' && row.ticketId === ticketId)
-  if (isDeleted && !ticketsWith(state, ticketId).length) return undefined
+  if (wasDeletedWith(state, ticketId, paid)) return undefined
   if (wasOpen(state, ticketId as string)) return ticketId
   const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
-  return split && ticketPaid(envelope, split.command.data.id)
+  return split && ticketPaid(envelope, split.command.data.id, paid)
+}
+
+/** Whether all of these dishes stood on a ticket as somebody deleted it. */
+function wasDeletedWith({ voids = [] }: State, ticketId: unknown, dishes: readonly BasketLine[]): boolean {
+  const gone = voids.findLast((row) => row.kind === 'ticket' && row.ticketId === ticketId)
+  const countOf = (lines: ReadonlyArray<{ itemId: string; quantity: number }>, itemId: string) =>
+    sum(lines, (line) => (line.itemId === itemId ? line.quantity : 0))
+  return gone !== undefined && dishes.every(({ itemId }) => countOf(dishes, itemId) <= countOf(gone.lines, itemId))
 }
 
 /**
@@ -175,7 +189,10 @@ function closesTable({ state, rejected = [] }: Envelope, { data }: ClientCommand
 
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { ticketId, ...data } = command.data
-  const paid = ticketPaid(envelope, ticketId)
+  // What was added as the guests paid never stood there.
+  const known = linesOf((data.changedFrom ?? data) as Data)
+  const dishes = linesOf(data).filter((line) => lineWith(known, line.id))
+  const paid = ticketPaid(envelope, ticketId, dishes)
   if (paid !== ticketId) return { ...command, data: { ...data, ...(paid != null && { ticketId: paid }) } }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
   return closed ? withData(command, { expectedVersion: closed.version }) : command
