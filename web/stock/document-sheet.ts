@@ -11,6 +11,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { DocumentLines, LineDraft } from './document-lines.ts'
+import { writtenStores } from './stock-access.ts'
 
 /** A count, a delivery, a shipment: written down first, and applied to the stock once. */
 
@@ -36,7 +37,7 @@ export const documentStatusName = (status: string): string =>
 
 type SheetClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'mediaSrc'
+  'state' | 'actor' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'mediaSrc'
 >
 
 export interface DocumentSheetDeps {
@@ -54,6 +55,10 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
     const named = (ids: readonly string[], name: (id: string) => string) => ids.map((id) => ({ id, name: name(id) }))
     const stores = state.stores.map(choice)
+    const storeId = document?.storeId ?? page.activeStore
+    const own = writtenStores(client)
+    // A paper that came from another shop goes on naming it.
+    const homes = findById(own, storeId) ? own : stores.filter(({ id }) => id === storeId || findById(own, id))
     const status = document?.status ?? 'draft'
     const toStoreId = document && 'toStoreId' in document ? document.toStoreId : ''
     return fieldGroup(t('doc.section.details'), [
@@ -65,7 +70,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       field('status', t('common.status'), status, 'select', {
         options: named([...new Set([...STATUSES, status])], documentStatusName),
       }),
-      field('storeId', t('common.store'), document?.storeId ?? page.activeStore, 'select', { options: stores }),
+      field('storeId', t('common.store'), storeId, 'select', { options: homes }),
       field('toStoreId', t('doc.toStore'), toStoreId, 'select', {
         options: [{ id: '', name: t('common.notApplicable') }, ...stores],
       }),

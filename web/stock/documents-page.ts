@@ -12,7 +12,7 @@ import { live } from '../ui/live.ts'
 import { pageSearch, showMore, tag } from '../ui/states.ts'
 import { pageHeading, table } from '../ui/tables.ts'
 import { documentStatusName, documentTypeName, WRITTEN_TYPES } from './document-sheet.ts'
-import { seesCosts } from './stock-access.ts'
+import { seesCosts, writtenStores } from './stock-access.ts'
 import { paperName } from './stock-words.ts'
 
 /** Every paper of the stock room, and whom the goods come from. */
@@ -38,7 +38,7 @@ function documentTotal(document: StockDocument): number {
 const isWritten = ({ type }: StockDocument): boolean => (WRITTEN_TYPES as readonly string[]).includes(type)
 
 export function createDocumentsPage(
-  client: Pick<Client, 'state' | 'page' | 'can' | 'canView' | 'money' | 'envelope'>,
+  client: Pick<Client, 'state' | 'actor' | 'page' | 'can' | 'canView' | 'money' | 'envelope'>,
   deps: DocumentsDeps,
 ) {
   /** Each opens where something can be done about it; what has no such place is only listed. */
@@ -88,7 +88,7 @@ export function createDocumentsPage(
   function renderDocuments(): Markup {
     const tab = TABS.find((id) => id === client.page.tab) ?? 'documents'
     const suppliers = tab === 'suppliers'
-    const severalStores = client.state.stores.length > 1
+    const severalStores = writtenStores(client).length > 1
     const transfer = ghost(t('nav.directTransfer'), 'stock-transfer', { icon: 'transfer' })
     const add = suppliers
       ? client.can('catalog.write') && primary(t('documents.newSupplier'), 'new-entity', 'suppliers', { icon: 'plus' })

@@ -9,13 +9,14 @@ import { html } from '../ui/html.ts'
 import { primary } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { DocumentLines, WrittenLine } from './document-lines.ts'
+import { writtenStores } from './stock-access.ts'
 import { nextOrderNumber } from './stock-words.ts'
 
 /** An order of any goods, as somebody writes it: its supplier may bring them in parts. */
 
 type OrderClient = Pick<
   Client,
-  'state' | 'page' | 'can' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'money'
+  'state' | 'actor' | 'page' | 'can' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'money'
 >
 
 export function createPurchaseOrderForm(
@@ -51,7 +52,7 @@ export function createPurchaseOrderForm(
       })
       return
     }
-    const stores = state.stores.filter(({ active }) => active !== false).map(choice)
+    const stores = writtenStores(client)
     const [only] = suppliers.length === 1 ? suppliers : []
     const details = fieldGroup(t('doc.section.details'), [
       field('supplierId', t('common.supplier'), only?.id ?? '', 'select', {

@@ -13,7 +13,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
 import { CHARGE_ROWS, chargeRows, readCharges } from './charge-rows.ts'
 import type { DocumentLines } from './document-lines.ts'
-import { receivesGoods } from './stock-access.ts'
+import { receivesGoods, writtenStores } from './stock-access.ts'
 import { lineName } from './stock-words.ts'
 
 /** Goods that come in with what their way here cost: their new average cost is shown before anything is written. */
@@ -90,12 +90,11 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
   }
 
   function details(): Markup {
-    const { stores, suppliers } = client.state
+    const { suppliers } = client.state
     const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
-    const active = stores.filter((store) => store.active !== false).map(choice)
     return fieldGroup(t('doc.section.details'), [
       field('reference', t('doc.reference'), '', 'text', { attrs: { maxlength: 120 } }),
-      field('storeId', t('common.store'), client.page.activeStore, 'select', { options: active }),
+      field('storeId', t('common.store'), client.page.activeStore, 'select', { options: writtenStores(client) }),
       field('supplierId', t('common.supplier'), '', 'select', {
         options: [{ id: '', name: t('common.none') }, ...suppliers.map(choice)],
       }),

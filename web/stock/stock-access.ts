@@ -1,3 +1,5 @@
+import { staffInStore } from '../../shared/access/write-stores.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 
 /** Who sees what stock cost, and who may write stock; asked each time, since the member at work changes. */
@@ -13,3 +15,11 @@ export const seesHistory = (client: Reader): boolean =>
   seesCosts(client) && (client.envelope?.demo === true || client.envelope?.principal?.kind === 'owner')
 
 export const receivesGoods = ({ can }: Reader): boolean => can('stock.write')
+
+/** The shops whose papers somebody may write, as a list offers them: staff of some shops leave the others alone. */
+export function writtenStores({ state, actor }: Pick<Client, 'state' | 'actor'>): Array<{ id: string; name: string }> {
+  const member = findById(state.staff, actor())
+  return state.stores
+    .filter(({ id, active }) => active !== false && staffInStore(state, member, id))
+    .map(({ id, name }) => ({ id, name }))
+}

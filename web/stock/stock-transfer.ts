@@ -4,10 +4,14 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import type { DocumentLines } from './document-lines.ts'
+import { writtenStores } from './stock-access.ts'
 
 /** Goods carried from one store to another at once, by somebody who may write in both. */
 
-type TransferClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+type TransferClient = Pick<
+  Client,
+  'state' | 'actor' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'
+>
 
 export function createStockTransfer(
   client: TransferClient,
@@ -24,7 +28,8 @@ export function createStockTransfer(
   function stockTransfer(): void {
     const { state, page } = client
     if (state.stores.length < 2) throw new Error(t('stock.needTwoStores'))
-    const options = state.stores.map(({ id, name }) => ({ id, name }))
+    const options = writtenStores(client)
+    if (options.length < 2) throw new Error(t('error.STOCK_OTHER_SHOP'))
     const other = options.find(({ id }) => id !== page.activeStore)?.id
     const stores = [
       field('fromStoreId', t('stock.fromStore'), page.activeStore, 'select', { options }),
