@@ -171,7 +171,7 @@ export function leaveWaiting(state: State, command: Command, ticketId: string, s
   const due = new Map(held.map(({ stationId, line, waiting }) => [dueKey(stationId, line.key), waiting]))
   handOver(state, ticketId, {}, spending(due))
   changeSlips(state, slipsOf(state, ticketId), (slip) => {
-    const isLeft = stationIds.includes(slip.stationId) && isWaiting(slip)
+    const isLeft = stationIds.includes(slip.stationId) && isWaiting(state, slip)
     return isLeft ? closeSlip(slip, command) : slip
   })
 }

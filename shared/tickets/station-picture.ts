@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { inOrder } from '../core/row-index.ts'
-import { roundQuantity } from '../core/validate.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
@@ -75,15 +75,21 @@ export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
 export const sharesSlips = (state: State, ticketId: string, stationId: string): boolean =>
   ticketSlips(state, ticketId).some((slip) => slip.stationId === stationId && slip.left?.length)
 
-/** A paper that is out is in somebody's hands. */
-export const isWaiting = ({ status, printStatus }: KitchenOrder): boolean =>
-  status === 'new' && printStatus !== 'printed'
+/** Nobody leaves an order so long on the screen: where it still stands there, its station works from paper. */
+const ON_PAPER_MS = 30 * 60_000
+
+/** Whether nobody has begun a slip as its ticket last changed. A paper that is out is in somebody's hands. */
+export function isWaiting(state: State, { status, printStatus, ticketId, createdAt }: KitchenOrder): boolean {
+  if (status !== 'new' || printStatus === 'printed') return false
+  const changedAt = findById(state.tickets, ticketId)?.updatedAt ?? createdAt
+  return !(Date.parse(changedAt) - Date.parse(createdAt) >= ON_PAPER_MS)
+}
 
 /**
  * How much of each dish of a ticket nobody at a station has begun. What is cancelled was not begun if possible, and
  * guests who leave were served first.
  */
-function notBegun(slips: readonly KitchenOrder[], ticketId: string): (key: string) => number {
+function notBegun(state: State, slips: readonly KitchenOrder[], ticketId: string): (key: string) => number {
   const books = new Map<string, { begun: number; waiting: number }>()
   const book = (ticket: string | null, key: string) => {
     const name = `${ticket} ${key}`
@@ -94,7 +100,7 @@ function notBegun(slips: readonly KitchenOrder[], ticketId: string): (key: strin
   for (const slip of slips) {
     for (const { key, quantity } of slip.lines ?? []) {
       const row = book(slip.ticketId, key)
-      const waiting = quantity < 0 ? Math.max(quantity, -row.waiting) : isWaiting(slip) ? quantity : 0
+      const waiting = quantity < 0 ? Math.max(quantity, -row.waiting) : isWaiting(state, slip) ? quantity : 0
       row.waiting += waiting
       row.begun = Math.max(0, row.begun + quantity - waiting)
     }
@@ -128,7 +134,7 @@ export function heldDishes(state: State, ticketId: string): HeldDish[] {
   const kitchenOrders = ticketSlips(state, ticketId)
   return [...new Set(kitchenOrders.map((slip) => slip.stationId))].flatMap((stationId) => {
     const slips = kitchenOrders.filter((slip) => slip.stationId === stationId)
-    const waiting = notBegun(slips, ticketId)
+    const waiting = notBegun(state, slips, ticketId)
     // Only a send to all stations at once knows who else got the dish.
     const isRouted = slips.at(-1)?.sendId !== undefined
     return stationPicture(state, ticketId, stationId).lines.map((line) => ({

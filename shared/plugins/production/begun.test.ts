@@ -134,12 +134,20 @@ test('whatever changes its route, each dish is cooked once', () => {
 })
 
 test('what is on paper may be on the stove: it stays when its station is switched off', () => {
-  const printed = (orderId: string) => command('production.printed', { orderId, ok: true, transport: 'tcp' })
+  const printed = command('production.printed', { orderId: 'one:bar', ok: true, transport: 'tcp' })
   const off = command('entity.upsert', { id: 'bar', active: false }, { entity: 'stations' })
-  const order = (itemId: string) =>
-    command('ticket.lines.add', { id: 't', name: 'T', lines: [{ itemId, quantity: 2 }] })
+  const order = (itemId: string, minute = 0) => {
+    const lines = [{ itemId, quantity: 2 }]
+    const at = new Date(Date.parse(NOON) + minute * 60_000).toISOString()
+    return command('ticket.lines.add', { id: 't', name: 'T', lines }, { at })
+  }
   const send = (id: string) => command('production.send', { ticketId: 't' }, { id })
-  const state = run(restaurant(false), order('beer'), send('one'), printed('one:bar'), off, order('tea'), send('two'))
-  expect(state.kitchenOrders.at(-1)).toMatchObject({ stationId: 'kitchen', lines: [{ itemId: 'tea', quantity: 2 }] })
-  expect(state.kitchenOrders).toHaveLength(2)
+  const next = (...steps: object[]) => {
+    const state = run(restaurant(false), order('beer'), send('one'), off, ...steps, send('two'))
+    return state.kitchenOrders.slice(1).map(({ lines }) => lines.map(({ itemId }) => itemId).join())
+  }
+  expect(next(order('tea', 5))).toEqual(['beer,tea'])
+  expect(next(printed, order('tea', 5))).toEqual(['tea'])
+  // A kitchen that never touches its screen.
+  expect(next(order('tea', 40))).toEqual(['tea'])
 })

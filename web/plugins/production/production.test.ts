@@ -102,24 +102,23 @@ test('"Save & send" saves a round, then tells and prints it at each station, onc
   const form = { requestSubmit: () => save(2), addEventListener() {} }
   ui.actions['production-save-send']?.({ closest: () => form } as never)
   await soon()
-  const printedTwice = ['production.printed', 'production.printed']
-  expect(types()).toEqual(['ticket.save', 'production.send', ...printedTwice])
+  expect(types()).toEqual(['ticket.save', 'production.send', 'production.printed'])
   expect(notices).toEqual(['Sent to Kitchen, Bar'])
   expect([printed.length, queued]).toEqual([1, [slip('bar')?.id]])
-  expect([slip('kitchen')?.printStatus, slip('bar')?.printStatus]).toEqual(['printed', 'printed'])
+  expect(slip('kitchen')?.printStatus).toBe('printed')
 
   // The next plain save sends nothing new.
   ui.offerSend()
   await save(3, { expectedRevision: 1 })
   await soon()
-  expect(types().slice(4)).toEqual(['ticket.save'])
+  expect(types().slice(3)).toEqual(['ticket.save'])
 
   // Given up after a refusal: what is saved elsewhere isn't sent.
   ui.actions['production-save-send']?.({ closest: () => ({ requestSubmit() {}, addEventListener() {} }) } as never)
   world.saving = false
   await save(4, { expectedRevision: 2 })
   await soon()
-  expect(types().slice(5)).toEqual(['ticket.save'])
+  expect(types().slice(4)).toEqual(['ticket.save'])
 })
 
 test('two waiters who send the same table have it cooked once', async () => {
@@ -164,7 +163,7 @@ test('a sale at the counter is sent when it is paid, where the shop wants it', a
   await on.client.command('sale.complete', pay('tea'))
   await on.client.command('sale.complete', pay('bread'))
   await soon()
-  expect(on.types()).toEqual(['sale.complete', 'sale.complete', 'production.send', 'production.printed'])
+  expect(on.types()).toEqual(['sale.complete', 'sale.complete', 'production.send'])
   expect(on.notices).toEqual(['Sent to Bar'])
 
   const lines = [{ lineId: 1, quantity: 1 }]

@@ -94,8 +94,8 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       destination: slip.stationId,
       payload: kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy }),
     })
-    // The queue answers for it from now on: nobody prints it again, and the station keeps what its paper asks for.
-    if (slip.printStatus !== 'printed') await record(slip.id, 'system')
+    // The queue answers for it from now on, and nobody prints it again for its mark.
+    if (slip.printStatus === 'failed') await record(slip.id, 'system')
   }
 
   /** How this device gets it on paper; null when only the kitchen's page can. */
