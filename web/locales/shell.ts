@@ -492,6 +492,11 @@ export const shell = {
     id: 'Catat dengan PIN manajer',
     fr: 'Comptabiliser avec le code d’un responsable',
   },
+  'syncStatus.hasLeft': {
+    en: '{name} is no longer on the team. A manager can book what they did before.',
+    id: '{name} sudah tidak di tim. Manajer dapat mencatat yang dilakukannya sebelum itu.',
+    fr: '{name} ne fait plus partie de l’équipe. Un responsable peut comptabiliser ce qui a été fait avant.',
+  },
   'syncStatus.ordered': { en: 'Ordered: {dishes}', id: 'Dipesan: {dishes}', fr: 'Commandé : {dishes}' },
   'syncStatus.takenOff': { en: 'Taken off: {dishes}', id: 'Dihapus: {dishes}', fr: 'Retiré : {dishes}' },
   'syncStatus.collectAt': {

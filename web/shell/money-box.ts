@@ -10,8 +10,19 @@ export interface MoneyBoxTools {
   time(instant: string): string
 }
 
+/** How it was paid; of a mixed payment, how much of it lies in the drawer. */
+function methodsOf({ sale, part, command }: RejectedRow, { money, methodName }: MoneyBoxTools): string {
+  const payments = (command.data.payments ?? []) as Array<{ methodId?: string }>
+  const ids = part ? [part.methodId] : payments.map(({ methodId }) => methodId)
+  const names = [...new Set(ids.flatMap((id) => (id ? methodName(id) : [])))]
+  const isMixed = sale && sale.cash > 0 && sale.cash < sale.total
+  const cash = isMixed && t('syncStatus.consoleCash', { amount: money(sale.cash) })
+  return [names.join(' + ') || '—', cash].filter(Boolean).join(' · ')
+}
+
 /** What a refused command had taken, and the two ways to settle it. */
-export function moneyBox(row: RejectedRow, { money, methodName, time }: MoneyBoxTools): Markup {
+export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
+  const { money, time } = tools
   const taken = moneyTaken(row)
   if (!taken) return html``
   if (row.resolution) {
@@ -19,12 +30,11 @@ export function moneyBox(row: RejectedRow, { money, methodName, time }: MoneyBox
     const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })
     return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
   }
-  const method = taken.methodId ? methodName(taken.methodId) : '—'
   const proof = [taken.reference, taken.payer].filter(Boolean).join(' · ')
   const choice = (how: MoneyResolution['how']) =>
     ghost(t(`money.${how}`), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
   return html`<div class="money-box">
-    ${statusLine(t('money.taken', { amount: money(taken.amount), method }), 'warn')}
+    ${statusLine(t('money.taken', { amount: money(taken.amount), method: methodsOf(row, tools) }), 'warn')}
     ${proof && html`<p class="money-proof">${proof}</p>`}
     <p>${t('money.toResolve')}</p>
     <div class="money-ways">${choice('returned')}${choice('repaid')}</div>

@@ -98,20 +98,23 @@ export function createRefusedRow(client: RowClient) {
     const author = findById(state.staff, command.actor)
     const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
     const methodName = (method: string) => findById(state.paymentMethods, method)?.name ?? method
-    const reason = wayOn(row) ?? client.errorText(refusalError(message, { code, status, detail: message }))
+    const left = hasLeft(state, row) && t('syncStatus.hasLeft', { name: author?.name ?? command.actor })
+    const reason = left || (wayOn(row) ?? client.errorText(refusalError(message, { code, status, detail: message })))
     const help = () => {
       if (canSignAgain(state, row)) return primary(t('syncStatus.resign'), 'sync-resign', id)
       // A manager may say no: then it is kept, as any other.
       const approve = APPROVAL_CODES.includes(code) && primary(t('approval.approve'), 'sync-approve', id)
       return html`${approve}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
     }
-    const again = hasLeft(state, row) ? t('syncStatus.takeOver') : t('syncStatus.retry')
+    const again = left
+      ? primary(t('syncStatus.takeOver'), 'sync-retry', id)
+      : ghost(t('syncStatus.retry'), 'sync-retry', { id })
     return html`<article class="refusal" data-rejected="${id}" data-code="${code}">
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
       ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
       ${moneyBox(row, { money: client.money, methodName, time })}
-      <div class="refusal-actions">${help()}${ghost(again, 'sync-retry', { id })}</div>
+      <div class="refusal-actions">${help()}${again}</div>
     </article>`
   }
 }
