@@ -38,12 +38,14 @@ const save = (seen: State, lines: readonly BasketLine[]) => {
   return command('ticket.save', { id: 't', lines, expectedRevision: revision, expectedVersion: version })
 }
 /** Takes the money for all that this copy of the ticket holds. */
-const pay = (seen: State, amount: number) => {
+const pay = (seen: State, amount: number, more = {}) => {
   const { lines, version } = ticket(seen)
   const expectedPaid = ticketPaid(seen, 't')
   const payments = [{ methodId: 'cash', amount }]
-  return command('sale.complete', { ticketId: 't', lines, payments, expectedVersion: version, expectedPaid })
+  return command('sale.complete', { ticketId: 't', lines, payments, expectedVersion: version, expectedPaid, ...more })
 }
+/** Its till tells which dishes it knew: those are found elsewhere, too. */
+const payKnown = (seen: State, amount: number) => pay(seen, amount, { changedFrom: { lines: ticket(seen).lines } })
 
 test('a save is never laid over dishes that its till did not know, though both count the same revisions', () => {
   const start = run(cafe(), open(line('coffee')))
@@ -87,18 +89,19 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
 
   // Wherever its dishes stand by now: on a ticket that was split off, or at the table that the guests joined.
   const split = command('ticket.split', { id: 't', newId: 'n', lineIds: ['t:line1'] })
-  expect(run(now, split, pay(seen, 20_000)).tickets.map(({ id, lines }) => [id, dishes(lines)])).toEqual([
+  expect(run(now, split, payKnown(seen, 20_000)).tickets.map(({ id, lines }) => [id, dishes(lines)])).toEqual([
     ['t', [['cake', 6]]],
   ])
+  expect(refusal(() => run(now, split, pay(seen, 20_000)))).toContain('REVISION_CONFLICT')
   const joined = run(now, other, command('ticket.merge', { ids: ['o', 't'], targetId: 'o' }))
-  expect(dishes(ticket(run(joined, pay(seen, 20_000)), 'o').lines)).toEqual([
+  expect(dishes(ticket(run(joined, payKnown(seen, 20_000)), 'o').lines)).toEqual([
     ['cake', 2],
     ['cake', 6],
   ])
   // Somebody has paid them there.
   const both = run(now, split)
   const own = { ticketId: 'n', lines: ticket(both, 'n').lines, payments: [{ methodId: 'cash', amount: 20_000 }] }
-  expect(refusal(() => run(both, command('sale.complete', own), pay(seen, 20_000)))).toContain('REVISION_CONFLICT')
+  expect(refusal(() => run(both, command('sale.complete', own), payKnown(seen, 20_000)))).toContain('REVISION_CONFLICT')
   const share = command('ticket.pay', { ticketId: 't', methodId: 'cash', amount: 5_000 })
   expect(refusal(() => run(seen, share, pay(seen, 20_000)))).toContain('TICKET_REVISION_CONFLICT')
 

@@ -126,9 +126,12 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
 
 /** A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
-  const { ticketId, lines, voidReason, expectedVersion } = command.data as unknown as SalePayload
+  const { ticketId, lines, voidReason, expectedVersion, changedFrom } = command.data as unknown as SalePayload
   if (!ticketId) return
-  const tickets = ticketsWith(state, ticketId).filter(({ storeId = 'main' }) => storeId === sale.storeId)
+  // Dishes are looked for elsewhere only where their till told which ones it knew.
+  const isIt = ({ id, storeId = 'main' }: Ticket) =>
+    storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
+  const tickets = ticketsWith(state, ticketId).filter(isIt)
   const ticket = tickets.find(({ id }) => id === ticketId)
   // Without the version that was paid nobody can tell whether its till knew that the ticket was gone.
   if (!tickets.length || (!ticket && expectedVersion === undefined)) {
