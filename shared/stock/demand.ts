@@ -67,13 +67,14 @@ interface Moved {
   row: StockMovement
 }
 
+/** Those of a size go back to when its item kept one stock for all: it could be sold out of that. */
 export function slotMovements(state: State, itemId: string, storeId: string, variantId: string | null): Moved[] {
   const moved: Moved[] = []
   // Those of an older receipt that was asked for stand alone: what came between them and the others isn't here.
   const from = state.history?.stockFrom ?? ''
   for (const row of rowsWith(state.stockMovements, 'itemId', itemId)) {
-    const isSlot = row.at >= from && row.storeId === storeId && (row.variantId ?? null) === variantId
-    if (isSlot) moved.push({ at: instantAt(row.at), row })
+    const isSlot = (row.variantId ?? null) === variantId || (variantId !== null && row.pooledVariantId === variantId)
+    if (isSlot && row.storeId === storeId && row.at >= from) moved.push({ at: instantAt(row.at), row })
   }
   return moved
 }

@@ -227,6 +227,18 @@ test('what comes and sells on the same day is never out of stock', () => {
   expect(replenishDigest(state, { storeId: 'main', day: '2026-05-20' }).stockouts).toBe(0)
 })
 
+test('a size that got stock of its own lately sells as fast as it did out of the common one', () => {
+  const size = { variantId: null, pooledVariantId: 's' }
+  const sales = Array.from({ length: 40 }, (_, day): [number, number, object] => [41 - day, -2, size])
+  const shared = moved([42, 100], ...sales)
+  const counted = moved([0.5, 20, { variantId: 's', type: 'inventory_count' }])
+  const state = stocked([...shared, ...counted], {
+    items: [tea({ variants: [{ id: 's', name: 'S', price: 1 }], stockByStore: { main: { s: 20 } } })],
+  })
+  const demand = demandOf(state, { storeId: 'main', itemId: 'tea', variantId: 's', at: AT })
+  expect(demand).toMatchObject({ sold: 80, stockoutDays: 0, insufficient: false })
+})
+
 test('dormant stock is what nobody bought for so many days, with the store that sells it', () => {
   const elsewhere = (storeId: string, quantity: number) => ({ storeId, type: 'sale', quantity })
   const read = (days: number, more: Partial<Item> = {}) => {
