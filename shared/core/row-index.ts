@@ -109,6 +109,15 @@ export function rowsWith<T extends object>(rows: readonly T[] | undefined, membe
   return found
 }
 
+/** The same rows, the newest first, for whoever needs the last few of years. */
+export function* newestWith<T extends object>(rows: readonly T[], member: MemberOf<T>, value: string): Generator<T> {
+  const places = indexOf(rows, member).places.get(value) ?? []
+  for (let at = places.length - 1; at >= 0; at--) {
+    const row = rows[places[at] as number]
+    if (row && row[member as keyof T] === value) yield row
+  }
+}
+
 /** The rows that name a value among others, in their order. */
 export function rowsNaming<T extends object>(rows: readonly T[] | undefined, names: Names<T>, value: string): T[] {
   if (!rows) return []

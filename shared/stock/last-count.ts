@@ -1,4 +1,4 @@
-import { rowsWith } from '../core/row-index.ts'
+import { newestWith } from '../core/row-index.ts'
 import { instantAt } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import type { StockMovement } from './rows.ts'
@@ -18,13 +18,11 @@ export function countAfter(
   { itemId, storeId, variantId }: Pick<StockMovement, 'itemId' | 'storeId' | 'variantId'>,
   at: string,
 ): StockMovement | undefined {
-  const rows = rowsWith(state.stockMovements, 'itemId', itemId)
   const instant = instantAt(at)
   let last: StockMovement | undefined
   let read = 0
   let isLate = false
-  for (let index = rows.length - 1; index >= 0; index--) {
-    const row = rows[index] as StockMovement
+  for (const row of newestWith(state.stockMovements, 'itemId', itemId)) {
     if (row.storeId !== storeId || row.variantId !== variantId) continue
     const moved = movedAt(row)
     if (moved > instant) isLate = true

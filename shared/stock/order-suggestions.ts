@@ -1,4 +1,4 @@
-import { rowsWith } from '../core/row-index.ts'
+import { newestWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
@@ -18,7 +18,6 @@ import {
   storeSlots,
   wholeDays,
 } from './replenish.ts'
-import type { StockMovement } from './rows.ts'
 
 /** What to order from each supplier, so that a store lasts until the delivery after this one. */
 
@@ -84,9 +83,7 @@ function lastPurchaseCost(
   storeId: string,
   pricesOf: SuggestionOptions['pricesOf'],
 ): number {
-  const bought = rowsWith(state.stockMovements, 'itemId', item.id)
-  for (let index = bought.length - 1; index >= 0; index--) {
-    const row = bought[index] as StockMovement
+  for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
     if (!PURCHASE_TYPES.includes(row.type) || (variantId !== null && row.variantId !== variantId)) continue
     if (pricesOf && !pricesOf.includes(row.storeId)) continue
     const price = supplierPrice(state, row)
