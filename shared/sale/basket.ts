@@ -278,8 +278,8 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const terms = saleTerms(state, store, data, at, path, kept)
   const { orderType, customer, customerGroupId } = terms
 
-  const isCurrent = ticket && (data.expectedVersion === undefined || data.expectedVersion === ticket.version)
-  const tickets = isCurrent || allowedKeys !== SALE_KEYS ? [ticket] : ticketsWith(state, data.ticketId)
+  // Only a till that could not know of a split or a merge pays what went to other tickets.
+  const tickets = data.changedFrom && allowedKeys === SALE_KEYS ? ticketsWith(state, data.ticketId) : [ticket]
   const ordered = tickets.flatMap((row) => row?.lines ?? [])
   const context = pricingContext(state, terms, { ticket, ordered }, entries, at, options.at ?? at)
   const { goods, values } = priceLines(context, entries, {

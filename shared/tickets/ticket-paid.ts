@@ -128,15 +128,12 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const { ticketId, lines, voidReason, expectedVersion, changedFrom } = command.data as unknown as SalePayload
   if (!ticketId) return
-  // Dishes are looked for elsewhere only where their till told which ones it knew.
+  // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
   const isIt = ({ id, storeId = 'main' }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
   const tickets = ticketsWith(state, ticketId).filter(isIt)
   const ticket = tickets.find(({ id }) => id === ticketId)
-  // Without the version that was paid nobody can tell whether its till knew that the ticket was gone.
-  if (!tickets.length || (!ticket && expectedVersion === undefined)) {
-    fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
-  }
+  if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   if (!ticket || !isVersion(ticket, expectedVersion)) {
     payWhatItKnew(state, sale, command, tickets)
     return
