@@ -2,7 +2,7 @@ import { type Allergy, ticketAllergy } from '../../../shared/catalogue/allergens
 import { findById } from '../../../shared/core/validate.ts'
 import { lineHeld, lineIdOf } from '../../../shared/plugins/production/line-data.ts'
 import { planSend, type SendPlan } from '../../../shared/plugins/production/plan.ts'
-import { routeOf } from '../../../shared/plugins/production/routing.ts'
+import { grouped, routeOf } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, MAX_ALLERGY_NOTE } from '../../../shared/schemas/allergens.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
@@ -30,12 +30,18 @@ export interface SendSheetDeps {
 type SheetClient = NewsClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
 
 function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
-  const held = parts.filter(({ part, lineIndex }) => !part.optionOf && lineHeld(source.lines[lineIndex] ?? {}))
+  const held = parts.filter(
+    ({ part, lineIndex, also }) => !part.optionOf && !also && lineHeld(source.lines[lineIndex] ?? {}),
+  )
   if (!held.length) return false
-  return notice(t('plugin.production.send.held', { items: dishes(held.map(({ part }) => part)) }), 'info', {
-    icon: 'pause',
-    actions: ghost(t('plugin.production.send.release'), 'production-release', { id, small: true }),
-  })
+  return notice(
+    t('plugin.production.send.held', { items: dishes(grouped(held.map(({ part }) => [part, part.quantity]))) }),
+    'info',
+    {
+      icon: 'pause',
+      actions: ghost(t('plugin.production.send.release'), 'production-release', { id, small: true }),
+    },
+  )
 }
 
 function allergyFields(allergy: Allergy | null): Markup {
