@@ -149,7 +149,8 @@ export function createStaffAccess(client: AccessClient) {
     })
     const body = [
       fieldGroup('', row, { help: t('staff.password.intro') }),
-      viewer === 'owner' && email,
+      // Only an owner may write on the card of a member.
+      (viewer === 'owner' || baseOf(member) === 'owner') && email,
       viewer === 'self' && currentPasswordField(),
       newPasswordFields(),
     ]
