@@ -3,7 +3,7 @@ import type { SaleRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import { type definePlugins, installPlugins } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { command, run, shop } from '../testing/shop.ts'
+import { command, item, run, shop } from '../testing/shop.ts'
 import { billSplits, documentModel } from './document.ts'
 import { receiptPresentation } from './presentation.ts'
 import { menuPartLabel } from './sale-body.ts'
@@ -45,6 +45,40 @@ test('a plain sale has the base sections and no optional block', () => {
   ])
 })
 
+test.each([
+  ['added taxes, service and a fee', {}, { orderTypeId: 'box' }],
+  ['prices that hold them', { pricesInclude: 'all' as const }, {}],
+])('lines add up to the subtotal, and what follows to the total: %s', (_, store, more) => {
+  const state = shop({
+    stores: [{ id: 'main', name: 'Warung', serviceChargeRate: 5, ...store }],
+    categories: [{ id: 'food', name: 'Food', taxClass: 'food_beverage' }],
+    taxes: [
+      { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1', taxClass: 'food_beverage' },
+      { id: 'vat', name: 'PPN', rate: 11 },
+    ],
+    orderTypes: [{ id: 'box', name: 'Boxed', kind: 'takeaway', fee: { name: 'Box', amount: 2_000, pb1: true } }],
+    items: [
+      item('rice', 33_500, { categoryId: 'food' }),
+      item('mug', 45_000, 'pricesInclude' in store ? {} : { taxIds: ['vat'] }),
+    ],
+  })
+  const lines = [
+    { itemId: 'rice', quantity: 3, discount: { type: 'percent', value: 10, name: 'Regular' } },
+    { itemId: 'mug', quantity: 1 },
+  ]
+  const discount = { type: 'fixed', value: 7_500, name: 'Voucher' }
+  const payments = [{ methodId: 'cash', amount: 300_000 }]
+  const paid = run(state, command('sale.complete', { id: 's2', lines, discount, payments, ...more }))
+  const refund = { saleId: 's2', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
+  const back = run(paid, command('sale.refund', refund))
+  for (const row of back.sales) {
+    const { lines: printed, totals } = documentModel('receipt', effectiveSale(back, row), { state: back })
+    const amounts = totals.flatMap(({ amount, included }) => (amount === null || included ? [] : amount))
+    expect(printed.reduce((sum, { amount }) => sum + amount, 0)).toBe(amounts[0])
+    expect(amounts.slice(0, -1).reduce((sum, amount) => sum + amount, 0)).toBe(amounts.at(-1))
+  }
+})
+
 test('opener, tip and plugin lines print in this order, right before the footer', () => {
   const stamp = { kind: 'l10n_id.meterai', title: 'Meterai', lines: ['Rp 10.000', ' '] }
   const before = (sections: object[]) => [...sections.slice(0, -1), stamp, ...sections.slice(-1)]
@@ -77,6 +111,7 @@ test('the text of a copy reads like the first print, under its mark', () => {
     saleOf(sold).at,
     '-'.repeat(32),
     '2 x coffee',
+    '  @ 25000',
     '  hot',
     '50000',
     '-'.repeat(32),

@@ -1,6 +1,6 @@
 import { partCount } from '../catalogue/menu-parts.ts'
 import { optionLabels } from '../catalogue/modifiers.ts'
-import { lineAmount } from '../sale/charges.ts'
+import { lineGoods } from '../sale/charges.ts'
 import type { FrozenPromotion, MenuPart } from '../sale/rows.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
@@ -21,6 +21,10 @@ export function menuPartLabel(part: MenuPart, line: Pick<ReceiptLine, 'quantity'
     options.length ? ` (${options.join('; ')})` : '',
   ].join('')
 }
+
+/** The price of one piece, where a line holds several. */
+export const pieceOf = ({ quantity, unitPrice }: ReceiptLine): number | null =>
+  quantity !== 1 && unitPrice ? unitPrice : null
 
 function bodyLine(line: ReceiptLine) {
   const parts = line.menu?.parts ?? []
@@ -50,7 +54,8 @@ function bodyLine(line: ReceiptLine) {
       ({ name, type, value, amount }): Omit<FrozenPromotion, 'id'> => ({ name, type, value, amount }),
     ),
     comp,
-    amount: lineAmount(line),
+    amount: lineGoods(line),
+    each: pieceOf(line),
   }
 }
 

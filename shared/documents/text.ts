@@ -144,11 +144,13 @@ type TextLine = Pick<
   SaleDocument['lines'][number],
   'quantity' | 'name' | 'variantName' | 'options' | 'note' | 'amount'
 > & {
+  each?: number | null
   promotions: ReadonlyArray<{ name: string; amount: number }>
 }
 
 export const lineRows = (line: TextLine, { money, number }: Pick<DocumentFormat, 'money' | 'number'>): Rows => [
   `${number(line.quantity)} x ${line.name}${line.variantName ? ` ${line.variantName}` : ''}`,
+  !!line.each && `  @ ${money(line.each)}`,
   ...line.options.map((option) => `  + ${option}`),
   line.note && `  ${line.note}`,
   ...line.promotions.map(({ name, amount }) => `  ${name}: -${money(amount)}`),

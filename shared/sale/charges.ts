@@ -96,7 +96,11 @@ export function saleCharges(sale: ChargedReceipt): ChargesBreakdown {
 type ShownLine = Pick<SaleLine, 'total'> &
   Partial<Pick<SaleLine, 'serviceCharge' | 'orderFee' | 'taxDetails' | 'pricesInclude'>>
 
-/** The amount a receipt shows on a line: the price after discounts and line taxes, before the order's charges. */
+/** What papers and the basket show on a line, before any discount: their lines add up to the subtotal. */
+export const lineGoods = (line: ShownLine & Partial<Pick<SaleLine, 'subtotal'>>): number =>
+  line.subtotal ?? lineAmount(line)
+
+/** What a line alone costs: the price after discounts and line taxes, before the order's charges. */
 export function lineAmount(line: ShownLine): number {
   if (line.pricesInclude === 'all') return line.total
   const orderTaxes = sum(line.taxDetails ?? [], (tax) => (isOrderTax(tax) ? tax.amount : 0))

@@ -126,6 +126,8 @@ export interface SheetOptions extends SheetListeners {
   /** The submit can't be used as things stand; the sheet says why. */
   disabled?: boolean
   wide?: boolean
+  /** Leaves the page beside it at work: a tap there, or a scan, closes it and counts. */
+  aside?: boolean
   footer?: false
   /** Stands before the submit. */
   beside?: Content

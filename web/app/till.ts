@@ -6,8 +6,10 @@ import { createRefusedNotice } from '../cash/refused-notice.ts'
 import { createShiftUI } from '../cash/shifts.ts'
 import { createZSheet } from '../cash/z-sheet.ts'
 import { createCheckoutUI } from '../checkout/checkout-sheet.ts'
+import { createHeldDishes } from '../checkout/held-dishes.ts'
 import { createPayView } from '../checkout/pay-view.ts'
 import { createRefundUI } from '../checkout/refund-sheet.ts'
+import { createSaleNews } from '../checkout/sale-news.ts'
 import { createSplitBill } from '../checkout/split-bill.ts'
 import { createTicketShares } from '../checkout/ticket-shares.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
@@ -225,7 +227,15 @@ export function createTill(core: Core, hands: TillHands) {
   })
   const whatsapp = createWhatsApp(client, { chatSheet, showReceipt: (id) => receipts.showReceipt(id) })
   const split = createSplitBill(client, { document: page, basket })
+  const held = createHeldDishes(client, { release: production.release, followTicket: tickets.followTicket })
+  const news = createSaleNews(client, {
+    document: page,
+    ticketTotal,
+    showRefused: () => hands.act('sync-status'),
+  })
   const checkout = createCheckoutUI(client, {
+    askHeld: held.askHeld,
+    follow: news.follow,
     watchers: () => core.adds.to('paymentWatcher'),
     more: () => core.slots.render('checkout.method'),
     requireBill: bills.requireBill,
@@ -292,6 +302,7 @@ export function createTill(core: Core, hands: TillHands) {
     kitchen,
     production,
     checkout,
+    held,
     split,
     refunds,
     receipts,
@@ -316,6 +327,7 @@ export function createTill(core: Core, hands: TillHands) {
     production,
     pos,
     payment: checkout.sheet,
+    news,
     reasons,
     receipts,
     sales,

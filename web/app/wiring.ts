@@ -31,7 +31,10 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),
     syncEnded: () => till.fleet.synced(),
-    synced: () => void access.revokeStaleGrants().then(render),
+    synced() {
+      till.news.check()
+      void access.revokeStaleGrants().then(render)
+    },
     queued: (command) => till.production.after(command),
   }
   const core = createCore(platform, late)

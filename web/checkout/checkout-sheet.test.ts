@@ -103,6 +103,8 @@ function till(
   }
   const ui = createCheckoutUI(client, {
     watchers: () => [],
+    askHeld: () => false,
+    follow: () => {},
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {

@@ -76,6 +76,8 @@ export interface CheckoutDeps extends DrawerDeps {
   more(): Content
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
   openShift(toCheckout: boolean): unknown
+  /** Asks what becomes of dishes that were never sent, then runs `then`; true when it asked. */
+  askHeld(then: () => unknown): boolean
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
   /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
@@ -84,6 +86,8 @@ export interface CheckoutDeps extends DrawerDeps {
   requireBill(ticketId: string): boolean
   showReceipt(id: string, done: { change: number }): unknown
   printSale(id: string): unknown
+  /** Tells what the shop answers to a sale, also once the next one is rung up. */
+  follow(sale: SaleRow, table: { id: string | null; name: string }): void
   /** Whoever shows the customer what they pay. */
   watchers(): readonly PaymentWatcher[]
   /** What payments may ask beside their amounts. */
@@ -140,6 +144,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** Opens the payment of the basket, or first what has to be settled before it. */
   function checkout(): void {
     if (!page.basket.length || !client.can('sale.complete')) return
+    if (deps.askHeld(checkout)) return
     if (page.currentTicket && deps.requireBill(page.currentTicket)) return
     if (deps.needVoidReason(checkout)) return
     if (client.state.settings.requireShift !== false && !client.currentShift()) {
@@ -415,9 +420,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       const paid = sale.total + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
       for (const watcher of deps.watchers()) watcher.paid({ paid, change })
     }
+    const table = { id: page.currentTicket, name: page.pendingTicketName }
     leaveSheet()
     try {
       await deps.showReceipt(saleId, { change })
+      if (sale) deps.follow(sale, table)
       await autoDrawer('sale', saleId)
       if (printReceipt) await deps.printSale(saleId)
     } catch (error) {

@@ -49,6 +49,8 @@ const methodButton = (method: PayMethod): Markup => {
 export interface SheetParts {
   quantity: number
   customer: string
+  /** The money goes to the shift of another till. */
+  booked: Content
   /** What an open ticket had already been paid. */
   held: Content
   parts: Content
@@ -64,7 +66,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
   const { t, money } = texts
   const caption = `${t('common.items', { count: formatNumber(roundQuantity(parts.quantity)) })} · ${parts.customer}`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}</div>
+    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}${parts.booked}</div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>

@@ -1,4 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
+import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketParts } from '../../shared/sale/held-parts.ts'
 import type { Client } from '../app/client.ts'
@@ -6,11 +7,12 @@ import { formatDate } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
 import { type PaySession, payDue } from './pay-session.ts'
 import { ticketPartsHTML } from './payment-markup.ts'
 import type { SheetParts } from './sheet-markup.ts'
 
-type PartsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'role'>
+type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'money' | 'can' | 'role' | 'currentShift'>
 
 /** What this till can do beside taking money: the rest is not drawn. */
 export type Offers = Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'more'>
@@ -24,6 +26,16 @@ function loyalty({ state, page, t }: PartsClient): Markup | false {
   )
 }
 
+/** Said until the first sale here: whoever counts the other drawer would miss this money. */
+function bookedElsewhere({ state, envelope, t, currentShift }: PartsClient): Markup | false {
+  const shift = currentShift()
+  const deviceId = envelope?.deviceId
+  if (!shift?.deviceId || shift.deviceId === deviceId) return false
+  if (rowsWith(state.sales, 'shiftId', shift.id).some((sale) => sale.deviceId === deviceId)) return false
+  const name = findById(state.staff, shift.staffId)?.name ?? shift.staffId
+  return notice(t('checkout.shiftElsewhere', { name }), 'warn')
+}
+
 /** Who pays for how much, and what was paid before. */
 export function sheetParts(client: PartsClient, session: PaySession, offers: Offers): SheetParts {
   const { state, page, t, money } = client
@@ -31,6 +43,7 @@ export function sheetParts(client: PartsClient, session: PaySession, offers: Off
     ...offers,
     quantity: sum(page.basket, (line) => line.quantity),
     customer: findById(state.customers, page.customerId)?.name ?? t('common.walkIn'),
+    booked: bookedElsewhere(client),
     held: ticketPaidLine({ paid: session.held, due: payDue(session) }, client),
     parts: ticketPartsHTML(ticketParts(state, page.currentTicket), {
       t,

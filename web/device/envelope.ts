@@ -21,6 +21,8 @@ export interface SaleFacts {
   cash: number
   storeId: string | null
   shiftId: string | null
+  /** Without what had been paid on its ticket before. */
+  taken?: number
 }
 
 /** What a refused payment on an open ticket had taken. */

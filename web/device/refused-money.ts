@@ -22,6 +22,10 @@ export function cashShare(sale: { payments?: readonly PaymentRow[] }): number {
   return sum(cash, (row) => row.amount + (row.rounding ?? 0))
 }
 
+/** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
+const takenNow = ({ payments = [] }: { payments?: readonly PaymentRow[] }): number =>
+  sum(payments, (row) => (heldPart(row) ? 0 : row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)))
+
 export function partFacts(state: State, command: ClientCommand): PartFacts | null {
   if (command.type !== 'ticket.pay') return null
   const { data } = command
@@ -56,7 +60,7 @@ export function saleFacts(state: State, command: ClientCommand, snapshot?: Catal
   const made = findById(state.sales, data.id ?? command.id)
   const sale = made?.type === 'SALE' ? made : calculateSale(stateWithCatalog(state, snapshot), data, { at })
   const [storeId, shiftId] = [text(sale.storeId), text(made?.shiftId, data.shiftId)]
-  return { sale: { total: number(sale.total), cash: cashShare(sale), storeId, shiftId } }
+  return { sale: { total: number(sale.total), cash: cashShare(sale), storeId, shiftId, taken: takenNow(sale) } }
 }
 
 export interface TakenMoney {
@@ -71,7 +75,7 @@ export interface TakenMoney {
 }
 
 export function moneyTaken({ sale, part, command, resolution }: RejectedRow): TakenMoney | null {
-  const facts = part ?? (sale && { amount: sale.total, cash: sale.cash })
+  const facts = part ?? (sale && { amount: sale.taken ?? sale.total, cash: sale.cash })
   if (!facts) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
   return {

@@ -31,10 +31,12 @@ function header({ header: shop, refs }: SaleDocument, { t, date }: DocumentForma
 }
 
 function line(
-  { quantity, name, variantName, options, note, amount }: SaleDocument['lines'][number],
+  { quantity, name, variantName, options, note, amount, each }: SaleDocument['lines'][number],
   fmt: DocumentFormat,
 ) {
-  const notes = [variantName, ...options.map((option) => `+ ${option}`), note].filter(Boolean)
+  const notes = [each && `@ ${fmt.money(each)}`, variantName, ...options.map((option) => `+ ${option}`), note].filter(
+    Boolean,
+  )
   const small = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
   return row(html`${fmt.number(quantity)} × ${name}${small}`, fmt.money(amount), 'receipt-line')
 }

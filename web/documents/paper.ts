@@ -2,7 +2,7 @@ import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { presentationSettings, shopPlace } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
-import { menuPartLabel } from '../../shared/documents/sale-body.ts'
+import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type { DocumentFormat } from '../../shared/documents/text.ts'
@@ -82,14 +82,22 @@ export function reversalTitle({ state, words: { t } }: Paper, sale: ReceiptRecor
   return refundedSoFar(state, sale.id).some((refund) => refund.void) && t('receipt.voided')
 }
 
-/** What was chosen for a line: the picks of its menu, then its options with what they cost. */
+/** Below the name of a line: the price of one piece, the picks of its menu, then its options with what they cost. */
 export function optionLines(line: ReceiptLine, money: (amount: number) => string): string[] {
   const picks = (line.menu?.parts ?? []).map((part) => menuPartLabel(part, line))
   const options = (line.modifiers ?? []).map(({ name, groupName, price }) => {
     const group = groupName ? `${groupName}: ` : ''
     return `+ ${group}${name}${price ? ` · ${money(price)}` : ''}`
   })
-  return [...picks, ...options]
+  const each = pieceOf(line)
+  return [...(each ? [`@ ${money(each)}`] : []), ...picks, ...options]
+}
+
+/** What was written down for the order, and the points that it was paid with. */
+export function orderNotes({ words: { t } }: Paper, { note, redeemedPoints = 0 }: ReceiptRecord): string[] {
+  const points = redeemedPoints > 0 ? t('points.note', { count: redeemedPoints }) : ''
+  // Older receipts carry these words in their note.
+  return [note ?? '', note?.includes(points) ? '' : points].filter(Boolean)
 }
 
 export interface PromotionNote {

@@ -2,10 +2,10 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { DEFAULT_BUSINESS_NAME, storeRegistration } from '../../shared/documents/presentation.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
-import { lineAmount } from '../../shared/sale/charges.ts'
+import { lineGoods } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
-import { chargeLines, optionLines, type Paper, promotionNotes, shopLine } from './paper.ts'
+import { chargeLines, optionLines, orderNotes, type Paper, promotionNotes, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { renderReceiptTemplate, reviewHTML } from './receipt-template.ts'
 import type { ReceiptWords } from './receipt-words.ts'
@@ -71,7 +71,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
       ...promotionNotes(line, money).map((note) => `${note.name} ${note.label} · − ${money(note.amount)}`),
       comp && compText(t('receipt.comp'), comp, t),
     ]
-    return row(html`${number(line.quantity)} × ${name}${notes.map(small)}`, money(lineAmount(line)), 'receipt-line')
+    return row(html`${number(line.quantity)} × ${name}${notes.map(small)}`, money(lineGoods(line)), 'receipt-line')
   }
 
   function compText(title: string, comp: { reasonId?: string | null; name?: string }, t: ReceiptWords['t']): string {
@@ -103,7 +103,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     const { state, words } = paper
     const customer = sale.customerId && (sale.customerName || findById(state.customers, sale.customerId)?.name)
     const thanks = state.settings.receiptFooter || words.t('receipt.footerDefault')
-    return html`<footer class="receipt-center">${[customer, sale.note].map((text) => text && html`<div>${text}</div>`)}<div class="receipt-thanks">${thanks}</div>${reviewHTML(
+    return html`<footer class="receipt-center">${[customer, ...orderNotes(paper, sale)].map((text) => text && html`<div>${text}</div>`)}<div class="receipt-thanks">${thanks}</div>${reviewHTML(
       paper,
     )}<small class="receipt-fine muted">TOBRENA POS</small></footer>`
   }

@@ -1,6 +1,6 @@
 import { DEFAULT_BUSINESS_NAME, storeRegistration, withTaxLines } from '../../shared/documents/presentation.ts'
 import { type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
-import { lineAmount, saleCharges } from '../../shared/sale/charges.ts'
+import { lineGoods, saleCharges } from '../../shared/sale/charges.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { signedMoney } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -16,7 +16,7 @@ function linesBlock({ words: { money, number } }: Paper, sale: ReceiptRecord): s
     `${number(line.quantity)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
     ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
-    money(lineAmount(line)),
+    money(lineGoods(line)),
   ])
   return blocks.flat().join('\n')
 }

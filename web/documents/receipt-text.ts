@@ -2,9 +2,8 @@ import { approvalMark, approverShown, orderTypeBlock, orderTypeLine } from '../.
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
-import { receiptTaxRows, type TaxRow, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { RULE } from '../../shared/documents/text.ts'
-import { lineAmount } from '../../shared/sale/charges.ts'
+import { lineGoods } from '../../shared/sale/charges.ts'
 import { cardCodes } from './card-codes.ts'
 import { chargeLines, optionLines, type Paper, promotionNotes, reversalTitle, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
@@ -25,7 +24,7 @@ const lineText = (line: ReceiptLine, { money, number }: Paper['words']): string 
     `${number(line.quantity)} x ${line.name} ${line.variantName ?? ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
     ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
-    money(lineAmount(line)),
+    money(lineGoods(line)),
   ].join('\n')
 
 export function receiptText(paper: Paper, sale: ReceiptRecord): string {
@@ -46,7 +45,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     sale.lines.map((line) => lineText(line, words)).join('\n'),
     RULE,
     `${t('common.subtotal')}: ${money(sale.subtotal ?? 0)}`,
-    ...(sale.discount ? [`${t('receipt.discounts')}: ${money(sale.discount)}`] : []),
+    ...(sale.discount ? [`${t('receipt.discounts')}: − ${money(sale.discount)}`] : []),
     ...chargeLines(paper, sale).map(({ label, amount }) => `${label}: ${money(amount)}`),
     `${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`,
     ...receiptPaymentText(paper, sale),
@@ -61,20 +60,18 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
   return `${rows.join('\n')}\n`
 }
 
-/** A few lines to pass on in any app. The amount of a line holds its own taxes: they are told here, never added again. */
+/** A few lines to pass on in any app. */
 export function shortReceiptText(paper: Paper, sale: ReceiptRecord): string {
   const { state, words } = paper
   const { t, money, number } = words
   const reversal = reversalTitle(paper, sale)
-  const charges = receiptTaxRows(state, sale).filter(({ kind, amount }) => kind !== 'tax' || amount)
-  const chargeLabel = (row: TaxRow) =>
-    taxRowLabel({ ...row, included: row.included || row.kind === 'tax' }, { t, percent: number })
   return [
     state.settings.businessName,
     ...(reversal ? [reversal] : []),
     t('receipt.number', { number: sale.number || sale.id }),
-    ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineAmount(line))}`),
-    ...charges.map((row) => `${chargeLabel(row)} : ${money(row.amount)}`),
+    ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineGoods(line))}`),
+    ...(sale.discount ? [`${t('receipt.discounts')} : − ${money(sale.discount)}`] : []),
+    ...chargeLines(paper, sale).flatMap(({ label, amount }) => (amount ? `${label} : ${money(amount)}` : [])),
     t('receipt.totalLine', { total: money(sale.total ?? 0) }),
     state.settings.receiptFooter,
   ].join('\n')

@@ -99,6 +99,7 @@ test('the original goes to the printer in the language of the receipt', async ()
     '02 Mar 2026, 12.00',
     '-'.repeat(32),
     '2 x coffee ',
+    '  @ Rp 25.000',
     'Rp 50.000',
     '-'.repeat(32),
     'Subtotal: Rp 50.000',
@@ -181,7 +182,7 @@ test('a request that has not left the device waits for the sync, whatever its ro
   expect(status()).toContain(`<span class="tag orange">${t('receipt.pendingSync')}`)
 })
 
-test('what is shared adds up: a tax that a line was charged with is told, and not added to it again', async () => {
+test('what is shared adds up: a tax that a line was charged with comes on top of it', async () => {
   const taxes = [
     { id: 'PB1', name: 'PB1', rate: 10, kind: 'pb1' as const },
     { id: 'luxury', name: 'PPnBM', rate: 20 },
@@ -193,10 +194,10 @@ test('what is shared adds up: a tax that a line was charged with is told, and no
   const { ui, log } = till(state)
   await share(ui, 's3')
   expect(spaced(log[0])?.split('\n').slice(2, -1)).toEqual([
-    '1 × ring : Rp 120.000',
+    '1 × ring : Rp 100.000',
     '1 × coffee : Rp 25.000',
     'PB1 10% : Rp 2.500',
-    'Termasuk pajak : Rp 20.000',
+    'Pajak : Rp 20.000',
     'Total: Rp 147.500',
   ])
 })

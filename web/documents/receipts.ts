@@ -155,7 +155,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const sale = recordOf(id)
     const body = html`<div class="receipt-sheet" data-receipt="${id}">
       <div class="receipt-paper">${receiptHTML(sale)}</div>
-      <div class="receipt-side">${done && doneBlock(sale, done)}
+      <div class="receipt-side">${done && doneBlock(sale, done)}<div data-receipt-news></div>
         <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(sale)}${
           done && primary(t('receipt.newSale'), 'new-sale')
         }</div>${deps.more(sale)}${accountNotes(sale)}${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
@@ -163,8 +163,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       footer: false,
       wide: true,
       name: 'receipt',
-      // Enter goes on to the next customer.
-      ...(done && { autofocus: '[data-action="new-sale"]' }),
+      // Enter goes on to the next customer, and so does their first item.
+      ...(done && { autofocus: '[data-action="new-sale"]', aside: client.page.view === 'pos' }),
     })
     deps.issued.issueSoon()
   }

@@ -8,15 +8,15 @@ import {
   orderTypeLine,
 } from '../../shared/documents/marks.ts'
 import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/presentation.ts'
-import { menuPartLabel } from '../../shared/documents/sale-body.ts'
+import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { collectedRows } from '../../shared/documents/text.ts'
-import { lineAmount, pricesIncluded } from '../../shared/sale/charges.ts'
+import { lineGoods, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate } from '../i18n.ts'
-import { documentFormat, type Paper, promotionNotes, reversalTitle } from './paper.ts'
+import { documentFormat, orderNotes, type Paper, promotionNotes, reversalTitle } from './paper.ts'
 import { handedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
@@ -78,7 +78,8 @@ function lineRows({ words: { money, number } }: Paper, line: ReceiptLine): Rows 
     ({ name, label, amount }) => `    ${name} ${label}: − ${money(amount)}`,
   )
   const name = `${number(line.quantity)} × ${line.name ?? line.itemId}${details && ` (${details})`}`
-  return [name, ...parts, ...promotions, money(lineAmount(line))]
+  const each = pieceOf(line)
+  return [name, each !== null && `    @ ${money(each)}`, ...parts, ...promotions, money(lineGoods(line))]
 }
 
 /** Every tax by its name, where the paper may sum them up. */
@@ -162,7 +163,7 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
     sale.change ? `${t('receipt.changeGiven')}: ${money(sale.change)}` : '',
     refunded > 0 && `${t('receipt.refunded')}: ${money(refunded)}`,
     ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),
-    sale.note,
+    ...orderNotes(paper, sale),
   ]
   const foot: Rows = [state.settings.receiptFooter || t('receipt.footerDefault'), reviewRow(paper)]
   return [...rows.filter(Boolean), '', ...foot.filter(Boolean)].join('\n')

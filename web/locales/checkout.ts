@@ -128,6 +128,23 @@ export const checkout = {
     fr: { one: 'Fidélité : {count} point utilisé', other: 'Fidélité : {count} points utilisés' },
   },
 
+  'checkout.shiftElsewhere': {
+    en: 'The shift of {name} was opened on another till: what is taken here is counted there.',
+    id: 'Shift {name} dibuka di kasir lain: uang yang diterima di sini dihitung di sana.',
+    fr: 'Le service de {name} est ouvert sur une autre caisse : l’argent encaissé ici est compté là-bas.',
+  },
+
+  // Dishes that the kitchen was never told to make
+  'checkout.heldTitle': { en: 'Not sent yet', id: 'Belum dikirim ke dapur', fr: 'Pas encore envoyé' },
+  'checkout.heldBody': {
+    en: 'The kitchen still holds these dishes. Once the bill is paid, nobody makes them.',
+    id: 'Hidangan ini masih ditahan. Setelah tagihan lunas, tidak ada yang memasaknya.',
+    fr: 'Ces plats sont encore retenus. Une fois l’addition payée, personne ne les prépare.',
+  },
+  'checkout.heldSend': { en: 'Send now', id: 'Kirim sekarang', fr: 'Envoyer maintenant' },
+  'checkout.heldRemove': { en: 'Take off the bill', id: 'Hapus dari tagihan', fr: 'Retirer de l’addition' },
+  'checkout.heldLeave': { en: 'Leave as is', id: 'Biarkan', fr: 'Laisser ainsi' },
+
   // Splitting the bill
   'split.open': { en: 'Split bill', id: 'Bagi tagihan', fr: 'Partager l’addition' },
   'split.title': { en: 'Split bill', id: 'Bagi tagihan', fr: "Partager l'addition" },

@@ -132,6 +132,16 @@ export const tickets = {
     id: 'Dibayar {paid} · sisa {due}',
     fr: 'Payé {paid} · reste {due}',
   },
+  'ticketPay.left': {
+    en: '{name}: {amount} still to pay',
+    id: '{name}: masih {amount}',
+    fr: '{name} : reste {amount} à payer',
+  },
+  'ticketPay.refused': {
+    en: '{name}: this sale was refused. {amount} taken here is still to be settled.',
+    id: '{name}: penjualan ini ditolak. {amount} yang diterima di sini belum diselesaikan.',
+    fr: '{name} : cette vente a été refusée. {amount} encaissés ici restent à régler.',
+  },
   'ticketPay.saveFirst': {
     en: 'Save the ticket first, then take the share.',
     id: 'Simpan pesanan dulu, lalu terima pembayaran sebagian.',

@@ -20,7 +20,14 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
   installEvents({
     page,
     memory,
-    sheets: { submitHandler: () => submit, modalOpen: () => true, listeners: () => ofSheet, saved() {}, touched() {} },
+    sheets: {
+      submitHandler: () => submit,
+      modalOpen: () => true,
+      standsAside: () => false,
+      listeners: () => ofSheet,
+      saved() {},
+      touched() {},
+    },
     screens: {
       act: async (name: string, element: HTMLElement) => registry.dispatch(name, element),
       form: () => undefined,

@@ -84,6 +84,7 @@ export function installEvents(deps: EventDeps): void {
     const target = event.target as Element
     if (!target.closest) return
     if (!target.closest('[data-action="operator-menu"]')) closeOperatorMenu()
+    if (sheets.standsAside() && target.closest('#app')) sheets.closeModal()
     const actor = target.closest<HTMLElement>('[data-action]')
     if (actor) {
       event.preventDefault()

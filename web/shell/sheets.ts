@@ -52,6 +52,8 @@ export interface Sheets {
   modalName(): string
   takesScan(): ScanTaker | undefined
   modalOpen(): boolean
+  /** The page beside the open sheet is at work. */
+  standsAside(): boolean
 }
 
 export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>): Sheets {
@@ -125,8 +127,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
         <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
         <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>
       </div>`
-    return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over')}">
-        <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="true" aria-label="${title}">
+    return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over', options.aside && 'is-aside')}">
+        <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="${String(!options.aside)}" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
           <header class="modal-head">
             <button type="button" class="icon-button" data-action="close-modal" aria-label="${t('common.close')}">${uiIcon('back', 'back-icon')}${uiIcon('close', 'close-icon')}</button>
@@ -155,7 +157,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     over: boolean,
   ): void {
     const before = top()
-    if (!before) cover(true)
+    const covers = !options.aside
+    if (covers !== (before !== undefined && !before.options.aside)) cover(covers)
     motion.dropLeaving()
     // Drawn again, a sheet stands still.
     const again = before?.title === title && !over
@@ -238,5 +241,6 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     modalName: () => top()?.options.name ?? '',
     takesScan: () => top()?.options.scan,
     modalOpen: () => layer().childElementCount > 0,
+    standsAside: () => top()?.options.aside === true,
   }
 }

@@ -75,7 +75,6 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
       const count = Math.min(typed, Math.floor((subtotal - lineDiscount) / pointsValue))
       page.redeemedPoints = count
       page.basketDiscount = { type: 'fixed', value: count * pointsValue }
-      page.basketNote = [page.basketNote, t('points.note', { count })].filter(Boolean).join(' · ')
       client.closeModal()
       client.render()
       deps.checkout()

@@ -164,17 +164,17 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const fields = discountFields('type', 'value', client.page.basketDiscount, t('common.type'), t('common.value'))
     const buttons =
       saved.length > 0 &&
-      html`<hr class="divider"><h3>${t('ticket.savedDiscounts')}</h3><div class="presets">${saved.map(presetButton)}</div>`
+      html`<h3>${t('ticket.savedDiscounts')}</h3><div class="presets">${saved.map(presetButton)}</div><hr class="divider">`
     const apply = (form: HTMLFormElement) => {
       const discount = discountValue(formValues(form), 'type', 'value')
       if (discount.type === 'percent' && Number(discount.value) > 100) throw new Error(t('ticket.discountMax'))
       setDiscount(discount)
     }
-    client.showModal(t('ticket.discountTitle'), html`${fields}${buttons}`, apply, {
+    client.showModal(t('ticket.discountTitle'), html`${buttons}${fields}`, apply, {
       kind: 'sheet',
       cta: true,
-      // A keyboard would cover the saved ones.
-      ...(!saved.length && { autofocus: '[name="value"]' }),
+      // The saved ones stand above the keyboard.
+      autofocus: '[name="value"]',
     })
   }
 

@@ -313,13 +313,13 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       client.render()
     }
     const choosing = item.variants?.length || item.menu || deps.optionGroups(item).length
-    const typed = item.soldByWeight ? 'quantity' : freePrice(item) && 'price'
+    const typed = place !== null || item.soldByWeight ? 'quantity' : freePrice(item) && 'price'
     const options: SheetOptions = {
       kind: 'sheet',
       cta: true,
       submit: t(place === null ? 'line.addToTicket' : 'line.update'),
       // A keyboard that comes up by itself must not hide the choices.
-      ...(place === null && typed && !choosing && { autofocus: `[name="${typed}"]` }),
+      ...(typed && !choosing && { autofocus: `[name="${typed}"]` }),
     }
     client.showModal(item.name, body(item, line, place), save, options)
     const form = sheetForm()

@@ -115,6 +115,7 @@ test('a code goes to the basket, to the sheet that counts goods, or is refused a
     basket: till.basket,
     bridge: { offers: () => false, bridgeCall: () => null },
     sheets: {
+      standsAside: () => false,
       modalOpen: () => open.name !== '',
       modalName: () => open.name,
       takesScan: () => (open.name === 'count' ? (code) => counted.push(code) > 0 : undefined),

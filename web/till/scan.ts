@@ -13,7 +13,7 @@ import { findByCode } from './codes.ts'
 export interface ScanDeps {
   basket: Pick<Basket, 'addByCode'>
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
-  sheets: Pick<Sheets, 'modalOpen' | 'modalName' | 'takesScan'>
+  sheets: Pick<Sheets, 'modalOpen' | 'modalName' | 'takesScan' | 'standsAside'>
   /** The PIN screen is shown. */
   locked(): boolean
   needsShift(): boolean
@@ -44,6 +44,7 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
   function routeScan(raw: string, { field = null, lenient = false }: ScanRoute = {}): boolean {
     const code = raw.trim()
     if (!code || !client.envelope || deps.locked()) return false
+    if (sheets.standsAside()) client.closeModal()
     const asked = sheets.modalName() === 'scan'
     if (sheets.modalOpen() && !asked) {
       const take = sheets.takesScan()

@@ -1,7 +1,7 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
-import { lineAmount } from '../../shared/sale/charges.ts'
+import { lineGoods } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
@@ -42,6 +42,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const item = basket.basketItem(line.itemId)
     const quantity =
       line.quantity !== 1 && `${formatNumber(line.quantity)} × ${money(priced?.unitPrice ?? item?.price ?? 0)}`
+    const less = priced ? priced.discount - (priced.promotion ?? 0) : 0
     const texts = [
       findById(item?.variants, line.variantId)?.name,
       findById(item?.units, line.unitId)?.name,
@@ -50,7 +51,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       ...(priced?.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
       priced?.negotiated && t('price.nego'),
       quantity,
-      priced && priced.discount > (priced.promotion ?? 0) && t('pos.lineDiscount'),
+      less > 0 && `${t('pos.lineDiscount')} − ${money(less)}`,
     ]
     const badge = priced && tiles.lineBadge(priced)
     const note = line.note && html`<span class="line-note">${line.note}</span>`
@@ -69,7 +70,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       { class: 'basket-line', 'data-line': index },
       html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit} aria-label="${name}">${item?.emoji || initialsTile(known, style)}</button>`,
       html`<button type="button" class="line-content" ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
-      html`<span class="line-total amount">${money(priced ? lineAmount(priced) : 0)}</span>`,
+      html`<span class="line-total amount">${money(priced ? lineGoods(priced) : 0)}</span>`,
       html`<span class="line-detail">${lineDetail(line, priced)}</span>`,
       stepper({
         value: quantity,

@@ -85,6 +85,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     plugin: 'production',
     actions,
     send,
+    release,
     after,
     drain,
     printSlips,

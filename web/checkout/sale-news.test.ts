@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Envelope, RejectedRow } from '../device/envelope.ts'
+import { createSaleNews } from './sale-news.ts'
+
+test('a till says what is left of a table that it closed, and what it took for nothing', () => {
+  const lines = [{ itemId: 'tea', quantity: 2 }]
+  let state = shop()
+  const rejected: RejectedRow[] = []
+  const told: string[] = []
+  const news = createSaleNews(
+    {
+      get state() {
+        return state
+      },
+      envelope: { rejected } as unknown as Envelope,
+      money: String,
+      toast: (text) => told.push(text),
+    },
+    { document: { querySelector: () => null } as unknown as Document, ticketTotal: () => 30_000, showRefused() {} },
+  )
+  news.follow({ id: 's1', number: 'A1-1' }, { id: 't1', name: 'Table 2' })
+  news.follow({ id: 's2', number: 'A1-2' }, { id: 't2', name: 'Table 3' })
+  expect(told).toEqual([])
+
+  // A colleague had added a dish.
+  state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
+  const sale = { total: 50_000, cash: 0, storeId: null, shiftId: null, taken: 20_000 }
+  rejected.push({ command: command('sale.complete', { id: 's2' }), sale } as unknown as RejectedRow)
+  news.check()
+  news.check()
+  expect(told).toEqual([
+    'Table 2: 30000 still to pay',
+    'Table 3: this sale was refused. 20000 taken here is still to be settled.',
+  ])
+})

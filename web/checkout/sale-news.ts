@@ -1,0 +1,73 @@
+import { findById } from '../../shared/core/validate.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import type { Client } from '../app/client.ts'
+import { moneyTaken } from '../device/refused-money.ts'
+import { t } from '../i18n.ts'
+import { fill } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+
+/** What the shop answers once a sale was closed here: another till took the same money first, or a dish came meanwhile. */
+
+export interface NewsDeps {
+  /** Where the receipt of the sale may still be open. */
+  document: Document
+  ticketTotal(ticket: Ticket): number
+  /** Opens the list of what was refused. */
+  showRefused(): unknown
+}
+
+interface Followed {
+  saleId: string
+  ticketId: string | null
+  name: string
+}
+
+/** A till works through the night; what it sold this long ago has been answered. */
+const KEEP = 50
+
+export function createSaleNews(
+  client: Pick<Client, 'state' | 'envelope' | 'money' | 'toast'>,
+  { document, ticketTotal, showRefused }: NewsDeps,
+) {
+  let followed: Followed[] = []
+
+  function tell(saleId: string, text: string, refused: boolean): void {
+    const action = refused && { label: t('common.open'), run: showRefused }
+    client.toast(text, { error: refused, ...(action && { action }) })
+    const place = document.querySelector(`[data-receipt="${saleId}"] [data-receipt-news]`)
+    if (place) fill(place, notice(text, refused ? 'error' : 'warn'))
+  }
+
+  function refusal({ saleId, name }: Followed): string {
+    const row = client.envelope?.rejected?.find(({ command: { data } }) => data.id === saleId)
+    const taken = row && moneyTaken(row)
+    return taken ? t('ticketPay.refused', { name, amount: client.money(taken.amount) }) : ''
+  }
+
+  function left({ ticketId, name }: Followed): string {
+    const ticket = findById(client.state.tickets, ticketId)
+    const due = ticket ? ticketTotal(ticket) - ticketPaid(client.state, ticket.id) : 0
+    return due > 0 ? t('ticketPay.left', { name: ticket?.name || name, amount: client.money(due) }) : ''
+  }
+
+  /** Each is told once. */
+  function check(): void {
+    if (!client.envelope) return
+    followed = followed.filter((sale) => {
+      const refused = refusal(sale)
+      const text = refused || left(sale)
+      if (text) tell(sale.saleId, text, refused !== '')
+      return !text
+    })
+  }
+
+  function follow({ id, number }: Pick<SaleRow, 'id' | 'number'>, table: { id: string | null; name: string }): void {
+    const name = table.name || `#${number ?? id}`
+    followed = [...followed, { saleId: id, ticketId: table.id, name }].slice(-KEEP)
+    check()
+  }
+
+  return { follow, check }
+}
