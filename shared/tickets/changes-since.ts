@@ -50,8 +50,8 @@ type Lines = ReadonlyMap<string, BasketLine>
 
 const byKey = (lines: readonly BasketLine[]): Lines =>
   new Map(lines.map((line, index) => [ticketLineKey(line, index), line]))
-const isDish = (one: BasketLine, other: BasketLine) =>
-  one.itemId === other.itemId && (one.variantId || null) === (other.variantId || null)
+const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
+const isDish = (one: BasketLine, other: BasketLine) => dishOf(one) === dishOf(other)
 
 function refuse({ id }: Ticket, { itemId }: BasketLine): never {
   return fail('TICKET_REVISION_CONFLICT', `Ticket "${id}" changed on another till: ${itemId} is no longer where it was`)

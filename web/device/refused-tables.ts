@@ -104,6 +104,13 @@ export function changesOf({ data }: ClientCommand): { added: BasketLine[]; taken
   return { added: more(linesOf(data), before), takenOff: more(before, linesOf(data)) }
 }
 
+/** Dishes for a ticket, whoever sits there. */
+export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, lines: readonly BasketLine[]): Data => ({
+  id,
+  ...(storeId !== undefined && { storeId }),
+  lines,
+})
+
 /**
  * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
  * payment. An earlier round may have opened it, and its guests have moved or grown in number since.
@@ -124,7 +131,7 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
   const guests = guestsOf(open ?? (data as Partial<Ticket>))
   const customer = data.customerId != null && { customerId: data.customerId }
-  return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, id, storeId: data.storeId, lines } }
+  return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, ...roundOf(data, lines), id } }
 }
 
 /**
@@ -138,8 +145,7 @@ function withLaterRounds({ tickets }: State, command: ClientCommand): ClientComm
   const lines = linesOf(data)
   // Until the next pull the till still shows it as it was before the refusal.
   if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
-  const { id, storeId } = open
-  if (open.name) return { ...command, type: 'ticket.lines.add', data: { id, storeId, lines } }
+  if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }
   return { ...command, type: 'ticket.save', data: { ...data, lines: [...lines, ...open.lines], ...builtOn(open) } }
 }
 
@@ -214,14 +220,15 @@ function sendAsItFits({ state }: Envelope, command: ClientCommand): ClientComman
   return { ...command, data: { ...data, ticketId: open.id, ...(waiting.length && { hold: waiting }) } }
 }
 
-/** Guests who move or join others do so whatever was ordered since. */
-function withRevisions({ tickets }: State, command: ClientCommand): ClientCommand {
+/** Guests who move or join others do so whatever was ordered since; where others sit by now, each keep their bill. */
+function moveAsItFits({ tickets }: State, command: ClientCommand, code: string): ClientCommand {
   const { id, targetId, expectedRevision, expectedRevisions, expectedVersion } = command.data
   const marksOf = (ticketId: unknown) => builtOn(findById(tickets, ticketId) ?? {})
   const revisions = [id, targetId].map((ticketId) => [ticketId, marksOf(ticketId).expectedRevision])
   return withData(command, {
     ...(expectedRevision !== undefined && { expectedRevision: marksOf(id).expectedRevision }),
     ...(expectedVersion !== undefined && marksOf(id)),
+    ...(code === 'TABLE_OCCUPIED' && { keep: true }),
     ...(expectedRevisions !== undefined && { expectedRevisions: Object.fromEntries(revisions) }),
   })
 }
@@ -235,7 +242,7 @@ export function asItFits(envelope: Envelope, refused: ClientCommand, code: strin
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
   if (ORDERS.includes(type)) return orderAsItFits(envelope, command, code)
   if (SENDS.includes(type)) return sendAsItFits(envelope, command)
-  return MOVES.includes(type) ? withRevisions(envelope.state, command) : command
+  return MOVES.includes(type) ? moveAsItFits(envelope.state, command, code) : command
 }
 
 // ---------- dish by dish ----------

@@ -6,7 +6,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { asItFits, dishesRefused, linesOf, withPaidOrder } from './refused-tables.ts'
+import { asItFits, dishesRefused, linesOf, roundOf, withPaidOrder } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 
 /** A refused command that is sent again: the shop went on without it, and it follows. */
@@ -56,11 +56,10 @@ const afterClaim = (command: ClientCommand, code: string, now: string): ClientCo
 
 /** A dish that was switched off holds back itself, and not the order. */
 function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; held: ClientCommand } {
-  const { id, storeId } = order.data
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
   return {
     sent: { ...order, data: { ...order.data, lines } },
-    held: { ...order, id: `${order.id}-rest`, type: 'ticket.lines.add', data: { id, storeId, lines: dishes } },
+    held: { ...order, id: `${order.id}-rest`, type: 'ticket.lines.add', data: roundOf(order.data, dishes) },
   }
 }
 

@@ -328,6 +328,40 @@ test.each(['ticket.save', 'ticket.lines.add'])(
   },
 )
 
+test('one dish that was switched off holds back that dish, and not the order', async () => {
+  const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const order = command('ticket.lines.add', { id: 't1', name: 'Table 4', lines })
+  const server = judging(applyCommand(shop(), offered(false)))
+  const till = await refusedAt(server, shop(), [order])
+  expect(await till.sendAgain(order)).toEqual(['ticket.lines.add'])
+  expect(server.shop.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ itemId: 'tea' }] }])
+  const [held] = till.screen.envelope?.rejected ?? []
+  expect(held).toMatchObject({ code: 'ITEM_INACTIVE', command: { data: { lines: [{ itemId: 'coffee' }] } } })
+  server.shop.state = applyCommand(server.shop.state, offered(true))
+  expect(await till.sendAgain(held?.command as ClientCommand)).toEqual([])
+  expect(server.shop.state.tickets[0]?.lines.map(({ itemId }) => itemId)).toEqual(['tea', 'coffee'])
+})
+
+test('what a colleague held goes once their time is over; dishes taken off on a table that is closed matter no more', async () => {
+  const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
+  const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-2' })
+  const server = judging(applyCommand(table, claim))
+  const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['tea'], expectedRevision: 1 })
+  const till = await refusedAt(server, table, [split])
+  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'TICKET_CLAIMED' }])
+  expect(await till.sendAgain(split)).toEqual([])
+  expect(server.shop.state.tickets).toHaveLength(2)
+
+  const paid = judging(
+    applyCommand(table, coffee('s1', { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 40_000 }] })),
+  )
+  const late = await refusedAt(paid, table, [
+    command('ticket.save', { id: 't1', lines: lines.slice(0, 1), expectedRevision: 1 }),
+  ])
+  expect(late.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+})
+
 test('a refused round stays as long as nobody knows whether the sale of its guests counts', async () => {
   const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
   const sale = coffee('s1', { ticketId: 't1' })

@@ -514,6 +514,16 @@ export const shell = {
     id: 'Meja ini sudah dibayar sementara itu. Kirim lagi: pesanannya menjadi pesanan baru di sana.',
     fr: 'Cette table a été payée entre-temps. Renvoyez : les plats y deviennent une nouvelle commande.',
   },
+  'syncStatus.twoBills': {
+    en: 'Others sit at this table by now. Send it again: the table then has two bills.',
+    id: 'Tamu lain sudah duduk di meja ini. Kirim lagi: meja itu lalu punya dua tagihan.',
+    fr: 'D’autres clients sont maintenant à cette table. Renvoyez : la table aura deux additions.',
+  },
+  'syncStatus.switchedOff': {
+    en: 'This dish was switched off meanwhile. If the guests had it, switch it on again and send this once more.',
+    id: 'Menu ini dinonaktifkan sementara itu. Jika tamu sudah menerimanya, aktifkan lagi lalu kirim ulang.',
+    fr: 'Ce plat a été désactivé entre-temps. Si les clients l’ont eu, réactivez-le, puis renvoyez.',
+  },
   'syncStatus.changeAt': {
     en: 'These dishes stand on {tables} by now: change them there.',
     id: 'Pesanan ini sekarang ada di {tables}: ubah di sana.',

@@ -28,6 +28,11 @@ const TABLE_CODES: readonly string[] = [
   'UNKNOWN_TICKET',
 ]
 
+/** A dish that was taken off the menu while its guests ordered it. */
+const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
+
+const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
+
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
 export const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
@@ -61,16 +66,17 @@ function tablesWith({ tickets, ...state }: State, { data }: ClientCommand, dishe
 export function createRefusedRow(client: RowClient) {
   /** What somebody can do about a table that others have changed. */
   function wayOn({ code, command, sale }: RejectedRow): string | null {
-    if (!TABLE_CODES.includes(code)) return null
     const { state } = client
     const { type, data } = command
+    if (code === 'TABLE_OCCUPIED') return t('syncStatus.twoBills')
+    if (OFF_CODES.includes(code) && ORDERS.includes(type)) return t('syncStatus.switchedOff')
+    if (!TABLE_CODES.includes(code)) return null
     if (sale) {
       const tables = tablesWith(state, command, linesOf(data))
       return tables ? t('syncStatus.collectAt', { tables }) : t('syncStatus.collectNowhere')
     }
     const { added, takenOff } = changesOf(command)
-    const isOrder = type === 'ticket.save' || type === 'ticket.lines.add'
-    if (isOrder && code === 'TICKET_CLOSED' && added.length) return t('syncStatus.nextOrder')
+    if (ORDERS.includes(type) && code === 'TICKET_CLOSED' && added.length) return t('syncStatus.nextOrder')
     const tables = tablesWith(state, command, takenOff)
     return tables ? t('syncStatus.changeAt', { tables }) : null
   }
