@@ -10,7 +10,7 @@ import { t } from '../i18n.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import type { Envelope } from './envelope.ts'
 import { nextReceiptNumber } from './numbering.ts'
-import { withSale } from './refused-tables.ts'
+import { withSale } from './paid-orders.ts'
 
 /** The collections that a basket is priced with, in catalogue order. */
 export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')

@@ -2,7 +2,7 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { changesOf, nextOrder, orderedFor, SENDS } from './refused-tables.ts'
+import { changesOf, nextOrder, orderedFor, SENDS } from './table-work.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 

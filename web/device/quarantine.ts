@@ -2,8 +2,9 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../shared/state/command-table.ts'
 import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
+import { saleOf, withOrder } from './paid-orders.ts'
 import { saleFacts } from './refused-money.ts'
-import { saleOf, withOrder, withTable } from './refused-tables.ts'
+import { withTable } from './refused-tables.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 

@@ -1,6 +1,6 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -8,26 +8,21 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { mayCome, rowMade } from './sign-again.ts'
+import { mayCome } from './sign-again.ts'
+import {
+  changesOf,
+  type Data,
+  isAmong,
+  linesOf,
+  lineWith,
+  nextOrder,
+  ORDERS,
+  orderedFor,
+  SENDS,
+  withData,
+} from './table-work.ts'
 
 /** What was ordered or paid at a table and refused: the shop went on with that table, and this follows. */
-
-export const SENDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
-const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
-
-type Data = ClientCommand['data']
-
-/** The ticket that a command orders for. */
-export function orderedFor(command: ClientCommand): unknown {
-  if (SENDS.includes(command.type)) return command.data.ticketId
-  return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
-}
-
-export const linesOf = ({ lines }: Data): BasketLine[] => (Array.isArray(lines) ? lines : [])
-
-const lineWith = (lines: readonly BasketLine[], id: unknown) => lines.find((line) => line.id === id)
-const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
-  lines.some((line) => line.id === id && line.quantity >= quantity)
 
 /** Orders that are sent again, each with the slips that were refused for want of it. */
 export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
@@ -38,43 +33,6 @@ export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]):
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
-// ---------- orders that their guests have paid ----------
-
-/** Whether guests paid all dishes of an order with a sale of their table. */
-const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
-  sale.type === 'sale.complete' &&
-  ORDERS.includes(order.type) &&
-  sale.data.ticketId === order.data.id &&
-  linesOf(order.data).every((line) => isAmong(linesOf(sale.data), line))
-
-/** The sale in the queue with which guests paid an order that is refused now. */
-export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | undefined =>
-  outbox.find((sale) => paysFor(sale, order))?.id
-
-/** The refusals with a new sale: it may hold dishes of an order that was refused while they stood at the till. */
-export const withSale = (rows: readonly RejectedRow[], sale: ClientCommand): RejectedRow[] =>
-  rows.map((row) => (paysFor(sale, row.command) ? { ...row, paidBy: sale.id } : row))
-
-/** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */
-export function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand) {
-  const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
-  if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
-  return rows.map((row) => (orderedFor(row.command) === data.ticketId ? { ...row, paidBy: sent.id } : row))
-}
-
-/** A sale that was refused without its order too belongs to it again: next time the order may pass first. */
-export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
-  const order = rejected.find((row) => row.paidBy === command.id)?.command
-  return order ? withData(command, { ticketId: orderedFor(order) }) : command
-}
-
-// ---------- as the table is by now ----------
-
-const withData = (command: ClientCommand, data: object): ClientCommand => ({
-  ...command,
-  data: { ...command.data, ...data },
-})
-
 /** Whose the dishes of a table are. */
 const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
   name,
@@ -83,25 +41,11 @@ const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>
   ...(orderTypeId && { orderTypeId }),
 })
 
-/** The order of guests who stayed after they paid. */
-export const nextOrder = (id: unknown) => `${id}-2`
-
 /** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
 export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
   const isRound = command.type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
   const table = isRound && findById(state.tickets, command.data.id)
   return table ? { ...command, data: { ...guestsOf(table), ...command.data } } : command
-}
-
-/** What a save ordered, and whether it took anything off the copy that it changed. */
-export function changesOf({ data }: ClientCommand): { added: BasketLine[]; takenOff: BasketLine[] } {
-  const before = linesOf((data.changedFrom ?? {}) as Data)
-  const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
-    lines.flatMap((line) => {
-      const quantity = roundQuantity(line.quantity - (lineWith(than, line.id)?.quantity ?? 0))
-      return quantity > 0 ? { ...line, quantity } : []
-    })
-  return { added: more(linesOf(data), before), takenOff: more(before, linesOf(data)) }
 }
 
 /** Dishes for a ticket, whoever sits there. */

@@ -6,8 +6,10 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { asItFits, dishesRefused, linesOf, roundOf, withPaidOrder } from './refused-tables.ts'
+import { withPaidOrder } from './paid-orders.ts'
+import { asItFits, dishesRefused, roundOf } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
+import { linesOf } from './table-work.ts'
 
 /** A refused command that is sent again: the shop went on without it, and it follows. */
 

@@ -1,0 +1,42 @@
+import { roundQuantity } from '../../shared/core/validate.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import { rowMade } from './sign-again.ts'
+
+/** What a command does at a table: the ticket that it is about, and the dishes. */
+
+export const SENDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
+export const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
+
+export type Data = ClientCommand['data']
+
+/** The ticket that a command orders for. */
+export function orderedFor(command: ClientCommand): unknown {
+  if (SENDS.includes(command.type)) return command.data.ticketId
+  return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
+}
+
+export const linesOf = ({ lines }: Data): BasketLine[] => (Array.isArray(lines) ? lines : [])
+
+export const lineWith = (lines: readonly BasketLine[], id: unknown) => lines.find((line) => line.id === id)
+export const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
+  lines.some((line) => line.id === id && line.quantity >= quantity)
+
+export const withData = (command: ClientCommand, data: object): ClientCommand => ({
+  ...command,
+  data: { ...command.data, ...data },
+})
+
+/** The order of guests who stayed after they paid. */
+export const nextOrder = (id: unknown) => `${id}-2`
+
+/** What a save ordered, and whether it took anything off the copy that it changed. */
+export function changesOf({ data }: ClientCommand): { added: BasketLine[]; takenOff: BasketLine[] } {
+  const before = linesOf((data.changedFrom ?? {}) as Data)
+  const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
+    lines.flatMap((line) => {
+      const quantity = roundQuantity(line.quantity - (lineWith(than, line.id)?.quantity ?? 0))
+      return quantity > 0 ? { ...line, quantity } : []
+    })
+  return { added: more(linesOf(data), before), takenOff: more(before, linesOf(data)) }
+}
