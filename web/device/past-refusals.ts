@@ -2,12 +2,14 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { changesOf, nextOrder, orderedFor, SENDS } from './table-work.ts'
+import { changesOf, nextOrder, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 
 /** Somebody else sent the dishes, or they left the ticket. */
 const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
+/** The dishes of a bill that was to be divided have left it, or stand apart already. */
+const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
 const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
 
 function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
@@ -30,10 +32,14 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   if (type === 'restaurant.table.move') return !isOpen(data.id) || wasMoved(envelope, command)
   if (JOINS.includes(type)) return ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
   // Its bill may have been paid, and then finds its dishes by this.
-  if (type === 'ticket.split') return !isOpen(data.id) && !waiting.some((other) => other.data.ticketId === data.newId)
-  if (type === 'ticket.delete') return !isAnywhere(data.id)
-  if (type !== 'ticket.save' || code !== 'TICKET_CLOSED' || changesOf(command).added.length) return false
-  return !isAnywhere(data.id) && !isOpen(nextOrder(data.id))
+  if (type === 'ticket.split') {
+    const isVain = !isOpen(data.id) || APART.includes(code)
+    return isVain && !waiting.some((other) => other.data.ticketId === data.newId)
+  }
+  const { added, takenOff } = changesOf(command)
+  const isOff = !isNamed(data.id) && !ticketsHolding(state, data.id, takenOff).length
+  if (type === 'ticket.delete') return code === 'UNKNOWN_TICKET' && isOff
+  return type === 'ticket.save' && code === 'TICKET_CLOSED' && !added.length && isOff && !isOpen(nextOrder(data.id))
 }
 
 /** The guests sit there, or somebody has shown them to another table since. */

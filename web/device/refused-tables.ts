@@ -19,6 +19,7 @@ import {
   ORDERS,
   orderedFor,
   SENDS,
+  ticketsHolding,
   withData,
 } from './table-work.ts'
 
@@ -70,7 +71,7 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
     return withData(command, { id, ticketId: id })
   }
   // Dishes that were taken off stand at the table that these guests joined: somebody has to look there.
-  if (takenOff.length && ticketsWith(state, data.id).length) return command
+  if (ticketsHolding(state, data.id, takenOff).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
   const guests = guestsOf(open ?? (data as Partial<Ticket>))

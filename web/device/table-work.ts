@@ -1,6 +1,10 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { mayBeOf } from '../../shared/tickets/ticket-record.ts'
 import { rowMade } from './sign-again.ts'
 
 /** What a command does at a table: the ticket that it is about, and the dishes. */
@@ -29,6 +33,12 @@ export const withData = (command: ClientCommand, data: object): ClientCommand =>
 
 /** The order of guests who stayed after they paid. */
 export const nextOrder = (id: unknown) => `${id}-2`
+
+/** The open tickets that hold some of these dishes by now, after a split or a merge. */
+export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
+  ticketsWith(state, ticketId).filter(({ lines }) =>
+    dishes.some(({ id = '', itemId }) => lines.some((line) => line.itemId === itemId && mayBeOf(line.id ?? '', [id]))),
+  )
 
 /** What a save ordered, and whether it took anything off the copy that it changed. */
 export function changesOf({ data }: ClientCommand): { added: BasketLine[]; takenOff: BasketLine[] } {
