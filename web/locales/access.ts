@@ -390,9 +390,9 @@ export const access = {
     fr: 'Vente d’un article en pause ou épuisé',
   },
   'approval.action.colleague': {
-    en: 'Booking what {name} did before they left the team',
-    id: 'Mencatat yang dilakukan {name} sebelum keluar dari tim',
-    fr: 'Comptabilisation de ce que {name} a fait avant de quitter l’équipe',
+    en: 'Booking what {name} did on this till',
+    id: 'Mencatat yang dilakukan {name} di kasir ini',
+    fr: 'Comptabilisation de ce que {name} a fait sur cette caisse',
   },
   'approval.action.customer': {
     en: 'Change the customer of a sale',

@@ -497,6 +497,11 @@ export const shell = {
     id: '{name} sudah tidak di tim. Manajer dapat mencatat yang dilakukannya sebelum itu.',
     fr: '{name} ne fait plus partie de l’équipe. Un responsable peut comptabiliser ce qui a été fait avant.',
   },
+  'syncStatus.hasNoDrawer': {
+    en: 'The shift of {name} was closed meanwhile. Once they open another, this can be sent again; or a manager books it in an open one.',
+    id: 'Shift {name} sudah ditutup sementara itu. Setelah membuka shift baru, ini bisa dikirim lagi; atau manajer mencatatnya di shift yang terbuka.',
+    fr: 'La session de {name} a été clôturée entre-temps. Quand une autre sera ouverte, renvoyez ; ou un responsable comptabilise dans une session ouverte.',
+  },
   'syncStatus.ordered': { en: 'Ordered: {dishes}', id: 'Dipesan: {dishes}', fr: 'Commandé : {dishes}' },
   'syncStatus.takenOff': { en: 'Taken off: {dishes}', id: 'Dihapus: {dishes}', fr: 'Retiré : {dishes}' },
   'syncStatus.collectAt': {

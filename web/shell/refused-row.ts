@@ -1,9 +1,11 @@
+import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
@@ -31,15 +33,30 @@ const TABLE_CODES: readonly string[] = [
 /** A dish that was taken off the menu while its guests ordered it. */
 const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
 
+const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
+
 const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
 export const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
 
-/** Signed by somebody who is no longer on the team: a manager books it. */
-export const hasLeft = (state: State, row: RejectedRow): boolean =>
+/** Signed by somebody who is no longer on the team. */
+const hasLeft = (state: State, row: RejectedRow): boolean =>
   RESIGN_CODES.includes(row.code) && !canSignAgain(state, row)
+
+/** A cashier's drawer was counted meanwhile, and they have no other. */
+function hasNoDrawer(state: State, { code, command: { type, actor, data } }: RejectedRow): boolean {
+  if (!DRAWER_CODES.includes(code) || type.startsWith('shift.')) return false
+  const shop = String(data.storeId ?? MAIN_STORE)
+  const role = staffRole(state, findById(state.staff, actor), shop)
+  const isTheirs = (shift: State['shifts'][number]) =>
+    shift.status === 'open' && shift.storeId === shop && shift.staffId === actor
+  return roleBase(state, role) === 'cashier' && !state.shifts.some(isTheirs)
+}
+
+/** Its author can't send it again: a manager books it. */
+export const isForManager = (state: State, row: RejectedRow): boolean => hasLeft(state, row) || hasNoDrawer(state, row)
 
 function dishNames({ items }: State, lines: readonly BasketLine[]): string {
   const nameOf = ({ itemId, variantId, quantity }: BasketLine) => {
@@ -83,7 +100,7 @@ export function createRefusedRow(client: RowClient) {
 
   function dishes({ type, data }: ClientCommand): string[] {
     const { state } = client
-    if (type === 'sale.complete') return [dishNames(state, linesOf(data))]
+    if (!type.startsWith('ticket.')) return [dishNames(state, linesOf(data))]
     const { added, takenOff } = changesOf({ type, data } as ClientCommand)
     const [more, less] = [dishNames(state, added), dishNames(state, takenOff)]
     return [more && t('syncStatus.ordered', { dishes: more }), less && t('syncStatus.takenOff', { dishes: less })]
@@ -104,7 +121,10 @@ export function createRefusedRow(client: RowClient) {
     const author = findById(state.staff, command.actor)
     const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
     const methodName = (method: string) => findById(state.paymentMethods, method)?.name ?? method
-    const left = hasLeft(state, row) && t('syncStatus.hasLeft', { name: author?.name ?? command.actor })
+    const who = { name: author?.name ?? command.actor }
+    const left =
+      (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
+      (hasNoDrawer(state, row) && t('syncStatus.hasNoDrawer', who))
     const reason = left || (wayOn(row) ?? client.errorText(refusalError(message, { code, status, detail: message })))
     const help = () => {
       if (canSignAgain(state, row)) return primary(t('syncStatus.resign'), 'sync-resign', id)

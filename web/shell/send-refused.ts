@@ -15,7 +15,7 @@ import { field } from '../ui/fields.ts'
 import { isOpen } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { hasLeft } from './refused-row.ts'
+import { isForManager } from './refused-row.ts'
 
 /** Sends again what the server refused, with what it lacked: a PIN, an approval, a reason. */
 
@@ -82,12 +82,17 @@ export function createRefusedSender(
     )
   }
 
-  /** Nobody signs any more for who has left: a manager books what they did, in their own name. */
+  /** Somebody has left, or has no drawer any more: a manager books what they did, in the manager's own name. */
   async function takeOver(row: RejectedRow): Promise<void> {
     const { actor } = row.command
     const name = authorOf(row)?.name ?? actor
     const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
-    await sendAgain(unsigned(row), { actor: staffId, ...(grant && { grant }) })
+    const isTheirs = (other: RejectedRow) =>
+      other.command.actor === actor && isForManager(client.state, other) && !isSettled(other)
+    const ids = (client.envelope?.rejected ?? []).flatMap((other) =>
+      other.id === row.id || isTheirs(other) ? other.id : [],
+    )
+    await sendAgain(ids, { actor: staffId, ...(grant && { grant }) })
   }
 
   /** What it needs is measured again: the ceilings may have changed too. */
@@ -115,7 +120,7 @@ export function createRefusedSender(
 
   function retryRejected(id: string): unknown {
     const row = refusal(id)
-    if (row && hasLeft(client.state, row)) return takeOver(row)
+    if (row && isForManager(client.state, row)) return takeOver(row)
     return row?.code === 'REASON_REQUIRED' ? giveReason(row) : sendAgain([id])
   }
 
