@@ -1,12 +1,13 @@
 import { customerApproval } from '../access/approval-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { later } from '../state/later.ts'
 import { ofSale } from '../state/shops.ts'
+import { paymentProofCommand } from './proof-history.ts'
+import { saleCustomerCommand } from './sale-customer.ts'
 
 export const PAYMENT_COMMANDS = {
-  'sale.paymentProof': { run: later, needs: 'sale.complete', cashier: 'free', shops: ofSale },
+  'sale.paymentProof': { run: paymentProofCommand, needs: 'sale.complete', cashier: 'free', shops: ofSale },
   'sale.setCustomer': {
-    run: later,
+    run: saleCustomerCommand,
     needs: 'sale.complete',
     cashier: 'free',
     shops: ofSale,

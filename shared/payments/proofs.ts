@@ -16,14 +16,13 @@ import type { PaymentInput, PaymentProof, PaymentRow } from '../sale/rows.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { ATTEMPT_ID, ATTEMPT_ID_TEXT } from './attempts.ts'
 
 /** The evidence of a payment: photos, a label and the shop's own tags, frozen on the row it belongs to. */
 
 export const PROOF_LABEL_MAX = 120
 export const PROOF_TAGS_MAX = 10
 export const PROOF_TAG_LENGTH_MAX = 40
-
-const ATTEMPT_ID = /^[A-Za-z0-9._:~-]{8,160}$/
 
 /** An integrated method needs the attempt that took the money; a manual one has none. */
 export function paymentProof(
@@ -45,7 +44,7 @@ export function paymentProof(
   }
   const attemptId = assertId(payment.attemptId, `${path}.attemptId`)
   if (!ATTEMPT_ID.test(attemptId)) {
-    fail('INVALID_ID', `${path}.attemptId must be 8 to 160 characters [A-Za-z0-9._:~-]`)
+    fail('INVALID_ID', `${path}.attemptId ${ATTEMPT_ID_TEXT}`)
   }
   return { attemptId, provider }
 }

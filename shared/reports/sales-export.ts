@@ -1,6 +1,7 @@
 import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow } from '../core/business-day.ts'
 import { rowsWith } from '../core/row-index.ts'
+import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
 import { saleCharges } from '../sale/charges.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
 import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundLine, RefundRow } from '../sale/receipt-rows.ts'
@@ -197,6 +198,11 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
       columns: TIP_EXPORT_COLUMNS,
       needs: (row) => Boolean(row.tip) || (row.type === 'SALE' && rowsWith(state?.tips, 'saleId', row.id).length > 0),
       cells: (row) => tipCells(row, state),
+    },
+    {
+      columns: PROOF_EXPORT_COLUMNS,
+      needs: (row) => state !== null && saleHasProof(state, row),
+      cells: (row) => (state ? proofCells(state, row) : []),
     },
     {
       columns: PSP_EXPORT_COLUMNS,

@@ -1,4 +1,5 @@
 import { saleVisible } from '../access/visibility.ts'
+import { paymentProofsOf } from '../payments/proof-history.ts'
 import type { State } from '../state/model.ts'
 import { saleTime } from './receipt-lists.ts'
 import type { ReceiptRow } from './receipt-rows.ts'
@@ -11,15 +12,6 @@ export interface SaleQuery {
   actorId: string
   text: string
 }
-
-export interface ProofText {
-  label?: string | null | undefined
-  tags?: readonly string[] | undefined
-}
-
-export type ProofReader = (state: State, sale: ReceiptRow) => readonly ProofText[]
-
-const ownProofs: ProofReader = (_, sale) => (sale.payments ?? []).map((payment) => payment.proof ?? {})
 
 /** Visibility depends on who sold and in which shift, and those are few. */
 function visibleTo(state: State, { role, actorId }: SaleQuery): (sale: ReceiptRow) => boolean {
@@ -34,13 +26,13 @@ function visibleTo(state: State, { role, actorId }: SaleQuery): (sale: ReceiptRo
   }
 }
 
-function textOf(state: State, proofs: ProofReader): (sale: ReceiptRow) => string {
+function textOf(state: State): (sale: ReceiptRow) => string {
   const customers = new Map(state.customers.map(({ id, name }) => [id, name]))
   const hasRows = Boolean(state.paymentProofs?.length)
   const proofText = (sale: ReceiptRow) => {
     if (!hasRows && !sale.payments?.some((payment) => payment.proof)) return ''
-    return proofs(state, sale)
-      .map(({ label, tags = [] }) => [label ?? '', ...tags].join(' '))
+    return paymentProofsOf(state, sale)
+      .map(({ label, tags }) => [label ?? '', ...tags].join(' '))
       .join(' ')
   }
   return (sale: ReceiptRow & { number?: string; receiptNumber?: string }) => {
@@ -58,10 +50,10 @@ function newestFirst(one: ReceiptRow, other: ReceiptRow): number {
 }
 
 /** The receipts of one shop that the member may see and that hold the text, newest first. */
-export function findSales(state: State, query: SaleQuery, proofs: ProofReader = ownProofs): ReceiptRow[] {
+export function findSales(state: State, query: SaleQuery): ReceiptRow[] {
   const visible = visibleTo(state, query)
   const wanted = query.text.trim().toLowerCase()
-  const text = wanted ? textOf(state, proofs) : undefined
+  const text = wanted ? textOf(state) : undefined
   // What another till sold yesterday may arrive after today's first sale.
   return state.sales
     .filter(

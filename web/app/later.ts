@@ -8,6 +8,5 @@ export const LATER = {
   pos: { ordersAhead: false },
   /** A menu read from its photo. */
   catalogue: { menuImport: false },
-  sales: { paymentProofsOf: null },
   fleet: { latestVersion: null },
 }

@@ -271,7 +271,6 @@ export function createTill(core: Core, hands: TillHands) {
     showReceipt: (id) => receipts.showReceipt(id),
   })
   const sales = createSalesUI(client, {
-    ...LATER.sales,
     ...bills,
     ticketTotal,
     unprintedMark: production.unprintedMark,

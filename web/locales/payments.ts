@@ -353,4 +353,8 @@ export const payments = {
   'payrev.example.edc': { en: 'EDC slip', id: 'Slip EDC', fr: 'Ticket TPE' },
   'payrev.example.check': { en: 'to check', id: 'perlu dicek', fr: 'à vérifier' },
   'payrev.example.verified': { en: 'verified', id: 'sudah dicek', fr: 'vérifié' },
+
+  // In the list of what waits for the server
+  'syncStatus.type.sale.paymentProof': { en: 'Payment proof', id: 'Bukti pembayaran', fr: 'Justificatif de paiement' },
+  'syncStatus.type.sale.setCustomer': { en: 'Customer of a sale', id: 'Pelanggan penjualan', fr: 'Client d’une vente' },
 } satisfies TextRows

@@ -5,7 +5,6 @@ import { shop } from '../../shared/testing/shop.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import { inPlaceOrder } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { LATER } from '../app/later.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { setLanguage } from '../i18n.ts'
 import { plainText } from '../ui/html.ts'
@@ -50,7 +49,6 @@ function pages(more: Partial<State>, { actor = 'owner' } = {}) {
   return {
     page,
     ui: createSalesUI(client, {
-      ...LATER.sales,
       billActions: () => '',
       billChip: () => '',
       unprintedMark: () => null,

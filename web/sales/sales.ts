@@ -1,4 +1,4 @@
-import { findSales, type ProofReader, type SaleQuery } from '../../shared/sale/find-sales.ts'
+import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -29,7 +29,6 @@ export interface SalesHistory {
 export interface SalesDeps extends TicketsDeps {
   showReceipt(saleId: string): unknown
   history: SalesHistory
-  paymentProofsOf: ProofReader | null
 }
 
 export function createSalesUI(client: SalesClient, deps: SalesDeps) {
@@ -52,7 +51,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
         state,
         count: state.sales.length,
         key,
-        found: findSales(state, query, deps.paymentProofsOf ?? undefined),
+        found: findSales(state, query),
       }
     }
     return last.found

@@ -1,0 +1,104 @@
+import { describe, expect, it } from 'vitest'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { State } from '../state/model.ts'
+import { command, refusal, run, shop } from '../testing/shop.ts'
+import { missingProofPhotos, paymentProofsOf } from './proof-history.ts'
+import { filterPaymentRows, paymentReviewRows, paymentTotalsByMethod, proofCells } from './review.ts'
+
+const photo = (letter: string) => `data:image/png;base64,${letter.repeat(40)}`
+const state = shop({ stores: [{ id: 'main', name: 'Main', proofTags: ['BCA', 'Slip'] }] })
+const methods = [
+  { id: 'slip', name: 'Slip', type: 'card', active: true, proofPhoto: 'required' },
+  { id: 'bank', name: 'Bank', type: 'transfer', active: true },
+] as PaymentMethod[]
+const sale = (id: string, payments: object[], more = {}) =>
+  command('sale.complete', { id, number: `A1-${id}`, lines: [{ itemId: 'coffee', quantity: 2 }], payments, ...more })
+const mixed = [
+  { methodId: 'bank', amount: 20_000 },
+  { methodId: 'slip', amount: 30_000, proof: { photos: [photo('A'), photo('B')], label: ' TRX 1 ', tags: ['BCA'] } },
+]
+const sold = run({ ...state, paymentMethods: [...state.paymentMethods, ...methods] }, sale('1', mixed))
+
+const proof = (action: string, more: object, id?: string) =>
+  command('sale.paymentProof', { saleId: '1', payment: 1, action, ...more, ...(id && { id }) })
+const proofs = (now: State) => paymentProofsOf(now, now.sales[0] as SaleRow)
+
+describe('the proof of a payment', () => {
+  it('is what was taken with it, less what was removed, and what came since', () => {
+    const later = run(
+      sold,
+      proof('remove', { photoRef: 'sale:0' }),
+      proof('add', { photos: [photo('C')] }, 'c'),
+      // Its answer was lost.
+      proof('add', { photos: [photo('C')] }, 'c'),
+      proof('label', { label: '', tags: ['Slip'] }),
+    )
+    expect(later.paymentProofs).toHaveLength(3)
+    expect(proofs(later)).toEqual([
+      { photos: [], refs: [], label: null, tags: [], required: false, missing: true },
+      {
+        photos: [photo('B'), photo('C')],
+        refs: ['sale:1', 'c:0'],
+        label: null,
+        tags: ['Slip'],
+        required: true,
+        missing: false,
+      },
+    ])
+    expect(proofCells(later, later.sales[0] as SaleRow)).toEqual(['Bank 0 + Slip 2', '', 'Slip Slip'])
+  })
+
+  it.each([
+    ['add', { photos: [] }, 'PHOTO_REQUIRED'],
+    ['add', { photos: [photo('A')], photoRef: 'x' }, 'PROOF_INVALID'],
+    [
+      'add',
+      { photos: [photo('A')], payment: 2 },
+      'PROOF_PAYMENT_UNKNOWN: data.payment: this sale has 2 payment row(s)',
+    ],
+    ['remove', { photoRef: 'sale:2' }, 'PROOF_PHOTO_UNKNOWN'],
+    ['label', {}, 'PROOF_INVALID'],
+    ['label', { tags: ['Other'] }, 'PROOF_TAG_UNKNOWN'],
+  ])('refuses to %s %o', (action, more, code) => {
+    expect(refusal(() => run(sold, proof(action, more)))).toContain(code)
+  })
+
+  it('holds six photos, and ends with a void', () => {
+    const three = ['C', 'D', 'E'].map(photo)
+    const full = run(sold, proof('add', { photos: three }, 'three'))
+    expect(refusal(() => run(full, proof('add', { photos: ['F', 'G'].map(photo) })))).toContain('PROOF_PHOTO_LIMIT')
+    expect(refusal(() => run(full, proof('add', { photos: [photo('F')] }, 'three')))).toContain('PROOF_EXISTS')
+    const lines = [{ lineId: 1, quantity: 2 }]
+    const voided = run(sold, command('sale.refund', { saleId: '1', void: true, lines, reason: 'Wrong' }))
+    expect(refusal(() => run(voided, proof('add', { photos: three })))).toContain('SALE_VOIDED')
+    expect(paymentTotalsByMethod(paymentReviewRows(voided))).toEqual([])
+  })
+
+  it('is asked for before the sale', () => {
+    expect(missingProofPhotos(sold, [{ methodId: 'slip' }, { methodId: 'bank' }])).toEqual([0])
+  })
+})
+
+describe('the review of payments', () => {
+  const cash = (id: string, at: string) => ({ ...sale(id, [{ methodId: 'cash', amount: 50_000 }]), at })
+  const rows = paymentReviewRows(run(sold, cash('2', '2026-03-02T23:30:00.000Z')), { storeId: 'main' })
+  const keys = (filter: object) => filterPaymentRows(rows, filter).map(({ key }) => key)
+
+  it.each([
+    [{}, ['2:0', '1:1', '1:0']],
+    [{ missingTransfers: true }, ['1:0']],
+    [{ tag: 'BCA' }, ['1:1']],
+    [{ query: ' trx' }, ['1:1']],
+    [{ from: '2026-03-03' }, ['2:0']],
+    [{ to: '2026-03-02', methodId: 'bank' }, ['1:0']],
+  ])('by %o', (filter, found) => expect(keys(filter)).toEqual(found))
+
+  it('adds up what each method brought', () => {
+    expect(paymentTotalsByMethod(rows).map(({ name, count, total }) => [name, count, total])).toEqual([
+      ['Cash', 1, 50_000],
+      ['Slip', 1, 30_000],
+      ['Bank', 1, 20_000],
+    ])
+  })
+})

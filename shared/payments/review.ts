@@ -1,0 +1,162 @@
+import type { CustomerSettlement } from '../accounts/rows.ts'
+import { sum } from '../core/money.ts'
+import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
+import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
+import type { State } from '../state/model.ts'
+import { type EffectiveProof, paymentProofsOf } from './proof-history.ts'
+import { saleCustomerOf } from './sale-customer.ts'
+
+/** Every payment with its proof, as its receipt froze it: a row each, the newest first. */
+
+export type ReviewStatus = 'ok' | 'refunded' | 'voided'
+
+export interface ReviewRow {
+  key: string
+  saleId: string
+  number: string
+  at: string
+  storeId: string | null
+  customerId: string | null
+  index: number
+  methodId: string
+  name: string
+  type: string | null
+  /** Its share of the receipt, without what was handed over beyond it. */
+  amount: number
+  photos: number
+  label: string | null
+  tags: string[]
+  required: boolean
+  missing: boolean
+  status: ReviewStatus
+}
+
+export interface ReviewFilter {
+  missing?: boolean
+  missingTransfers?: boolean
+  methodId?: string
+  from?: string
+  to?: string
+  tag?: string
+  query?: string
+}
+
+type ReviewState = Pick<State, 'sales' | 'accountPayments' | 'paymentProofs' | 'saleCustomers'>
+type Receipt = SaleRow | CustomerSettlement
+
+const timeOf = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
+  createdAt ?? at ?? date ?? ''
+
+function rowsOfReceipt(state: ReviewState, receipt: Receipt, status: ReviewStatus): ReviewRow[] {
+  const proofs = paymentProofsOf(state, receipt)
+  const { customerId } = saleCustomerOf(state, receipt)
+  const { id, storeId } = receipt
+  const number = ('number' in receipt && receipt.number) || id
+  return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
+    const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
+    return {
+      ...{ key: `${id}:${index}`, saleId: id, number, at: timeOf(receipt), storeId: storeId ?? null, customerId },
+      ...{ index, methodId, name: name || methodId, type: type ?? null, amount: Number(amount) || 0 },
+      ...{ photos: photos.length, label, tags, required, missing, status },
+    }
+  })
+}
+
+const newestFirst = (one: ReviewRow, other: ReviewRow): number => {
+  if (one.at !== other.at) return one.at < other.at ? 1 : -1
+  return one.key < other.key ? 1 : -1
+}
+
+export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: string | null } = {}): ReviewRow[] {
+  const refunded = new Map<string, ReviewStatus>()
+  for (const row of state.sales) {
+    if (row.type !== 'REFUND' || !row.originalSaleId) continue
+    if (row.void || !refunded.has(row.originalSaleId)) {
+      refunded.set(row.originalSaleId, row.void ? 'voided' : 'refunded')
+    }
+  }
+  const isListed = (row: ReceiptRow | CustomerSettlement): row is Receipt =>
+    row.type !== 'REFUND' &&
+    !('archived' in row && row.archived) &&
+    (!storeId || !row.storeId || row.storeId === storeId)
+  return [...state.sales, ...(state.accountPayments ?? [])]
+    .filter(isListed)
+    .flatMap((row) => rowsOfReceipt(state, row, refunded.get(row.id) ?? 'ok'))
+    .sort(newestFirst)
+}
+
+/** The day on which it counts, in the time of Bali whatever the shop's own. */
+export const proofBusinessDay = (instant: string): string => (instant ? zonedDay(instant, DEFAULT_TIME_ZONE) : '')
+
+/** Money that somebody says they sent, and nobody has seen. */
+export const missesTransfer = ({ type, missing, status }: ReviewRow): boolean =>
+  type === 'transfer' && missing && status !== 'voided'
+
+function finds({ label, number, name, tags }: ReviewRow, query: string): boolean {
+  const wanted = query.trim().toLowerCase()
+  return [label ?? '', number, name, ...tags].some((text) => text.toLowerCase().includes(wanted))
+}
+
+export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilter): ReviewRow[] {
+  const { missing, missingTransfers, methodId, from, to, tag, query } = filter
+  return rows.filter((row) => {
+    const day = from || to ? proofBusinessDay(row.at) : ''
+    return (
+      (!missing || row.missing) &&
+      (!missingTransfers || missesTransfer(row)) &&
+      (!methodId || row.methodId === methodId) &&
+      (!tag || row.tags.includes(tag)) &&
+      (!from || day >= from) &&
+      (!to || day <= to) &&
+      (!query || finds(row, query))
+    )
+  })
+}
+
+export interface MethodTotal {
+  methodId: string
+  name: string
+  count: number
+  total: number
+}
+
+/** What a voided sale had taken went back. */
+export function paymentTotalsByMethod(rows: readonly ReviewRow[]): MethodTotal[] {
+  const totals = new Map<string, MethodTotal>()
+  for (const { methodId, name, amount, status } of rows) {
+    if (status === 'voided') continue
+    const known = totals.get(methodId) ?? { methodId, name, count: 0, total: 0 }
+    totals.set(methodId, { ...known, count: known.count + 1, total: known.total + amount })
+  }
+  return [...totals.values()].sort((one, other) => other.total - one.total || (one.name < other.name ? -1 : 1))
+}
+
+export function customerPaymentReview(state: ReviewState, customerId: string) {
+  const rows = paymentReviewRows(state).filter((row) => row.customerId === customerId)
+  const totals = paymentTotalsByMethod(rows)
+  return { rows, totals, total: sum(totals, (row) => row.total) }
+}
+
+// ---------- the proofs in the export of receipts ----------
+
+export const PROOF_EXPORT_COLUMNS = ['proof_photos', 'proof_label', 'proof_tags'] as const
+
+const provenSale = (state: ReviewState, sale: ReceiptRow): EffectiveProof[] =>
+  sale.type === 'SALE' ? paymentProofsOf(state, sale) : []
+
+export const saleHasProof = (state: ReviewState, sale: ReceiptRow): boolean =>
+  provenSale(state, sale).some(({ photos, label, tags, required }) => photos.length || label || tags.length || required)
+
+/** One cell for each column, naming the payments that it is about. */
+export function proofCells(state: ReviewState, sale: ReceiptRow): string[] {
+  const proofs = provenSale(state, sale)
+  const cell = (about: (proof: EffectiveProof) => string | number | null) =>
+    proofs
+      .flatMap((proof, index) => {
+        const { name, methodId } = sale.payments[index] ?? {}
+        const text = about(proof)
+        return text === null || text === '' ? [] : `${name || methodId || ''} ${text}`
+      })
+      .join(' + ')
+  return [cell(({ photos }) => photos.length), cell(({ label }) => label), cell(({ tags }) => tags.join('|'))]
+}

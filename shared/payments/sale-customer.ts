@@ -1,0 +1,108 @@
+import { fail } from '../core/errors.ts'
+import { wholePercentOf } from '../core/money.ts'
+import { editRow, rowById, rowsWith } from '../core/row-index.ts'
+import { allowKeys, assertId, findById } from '../core/validate.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import { effectivePayments } from '../sale/records.ts'
+import { refundedSoFar } from '../sale/refund-status.ts'
+import type { Customer } from '../schemas/people.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import type { SaleCustomerRow } from './rows.ts'
+
+/** A customer given to a sale after it was made, or taken from it, with what the sale had given them. */
+
+/** Paid with what belongs to its customer. */
+const OF_CUSTOMER: readonly unknown[] = ['account', 'deposit', 'prepaid']
+
+/** Why a sale keeps its customer; null where it may change. */
+export function customerLock(state: State, sale: SaleRow | undefined): string | null {
+  if (sale?.type !== 'SALE' || sale.archived) return 'not a sale receipt of this POS'
+  const refunds = refundedSoFar(state, sale.id)
+  if (refunds.some((refund) => refund.void)) return 'voided'
+  if (refunds.length) return 'refunded'
+  // Also where a correction moved it to a tab: another customer would owe what they never had.
+  const rows = [...sale.payments, ...effectivePayments(state, sale)]
+  if (rows.some(({ type, redeem }) => OF_CUSTOMER.includes(type) || redeem)) {
+    return "paid with the customer's account, deposit or prepaid value"
+  }
+  if (sale.redeemedPoints > 0) return 'loyalty points were redeemed'
+  return sale.valueLines?.length ? 'sold prepaid value to its customer' : null
+}
+
+type SaleOfCustomer = { id: string; customerId?: string | null; loyaltyEarned?: number }
+
+/** Whose sale it is now, and how that came to be: the change that arrived last counts. */
+export function saleCustomerOf(state: Pick<State, 'saleCustomers'>, sale: SaleOfCustomer | undefined) {
+  const history = rowsWith(state.saleCustomers, 'saleId', sale?.id ?? '')
+  const last = history.at(-1)
+  return {
+    customerId: last ? last.to : (sale?.customerId ?? null),
+    points: last ? last.points.earned : (sale?.loyaltyEarned ?? 0),
+    history: history.map(({ from, to, at, by }) => ({ from, to, at, by })),
+  }
+}
+
+function newCustomer(state: State, value: unknown): Customer | null {
+  if (value == null) return null
+  const id = assertId(value, 'data.customerId')
+  const customer = findById(state.customers, id)
+  if (!customer) return fail('UNKNOWN_CUSTOMER', `data.customerId references unknown customer "${id}"`)
+  if (customer.active === false) {
+    fail('CUSTOMER_INACTIVE', `data.customerId: customer "${customer.name}" is inactive`)
+  }
+  return customer
+}
+
+/** Nobody gives back more points than they hold. */
+function takeBack(state: State, known: Customer, points: number, total: number): number {
+  const customer = editRow(state.customers, known)
+  const removed = Math.min(customer.points ?? 0, points)
+  customer.points = (customer.points ?? 0) - removed
+  customer.visits = Math.max(0, (customer.visits ?? 0) - 1)
+  customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
+  return removed
+}
+
+function reward(state: State, known: Customer, points: number, { total, at }: SaleRow): void {
+  const customer = editRow(state.customers, known)
+  customer.points = (customer.points ?? 0) + points
+  customer.visits = (customer.visits ?? 0) + 1
+  customer.totalSpent = (customer.totalSpent ?? 0) + total
+  if (!customer.lastVisitAt || customer.lastVisitAt < at) customer.lastVisitAt = at
+}
+
+/** `sale.setCustomer`: the sale itself never changes; its points, visit and spending move along. */
+export function saleCustomerCommand(state: State, command: Command): SaleCustomerRow {
+  const data = allowKeys(command.data, ['id', 'saleId', 'customerId'], 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  if (rowById(state.saleCustomers, id)) fail('SALE_CUSTOMER_EXISTS', `data.id: change "${id}" already exists`)
+  const saleId = assertId(data.saleId, 'data.saleId')
+  const sale = rowById(state.sales, saleId)
+  if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
+  const lock = customerLock(state, sale as SaleRow)
+  if (lock || sale.type !== 'SALE') {
+    return fail('SALE_CUSTOMER_LOCKED', `this sale keeps its customer: ${lock}`)
+  }
+  const to = newCustomer(state, data.customerId)
+  const current = saleCustomerOf(state, sale)
+  if (current.customerId === (to?.id ?? null)) {
+    fail('SALE_CUSTOMER_UNCHANGED', 'this sale already belongs to this customer')
+  }
+  const { loyaltyRate } = state.settings
+  const earnedNow = Number.isFinite(loyaltyRate) ? wholePercentOf(sale.total, loyaltyRate) : 0
+  const earned = to ? (current.customerId ? current.points : earnedNow) : 0
+
+  const previous = findById(state.customers, current.customerId)
+  const removed = previous ? takeBack(state, previous, current.points, sale.total) : 0
+  if (to) reward(state, to, earned, sale)
+  const row: SaleCustomerRow = {
+    ...{ id, saleId, ...(sale.storeId && { storeId: sale.storeId }) },
+    ...{ from: current.customerId, to: to?.id ?? null, ...(to && { toName: to.name ?? null }) },
+    points: { earned, removed, short: previous ? current.points - removed : 0 },
+    ...{ at: command.at, by: command.actor },
+  }
+  state.saleCustomers ??= []
+  state.saleCustomers.push(row)
+  return row
+}
