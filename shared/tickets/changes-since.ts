@@ -99,7 +99,8 @@ export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket
   const before = assertPlainObject(changedFrom, 'data.changedFrom')
   assertArray(sent.lines, 'data.lines', { min: 1 })
   // An older till leaves out what it does not know.
-  const known = Object.fromEntries(['ext', 'orderTypeId'].map((key) => [key, sent[key] ?? before[key]]))
+  const unknown = ['ext', 'orderTypeId'].filter((key) => sent[key] === undefined)
+  const known = Object.fromEntries(unknown.map((key) => [key, before[key]]))
   const lines = linesOver(state, ticket, linesOf(before, 'data.changedFrom'), linesOf(sent, 'data'))
   return { ...laidOverRow(before, { ...sent, ...known }, copyOf(ticket)), lines } as unknown as Data
 }
