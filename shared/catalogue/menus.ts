@@ -211,11 +211,14 @@ export function menuStepCounts(item: Item | null | undefined, picks: readonly Me
   })
 }
 
-/** An open ticket prices whatever its menus hold; only the payment asks that every step is chosen. */
+/**
+ * An open ticket prices whatever its menus hold; only the payment asks that every step is chosen. An order was accepted as
+ * it stands.
+ */
 export function assertMenuRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
   for (const [index, line] of lines.entries()) {
     const menu = findById(state.items, line.itemId)
-    if (!isMenu(menu)) continue
+    if (!isMenu(menu) || line.engagementLineId != null) continue
     const at = `${path}[${index}]`
     const picks = lineChoices(menu, line)
     // Who ordered from a step that was taken away chooses in no new one.

@@ -12,6 +12,7 @@ import {
   findById,
   isPlainObject,
 } from '../core/validate.ts'
+import { engagementReception } from '../orders/reception.ts'
 import { assertPluginActive, commandStore } from '../plugins/switches.ts'
 import { toldChange } from '../setup/told-changes.ts'
 import { initializeStaffState } from '../staff/config.ts'
@@ -20,7 +21,6 @@ import { type CommandEntry, findCommand } from '../state/command-table.ts'
 import { growingCopy, workingCopy } from '../state/copies.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { AuditRow, State } from '../state/model.ts'
-import { engagementReception } from '../value/engagements.ts'
 import { COMMANDS } from './commands.ts'
 
 const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval'] as const

@@ -1,35 +1,31 @@
 import { depositIntoOwnDrawer, withDepositBack } from '../access/command-rules.ts'
-import { unavailable } from '../core/errors.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
-import { later } from '../state/later.ts'
-import { anyShop, MAIN_STORE, namedShop } from '../state/shops.ts'
+import type { State } from '../state/model.ts'
+import { anyShop, namedShop } from '../state/shops.ts'
+import { engagementHeld, findEngagement } from '../value/orders.ts'
+import { cancelEngagement } from './cancel.ts'
+import { saveEngagement } from './save.ts'
+import { markEngagement } from './status.ts'
+import { autocancelEngagement } from './unpaid.ts'
 
-interface Order {
-  id: string
-  storeId?: string
-}
-
-const ofOrder: ShopsOf = ({ id }, state) => {
-  const rows = [state.engagements, state.engagementArchive].flatMap((list) => (Array.isArray(list) ? list : []))
-  const order = (rows as Order[]).find((row) => row.id === id)
-  return [order && (order.storeId || MAIN_STORE)]
-}
+const ofOrder: ShopsOf = ({ id }, state) => [findEngagement(state as State, id)?.storeId]
 const ofOrderAndData: ShopsOf = (data, state) => [...ofOrder(data, state), ...(data.storeId ? [namedShop(data)] : [])]
 
 export const ORDER_COMMANDS = {
   'engagement.save': {
-    run: later,
+    run: saveEngagement,
+    endsBasket: true,
     needs: 'sale.complete',
     cashier: depositIntoOwnDrawer,
     shops: (data, state) => [namedShop(data), ...ofOrder(data, state)],
   },
-  'engagement.status': { run: later, needs: 'sale.complete', cashier: 'self', shops: ofOrderAndData },
+  'engagement.status': { run: markEngagement, needs: 'sale.complete', cashier: 'self', shops: ofOrderAndData },
   'engagement.cancel': {
-    run: later,
+    run: cancelEngagement,
     needs: 'sale.refund',
     cashier: withDepositBack,
     shops: ofOrderAndData,
-    givesBack: (_state, { outcome }) => (outcome === 'keep' ? null : unavailable('engagementHeld')),
+    givesBack: (state, { id, outcome }) => (outcome === 'keep' ? null : engagementHeld(state, String(id))),
   },
-  'engagement.autocancel': { run: later, needs: null, only: 'server', shops: anyShop },
+  'engagement.autocancel': { run: autocancelEngagement, needs: null, only: 'server', shops: anyShop },
 } satisfies CommandTable

@@ -1,4 +1,6 @@
 import type { StockoutSummary } from '../catalogue/stockouts.ts'
+import type { HeldRow } from '../orders/reports.ts'
+import type { Engagement } from '../orders/rows.ts'
 import type { Favorite } from '../schemas/stores.ts'
 import type { ReplenishDigest } from '../stock/replenish-digest.ts'
 import type { ControlType } from './control.ts'
@@ -115,6 +117,15 @@ export interface DigestIntegrations {
   keysExpired: Array<{ id: string; name: string; prefix: string; expiresAt: string }>
 }
 
+export type OrderRow = Pick<Engagement, 'id' | 'kind' | 'customerName' | 'dueAt' | 'total' | 'status'>
+
+/** What customers ordered and paid ahead. */
+export interface OrdersOfDay {
+  tomorrow: OrderRow[]
+  overdue: OrderRow[]
+  heldOver30: Array<Pick<HeldRow, 'engagementId' | 'customerName' | 'held' | 'ageDays'>>
+}
+
 export interface Digest {
   version: 1
   storeId: string
@@ -140,6 +151,7 @@ export interface Digest {
   cashOuts: CashOutToJustify[]
   openTickets: OpenTicketRow[]
   accounts: AgeingTab[]
+  orders?: OrdersOfDay
   /** Sales that the server refused and nobody settled; null when the device can't know. */
   rejected: { count: number; amount: number; cash: number } | null
   lowStock: Array<{ itemId: string; name: string; quantity: number; variantId?: string }>

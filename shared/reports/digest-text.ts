@@ -1,7 +1,16 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { sum } from '../core/money.ts'
 import type { DigestFormatter, DigestKey } from './digest-format.ts'
-import type { ConsolidatedDigest, ControlGroup, Digest, Person, ReasonText, WeekRow, ZRow } from './digest-rows.ts'
+import type {
+  ConsolidatedDigest,
+  ControlGroup,
+  Digest,
+  OrderRow,
+  Person,
+  ReasonText,
+  WeekRow,
+  ZRow,
+} from './digest-rows.ts'
 
 /** The daily summary as one text. Asterisks are how a message shows a title in bold. */
 
@@ -151,8 +160,27 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
   ]
 }
 
+/** What the shop owes its customers: goods to hand over, and money held for long. */
+function ordersLines({ orders }: Digest, { tr, money, time }: DigestFormatter, { section }: Writer): string[] {
+  const { tomorrow, overdue, heldOver30 } = orders ?? {}
+  const row = ({ customerName: name, dueAt, total }: OrderRow) =>
+    tr('digest.orderRow', { name, time: time(dueAt), amount: money(total) })
+  const options = { limit: DIGEST_LIMITS.openTickets, amount: ({ total }: OrderRow) => total }
+  return [
+    ...section(tr('digest.ordersTomorrow'), tomorrow, row, options),
+    ...section(tr('digest.ordersOverdue'), overdue, row, options),
+    ...section(
+      tr('digest.depositsOld'),
+      heldOver30,
+      ({ customerName: name, held, ageDays: days }) => tr('digest.depositOldRow', { name, amount: money(held), days }),
+      { limit: DIGEST_LIMITS.accounts, amount: ({ held }) => held },
+    ),
+  ]
+}
+
 /** What is still open: tickets, tabs, refused sales and things to set right elsewhere. */
-function openLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): string[] {
+function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
+  const { section } = writer
   const { tr, money, time, shortDay } = fmt
   const { rejected, incidents, integrations, fiscal } = digest
   const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
@@ -174,6 +202,7 @@ function openLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): s
       ({ name, balance, days }) => tr('digest.accountRow', { name, amount: money(balance), days }),
       { limit: DIGEST_LIMITS.accounts, amount: (row) => row.balance },
     ),
+    ...ordersLines(digest, fmt, writer),
     ...section(tr('digest.rejected'), rejected?.count ? [rejected] : [], ({ count, amount, cash }) =>
       tr('digest.rejectedRow', { count, amount: money(amount), cash: money(cash) }),
     ),

@@ -11,6 +11,7 @@ import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
 import { salesBreakdown } from './breakdown.ts'
 import { controlEvents, controlGroups, personOf, reasonText, weekRows } from './digest-controls.ts'
+import { ordersOfDay } from './digest-orders.ts'
 import {
   fiscalReminder,
   incidentsOf,
@@ -208,6 +209,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentsOf(options.incidents)
   const sections = pluginSections(state, store.id, day)
+  const orders = ordersOfDay(state, store.id, end, window(shiftDay(day, 1)))
 
   return {
     version: 1,
@@ -245,6 +247,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
     cashOuts: unjustified(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
+    ...(orders && { orders }),
     rejected: refusedSales(options.rejected),
     lowStock: lowStock(state, store),
     approvals: {

@@ -5,6 +5,7 @@ import { businessDay, clockMinutes } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import { type EngagementShiftSummary, engagementShiftSummary } from '../orders/reports.ts'
 import { heldPart, ticketParts } from '../sale/held-parts.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -96,6 +97,8 @@ export interface ShiftReport extends ShiftTotals {
   cashOuts: CashOutSummary
   /** Deposits, prepaid value and guarantees. */
   outsideRevenue?: OutsideRevenue
+  /** Deposits that came in, went back or were kept. */
+  engagements?: EngagementShiftSummary
   imputations?: ImputationRow[]
   dayStartsAt?: string
   businessDay?: string
@@ -258,6 +261,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   const tips = shiftTips(state, id)
   const bills = billSummary(state, shift)
   const outside = outsideRevenue(state, shift)
+  const engagements = engagementShiftSummary(state, shift)
 
   const built: ShiftReport = {
     ...{ id, storeId, staffId },
@@ -280,6 +284,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
     corrections: correctionsOf(state, shift),
     cashOuts: cashOutSummary(state, selection),
     ...(outside && { outsideRevenue: outside }),
+    ...(engagements && { engagements }),
     ...read.imputations,
     ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
     control: controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf),

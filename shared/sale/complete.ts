@@ -17,7 +17,7 @@ import { lineTaxClass } from './discounts.ts'
 import { payBasket } from './pay-basket.ts'
 import type { SaleRow } from './receipt-rows.ts'
 import { RECEIPT_NUMBER } from './records.ts'
-import type { PricedBasket, SalePayload } from './rows.ts'
+import type { BasketLine, PricedBasket, SalePayload } from './rows.ts'
 import { resolveShift } from './shift.ts'
 import { moveSoldStock } from './sold-stock.ts'
 import { saleTip } from './tips.ts'
@@ -103,7 +103,8 @@ export function completeSale(state: State, command: Command, { batch = false }: 
   const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
   assertSaleReasons(data)
   const { ticketId } = data
-  assertModifierRules(state, data.lines, 'data.lines', (line) => !ticketId || !wasSent(state, ticketId, line))
+  const isNew = (line: BasketLine) => line.engagementLineId == null && (!ticketId || !wasSent(state, ticketId, line))
+  assertModifierRules(state, data.lines, 'data.lines', isNew)
   assertMenuRules(state, data.lines)
   const number = data.number == null ? null : assertReceiptNumber(state, data.number)
   const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)

@@ -1,12 +1,15 @@
-import { fail, unavailable } from '../core/errors.ts'
+import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { findById } from '../core/validate.ts'
-import type { EngagementLine } from '../orders/rows.ts'
+import type { Engagement, EngagementEvent, EngagementLine } from '../orders/rows.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
-import type { BasketLine, SaleLine } from '../sale/rows.ts'
+import type { BasketLine, PricedBasket, SaleLine, SalePayload } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
+import { openEngagement } from './orders.ts'
+import type { Deposit } from './rows.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
 
@@ -16,15 +19,32 @@ export interface FrozenDraft extends FrozenPrice, Pick<SaleLine, 'modifierIds' |
   note: string
 }
 
-/** Goods received for waiting special orders are set aside; there are no special orders yet. */
-export function engagementReception(_state: State, _command: Command): void {}
-
+/** The lines of an order that a sale hands over, and the order itself: it is picked up whole. */
 export function pickupLines(
-  _state: State,
-  _payload: { engagementId?: string },
-  _path: string,
-): { engagement: { id: string }; lines: Array<EngagementLine | null> } {
-  return unavailable('Picking up an order')
+  state: State,
+  { engagementId, lines, storeId, customerId }: SalePayload,
+  path: string,
+): { engagement: Engagement; lines: Array<EngagementLine | null> } {
+  const engagement = openEngagement(state, engagementId, `${path}.engagementId`)
+  if ((storeId ?? MAIN_STORE) !== engagement.storeId || (customerId ?? null) !== engagement.customerId) {
+    const owner = `store "${engagement.storeId}" and customer "${engagement.customerId}"`
+    fail('ENGAGEMENT_MISMATCH', `${path}: engagement "${engagement.id}" belongs to ${owner}`)
+  }
+  const left = new Map(engagement.lines.map((line) => [line.id, line]))
+  const picked = (Array.isArray(lines) ? lines : []).map((line, index) => {
+    const id = line?.engagementLineId
+    if (id == null) return null
+    const ordered = left.get(id)
+    left.delete(id)
+    if (ordered) return ordered
+    const at = `${path}.lines[${index}].engagementLineId`
+    const detail = `line ${id} is not a line of engagement "${engagement.id}" (or is listed twice)`
+    return fail('ENGAGEMENT_LINES_LOCKED', `${at}: ${detail}`)
+  })
+  if (left.size) {
+    fail('ENGAGEMENT_LINES_LOCKED', `${path}.lines: every line of engagement "${engagement.id}" is picked up together`)
+  }
+  return { engagement, lines: picked }
 }
 
 /** The price data of a line that is picked up, which must be the line as it was ordered. */
@@ -58,6 +78,39 @@ export function frozenDraft(
   }
 }
 
-export function pickupComplete(_state: State, sale: SaleRow, _command: Command): void {
-  if (sale.engagementId) unavailable('Picking up an order')
+/** Puts an order away for good. */
+export function closeEngagement(
+  state: State,
+  engagement: Engagement,
+  end: Pick<Engagement, 'status' | 'saleId' | 'cancellation'>,
+  event: EngagementEvent,
+): Engagement {
+  const closed: Engagement = { ...engagement, ...end, log: [...engagement.log, event] }
+  state.engagements = (state.engagements ?? []).filter((row) => row !== engagement)
+  state.engagementArchive ??= []
+  state.engagementArchive.push(closed)
+  return closed
+}
+
+export function pickupComplete(state: State, { id: saleId, engagementId }: SaleRow, command: Command): void {
+  if (!engagementId) return
+  const { at, actor, deviceId } = command
+  const engagement = openEngagement(state, engagementId, 'data.engagementId')
+  closeEngagement(
+    state,
+    engagement,
+    { status: 'picked_up', saleId },
+    { status: 'picked_up', at, actor, deviceId, saleId },
+  )
+}
+
+/** What is held for an order pays the sale that hands it over, and no other. */
+export function assertDepositEngagement(
+  { id, engagementId }: Pick<Deposit, 'id' | 'engagementId'>,
+  basket: Pick<PricedBasket, 'engagementId'>,
+  path: string,
+): void {
+  if (engagementId && engagementId !== basket.engagementId) {
+    fail('DEPOSIT_ENGAGEMENT_MISMATCH', `${path}: deposit "${id}" is held for engagement "${engagementId}"`)
+  }
 }

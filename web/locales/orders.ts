@@ -274,4 +274,18 @@ export const orders = {
     id: 'Bagian ditahan jika tidak diambil (%)',
     fr: 'Part conservée si non retirée (%)',
   },
+
+  // What is sent to the shop server
+  'syncStatus.type.engagement.save': { en: 'Order', id: 'Pesanan', fr: 'Commande' },
+  'syncStatus.type.engagement.status': { en: 'Order status', id: 'Status pesanan', fr: 'État de la commande' },
+  'syncStatus.type.engagement.cancel': {
+    en: 'Order cancellation',
+    id: 'Pembatalan pesanan',
+    fr: 'Annulation de commande',
+  },
+  'syncStatus.type.engagement.autocancel': {
+    en: 'Order cancelled unpaid',
+    id: 'Pesanan batal karena belum dibayar',
+    fr: 'Commande annulée, impayée',
+  },
 } satisfies TextRows

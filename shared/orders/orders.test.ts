@@ -1,0 +1,242 @@
+import { describe, expect, it, test } from 'vitest'
+import { shiftReport } from '../reports/shift.ts'
+import type { CancellationPolicy, OrderSettings } from '../schemas/features.ts'
+import type { State } from '../state/model.ts'
+import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
+import { engagementHeld, findEngagement } from '../value/orders.ts'
+import { policyOutcome } from './policy.ts'
+import { depositsHeldReport } from './reports.ts'
+import type { Engagement } from './rows.ts'
+import { DEFAULT_POLICY, policyDeposit } from './settings.ts'
+import { autocancelCommand, unpaidEngagements } from './unpaid.ts'
+
+const DUE = '2026-03-07T09:30:00.000Z'
+const HALF: CancellationPolicy = {
+  ...DEFAULT_POLICY,
+  id: 'half',
+  deposit: { type: 'percent', value: 20, min: 0 },
+  afterWindow: { outcome: 'keep', percent: 50 },
+  noShow: { outcome: 'keep', percent: 50 },
+}
+
+function bakery(orders: Partial<OrderSettings> = {}): State {
+  const settings = { orders: { enabled: true, layaway: true, policies: [HALF], ...orders } } as State['settings']
+  return shop({
+    settings,
+    items: [item('cake', 100_000), item('candle', 5_000, { trackStock: true })],
+    customers: [{ id: 'rina', name: 'Rina', active: true }] as State['customers'],
+    paymentMethods: [{ id: 'cash', name: 'Cash', type: 'cash', active: true }] as State['paymentMethods'],
+    suppliers: [{ id: 'wax', name: 'Wax', active: true }] as State['suppliers'],
+    shifts: [openShift('one')],
+  })
+}
+
+const CAKE = { itemId: 'cake', quantity: 1 }
+const save = (more: object = {}) =>
+  command('engagement.save', {
+    ...{ id: 'o1', kind: 'order', customerId: 'rina', dueAt: DUE, lines: [CAKE] },
+    ...more,
+  })
+const send = (type: string, more: object = {}, at = NOON) =>
+  command(`engagement.${type}`, { id: 'o1', ...more }, { at })
+const order = (state: State) => findEngagement(state, 'o1') as Engagement
+const deposit = (id: string, amount: number) => ({
+  ...{ id, type: 'DEPOSIT', customerId: 'rina', customerName: 'Rina', storeId: 'main', storeName: 'Main', amount },
+  ...{ payments: [], shiftId: 'one', at: NOON, engagementId: 'o1' },
+})
+/** The same shop, where these amounts were paid ahead. */
+const holding = (state: State, ...amounts: number[]): State => ({
+  ...state,
+  valueReceipts: amounts.map((amount, index) => deposit(`d${index}`, amount)) as unknown as NonNullable<
+    State['valueReceipts']
+  >,
+})
+const priced = (state: State, price: number): State => ({
+  ...state,
+  items: state.items.map((row) => (row.id === 'cake' ? { ...row, price, active: false } : row)),
+})
+const pickup = (more: object = {}) =>
+  command('sale.complete', {
+    ...{ id: 's1', customerId: 'rina', engagementId: 'o1', lines: [{ ...CAKE, engagementLineId: 1 }] },
+    ...{ payments: [{ methodId: 'cash', amount: 100_000 }] },
+    ...more,
+  })
+
+test('what was promised is sold at its price, though the cake costs more by then and left the menu', () => {
+  const later = priced(run(bakery(), save()), 150_000)
+  const extra = { itemId: 'candle', quantity: 1 }
+  const sold = run(
+    { ...later, items: later.items.map((row) => ({ ...row, trackStock: false })) },
+    pickup({
+      lines: [{ ...CAKE, engagementLineId: 1 }, extra],
+      payments: [{ methodId: 'cash', amount: 105_000 }],
+    }),
+  )
+  expect(sold.sales[0]).toMatchObject({ total: 105_000, engagementId: 'o1' })
+  expect([sold.engagements, order(sold).status, order(sold).saleId]).toEqual([[], 'picked_up', 's1'])
+  expect(refusal(() => run(sold, save()))).toContain('ENGAGEMENT_CLOSED')
+})
+
+test.each<[string, object]>([
+  ['ENGAGEMENT_LINES_LOCKED', { lines: [{ itemId: 'candle', quantity: 1 }] }],
+  ['ENGAGEMENT_LINES_LOCKED', { lines: [{ ...CAKE, engagementLineId: 1, discount: { type: 'fixed', value: 1 } }] }],
+  [
+    'ENGAGEMENT_LINES_LOCKED',
+    {
+      lines: [
+        { ...CAKE, engagementLineId: 1 },
+        { ...CAKE, engagementLineId: 1 },
+      ],
+    },
+  ],
+  ['ENGAGEMENT_MISMATCH', { customerId: null }],
+  ['UNKNOWN_ENGAGEMENT', { engagementId: 'o2' }],
+])('an order is handed over whole, as it was ordered and to its customer: %s', (code, data) => {
+  const state = run(bakery(), save())
+  expect(refusal(() => run(state, pickup(data)))).toContain(code)
+})
+
+describe('saving an order', () => {
+  test.each<[string, object, Partial<OrderSettings>?]>([
+    ['ORDERS_DISABLED', {}, { enabled: false }],
+    ['ORDERS_DISABLED', { kind: 'layaway' }, { layaway: false }],
+    ['CUSTOMER_REQUIRED', { customerId: null }],
+    ['ENGAGEMENT_DUE_PAST', { dueAt: NOON }],
+    ['UNKNOWN_POLICY', { policyId: 'none' }],
+    ['DEPOSIT_REQUIRED', { policyId: 'half' }, { policies: [{ ...HALF, required: true }] }],
+    ['UNKNOWN_FIELD', { lines: [{ ...CAKE, toOrder: 1 }] }],
+  ])('%s', (code, data, orders) => {
+    expect(refusal(() => run(bakery(orders), save(data)))).toContain(code)
+  })
+
+  it('prices only what is new, and once money is held only adds', () => {
+    const before = run(bakery(), save({ note: 'Bima, 7' }))
+    const dearer = { ...priced(before, 150_000), items: before.items.map((row) => ({ ...row, price: row.price * 2 })) }
+    const more = save({
+      lines: [
+        { id: 1, ...CAKE },
+        { itemId: 'candle', quantity: 2 },
+      ],
+    })
+    const grown = run(holding(dearer, 30_000), more)
+    expect(order(grown)).toMatchObject({
+      total: 120_000,
+      note: 'Bima, 7',
+      lines: [{ id: 1 }, { id: 2, total: 20_000 }],
+    })
+    const fewer = save({ lines: [{ id: 1, ...CAKE, quantity: 2 }] })
+    expect(refusal(() => run(grown, fewer))).toContain('ENGAGEMENT_LINES_LOCKED')
+    expect(order(run(before, fewer)).lines).toMatchObject([{ id: 2, quantity: 2 }])
+  })
+
+  it('sets tracked goods aside for a layaway, which is due in a month where nobody says when', () => {
+    const candles = [CAKE, { itemId: 'candle', quantity: 2 }]
+    const { dueAt, reservations } = order(run(bakery(), save({ kind: 'layaway', dueAt: null, lines: candles })))
+    expect(dueAt).toBe('2026-04-01T04:00:00.000Z')
+    expect(reservations).toEqual([{ lineId: 2, itemId: 'candle', variantId: null, storeId: 'main', quantity: 2 }])
+    expect(order(run(bakery(), save({ lines: candles }))).reservations).toBeUndefined()
+  })
+})
+
+test.each([
+  ['percent', 30, 50_000, 125_000, 50_000],
+  ['percent', 30, 50_000, 40_000, 40_000],
+  ['fixed', 50_000, 0, 30_000, 30_000],
+  ['none', 0, 5_000, 150_000, 0],
+] as const)('a deposit of %s %i, at least %i, asks of %i %i', (type, value, min, total, asked) => {
+  expect(policyDeposit({ deposit: { type, value, min } }, total)).toBe(asked)
+})
+
+describe('cancelling an order', () => {
+  const LATE = '2026-03-07T09:00:00.000Z'
+  const ordered = run(bakery(), save({ policyId: 'half' }))
+  const held = holding(ordered, 20_000, 50_000)
+  const cash = (amount: number) => ({ payments: [{ methodId: 'cash', amount }] })
+
+  it('follows the terms of the order, by the hour and by who never came', () => {
+    const at = (time: string, status: Engagement['status'] = 'to_make') =>
+      policyOutcome({ ...order(ordered), status }, time)
+    expect([at('2026-03-06T09:29:00.000Z').phase, at('2026-03-06T09:30:00.000Z').phase]).toEqual(['before', 'after'])
+    expect(at(NOON, 'no_show')).toEqual({ phase: 'noShow', outcome: 'keep', percent: 50 })
+  })
+
+  it('keeps half of it as revenue, and leaves the rest with the customer as credit', () => {
+    const next = run(held, send('cancel', { outcome: 'keep', reason: 'No-show' }, LATE))
+    expect(next.sales[0]).toMatchObject({ total: 35_000, tax: 0, payments: [{ amount: 20_000 }, { amount: 15_000 }] })
+    expect(next.valueReceipts?.at(-1)).toMatchObject({ amount: 35_000, credit: 35_000, shiftId: null })
+    expect(order(next).cancellation).toMatchObject({ outcome: 'keep', phase: 'after', kept: 35_000, returned: 35_000 })
+    expect(engagementHeld(next, 'o1')).toBe(0)
+    const { netSales, engagements } = shiftReport(next, 'one')
+    expect(netSales).toBe(35_000)
+    expect(engagements).toMatchObject({ received: { count: 2, amount: 70_000 }, kept: { count: 1, amount: 35_000 } })
+  })
+
+  test.each<[string, object, string?]>([
+    ['POLICY_FORBIDS_KEEP', { outcome: 'keep' }],
+    ['POLICY_FORBIDS_REFUND', { outcome: 'refund', ...cash(70_000) }, LATE],
+    ['REFUND_PAYMENT_MISMATCH', { outcome: 'refund', ...cash(60_000) }],
+    ['INVALID_TYPE', { outcome: 'refund' }],
+    ['DEPOSIT_INSUFFICIENT', { outcome: 'keep', keepAmount: 70_001 }, LATE],
+    ['INVALID_STRING', { outcome: 'credit', reason: '   ' }],
+  ])('%s', (code, data, at) => {
+    expect(refusal(() => run(held, send('cancel', { reason: 'Sick', ...data }, at)))).toContain(code)
+  })
+
+  it('moves no money where none is held', () => {
+    const next = run(ordered, send('cancel', { outcome: 'refund', reason: 'Sick' }))
+    expect([next.sales, next.valueReceipts, order(next).status]).toEqual([[], undefined, 'cancelled'])
+  })
+})
+
+test('the server alone cancels what nobody paid in time, and leaves what came as credit', () => {
+  const patient = bakery({ unpaidCancelHours: 24, policies: [{ ...HALF, required: true }] })
+  const waiting = holding(run(patient, save({ policyId: 'half' })), 10_000)
+  expect(order(waiting).depositDueAt).toBe('2026-03-03T04:00:00.000Z')
+  const [late] = unpaidEngagements(waiting, '2026-03-03T04:00:00.000Z')
+  const cancel = autocancelCommand(late as Engagement, '2026-03-03T04:00:00.000Z')
+  expect(order(run(waiting, cancel)).cancellation).toMatchObject({ auto: 'unpaid', kept: 0, returned: 10_000 })
+  expect(refusal(() => run(waiting, { ...cancel, actor: 'owner' }))).toContain('SERVER_COMMAND')
+  expect(refusal(() => run(holding(waiting, 20_000), cancel))).toContain('ENGAGEMENT_NOT_OVERDUE')
+})
+
+test('money held is told by order, the oldest first, with what is late', () => {
+  const state = holding(run(bakery(), save()), 20_000, 30_000)
+  const free = { ...deposit('free', 10_000), engagementId: undefined, at: '2026-03-01T04:00:00.000Z' }
+  const all = { ...state, valueReceipts: [...(state.valueReceipts ?? []), free] } as State
+  expect(depositsHeldReport(all, { at: '2026-04-01T04:00:00.000Z' })).toMatchObject({
+    rows: [
+      { engagementId: null, held: 10_000, ageDays: 31, overdue: false },
+      { engagementId: 'o1', held: 50_000, ageDays: 30, overdue: true },
+    ],
+    ...{ total: 60_000, overdue: 1, over30: 1 },
+  })
+})
+
+test('nobody failed to come before the time', () => {
+  const state = run(bakery(), save())
+  expect(refusal(() => run(state, send('status', { status: 'no_show' })))).toContain('NO_SHOW_TOO_EARLY')
+  expect(order(run(state, send('status', { status: 'no_show' }, DUE))).status).toBe('no_show')
+})
+
+describe('goods ordered in', () => {
+  const buy = (id: string, quantity: number, more: object = {}) =>
+    command('document.save', {
+      ...{ id, type: 'purchase_order', storeId: 'main', supplierId: 'wax', status: 'ordered' },
+      ...{ lines: [{ itemId: 'candle', quantity, cost: 1 }], ...more },
+    })
+  const receive = (id: string, quantity: number) =>
+    buy(id, quantity, { type: 'purchase_receipt', purchaseId: 'po', status: 'received' })
+  const wants = (id: string, quantity: number, toOrder: number) =>
+    save({ id, kind: 'special_order', lines: [{ itemId: 'candle', quantity, toOrder, documentId: 'po' }] })
+
+  it('are set aside for who has waited longest, and make the order ready once all is there', () => {
+    const waiting = run(bakery(), buy('po', 8), wants('o1', 5, 4), wants('o2', 4, 4))
+    expect(order(waiting).reservations).toMatchObject([{ quantity: 1 }])
+    const [first, second] = run(waiting, receive('r1', 6)).engagements ?? []
+    expect(first).toMatchObject({ status: 'ready', lines: [{ received: 4 }], reservations: [{ quantity: 5 }] })
+    expect(second).toMatchObject({ status: 'to_make', lines: [{ received: 2 }], reservations: [{ quantity: 2 }] })
+    expect(second?.log.map(({ status }) => status)).toEqual(['to_make', 'received'])
+    const last = run(waiting, receive('r1', 6), receive('r2', 2)).engagements?.[1]
+    expect(last?.log.map(({ status }) => status)).toEqual(['to_make', 'received', 'received', 'ready'])
+  })
+})

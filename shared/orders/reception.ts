@@ -1,0 +1,93 @@
+import { rowById } from '../core/row-index.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { reservationsOf } from './reservations.ts'
+import type { Engagement, EngagementEvent, EngagementLine } from './rows.ts'
+import { type Goods, hasAllReceived, sameGoods } from './special-lines.ts'
+
+/** Goods that arrive are set aside for who waits for them, the oldest order first. */
+
+interface ReceivedGoods extends Goods {
+  quantity: number
+}
+
+interface Reception {
+  /** What the waiting lines name. */
+  linkId: string
+  storeId: string
+  /** The paper of this delivery. */
+  ref: string
+  lines: readonly ReceivedGoods[]
+}
+
+/** What a command has just received; a received paper refuses every later change, so nothing counts twice. */
+function receptionOf(state: State, { id, type, data }: Command): Reception | null {
+  if (type === 'staff.transfer.receive') {
+    const transfer = findById(state.staffTransfers, data.id)
+    if (transfer?.status !== 'received') return null
+    const { storeId, receiveDocId, receivedLines } = transfer
+    return { linkId: transfer.id, storeId, ref: receiveDocId || id, lines: receivedLines }
+  }
+  if (type !== 'document.save' && type !== 'document.update') return null
+  const document = rowById(state.documents, data.id ?? id)
+  if (document?.type === 'purchase_receipt' && document.status === 'received' && document.purchaseId) {
+    const lines = document.lines.map((line) => ({ ...line, quantity: line.baseQuantity ?? line.quantity }))
+    return { linkId: document.purchaseId, storeId: document.storeId, ref: document.id, lines }
+  }
+  if (document?.type !== 'purchase' || !document.stockApplied) return null
+  return { linkId: document.id, storeId: document.storeId, ref: document.id, lines: document.lines }
+}
+
+const awaits = (line: EngagementLine): boolean => line.documentId !== undefined && !hasAllReceived(line)
+
+type Shares = Array<{ lineId: number; quantity: number }>
+
+/** Takes from the delivery what the lines still wait for. */
+function takeShares(lines: readonly EngagementLine[], linkId: string, pool: ReceivedGoods[]): Shares {
+  return lines.flatMap((line) => {
+    if (line.documentId !== linkId || !awaits(line)) return []
+    const entry = pool.find((goods) => goods.quantity > 0 && sameGoods(goods, line))
+    if (!entry) return []
+    const { toOrder = 0, received = 0 } = line
+    const quantity = roundQuantity(Math.min(entry.quantity, toOrder - received))
+    entry.quantity = roundQuantity(entry.quantity - quantity)
+    return [{ lineId: line.id, quantity }]
+  })
+}
+
+function withGoods(state: State, engagement: Engagement, shares: Shares, ref: string, command: Command): Engagement {
+  const lines = engagement.lines.map((line): EngagementLine => {
+    const share = shares.find(({ lineId }) => lineId === line.id)
+    return share ? { ...line, received: roundQuantity((line.received ?? 0) + share.quantity) } : line
+  })
+  const { at, actor, deviceId } = command
+  const isReady = engagement.status === 'to_make' && lines.every(hasAllReceived)
+  const log: EngagementEvent[] = [
+    ...engagement.log,
+    { status: 'received', at, actor, deviceId, documentId: ref, lines: shares },
+  ]
+  if (isReady) log.push({ status: 'ready', at, actor, deviceId, auto: 'reception' })
+  const { reservations: _, ...kept } = engagement
+  const next = { ...kept, lines, log, ...(isReady && { status: 'ready' as const }) }
+  const reservations = reservationsOf(state, next)
+  return { ...next, ...(reservations.length && { reservations }) }
+}
+
+/** Runs after every command, so that no way to receive goods needs to know of orders. */
+export function engagementReception(state: State, command: Command): void {
+  const { engagements } = state
+  if (!engagements?.some(({ kind, lines }) => kind === 'special_order' && lines.some(awaits))) return
+  const reception = receptionOf(state, command)
+  if (!reception) return
+  const pool = reception.lines.map(({ itemId, variantId, quantity }) => ({
+    itemId,
+    variantId,
+    quantity: quantity || 0,
+  }))
+  for (const [at, engagement] of engagements.entries()) {
+    if (engagement.kind !== 'special_order' || engagement.storeId !== reception.storeId) continue
+    const shares = takeShares(engagement.lines, reception.linkId, pool)
+    if (shares.length) engagements[at] = withGoods(state, engagement, shares, reception.ref, command)
+  }
+}

@@ -1,0 +1,71 @@
+import type { Command } from '../state/command.ts'
+import type { Engagement, EngagementLine } from './rows.ts'
+
+/** How an order is written down: its members in one order, and nothing empty. */
+
+const MEMBERS = [
+  'id',
+  'kind',
+  'status',
+  'storeId',
+  'customerId',
+  'customerName',
+  'pickupBy',
+  'dueAt',
+  'mode',
+  'address',
+  'note',
+  'lines',
+  'total',
+  'policy',
+  'depositDueAt',
+  'reservations',
+  'log',
+  'createdAt',
+  'updatedAt',
+  'saleId',
+  'cancellation',
+] as const satisfies ReadonlyArray<keyof Engagement>
+
+const LINE_MEMBERS = [
+  'id',
+  'itemId',
+  'variantId',
+  'name',
+  'variantName',
+  'modifierIds',
+  'modifiers',
+  'quantity',
+  'basePrice',
+  'unitPrice',
+  'discountDetail',
+  'promotion',
+  'promotions',
+  'priceList',
+  'note',
+  'total',
+  'toOrder',
+  'documentId',
+  'received',
+] as const satisfies ReadonlyArray<keyof EngagementLine>
+
+type Draft<Row> = { [Member in keyof Row]: Row[Member] | null | undefined }
+
+const isEmpty = (value: unknown): boolean =>
+  value === undefined || value === null || value === '' || (Array.isArray(value) && !value.length)
+
+const written = (row: object, members: readonly string[]) =>
+  Object.fromEntries(
+    members.flatMap((name) => {
+      const value = (row as Record<string, unknown>)[name]
+      return isEmpty(value) ? [] : [[name, value]]
+    }),
+  )
+
+export const engagementRow = (row: Draft<Engagement>): Engagement => written(row, MEMBERS) as unknown as Engagement
+
+export const engagementLine = (row: Draft<EngagementLine>): EngagementLine =>
+  written(row, LINE_MEMBERS) as unknown as EngagementLine
+
+/** Who did something to an order, and when. */
+export const byCommand = ({ at, actor, deviceId }: Command) => ({ at, actor, deviceId })

@@ -1,0 +1,112 @@
+import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
+import { DAY_MS } from '../core/time.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import { deposits, type HeldDeposit } from '../value/deposits.ts'
+import { findEngagement, isClosed } from '../value/orders.ts'
+import type { Deposit, DepositRefund } from '../value/rows.ts'
+import { KEPT_SYSTEM } from './kept-deposit.ts'
+import type { Engagement } from './rows.ts'
+
+/** The money that a shop holds for its customers, and what a shift did with it. */
+
+export const OLD_DEPOSIT_DAYS = 30
+
+export interface HeldRow {
+  /** Null for a deposit of no order, which has a row of its own. */
+  engagementId: string | null
+  depositIds: string[]
+  customerId: string
+  customerName: string
+  storeId: string
+  held: number
+  since: string
+  kind: Engagement['kind'] | null
+  status: Engagement['status'] | null
+  dueAt: string | null
+  ageDays: number
+  /** The order is still open, and its hour has passed. */
+  overdue: boolean
+}
+
+function heldRow(state: State, [first, ...others]: [HeldDeposit, ...HeldDeposit[]], at: string): HeldRow {
+  const all = [first, ...others]
+  const since = all.map((row) => row.at).sort()[0] ?? first.at
+  const engagement = first.engagementId ? findEngagement(state, first.engagementId) : null
+  const { kind = null, status = null, dueAt = null } = engagement ?? {}
+  return {
+    engagementId: first.engagementId ?? null,
+    depositIds: all.map(({ id }) => id),
+    ...{ customerId: first.customerId, customerName: first.customerName, storeId: first.storeId },
+    held: sum(all, ({ remaining }) => remaining),
+    since,
+    ...{ kind, status, dueAt },
+    ageDays: Math.floor((Date.parse(at) - Date.parse(since)) / DAY_MS),
+    overdue: engagement !== null && !isClosed(engagement) && Date.parse(engagement.dueAt) < Date.parse(at),
+  }
+}
+
+export function depositsHeldReport(
+  state: State,
+  { at = new Date().toISOString(), storeId = null }: { at?: string; storeId?: string | null } = {},
+) {
+  const groups = new Map<string, [HeldDeposit, ...HeldDeposit[]]>()
+  for (const deposit of deposits(state)) {
+    if (deposit.remaining <= 0 || (storeId && deposit.storeId !== storeId)) continue
+    const key = deposit.engagementId ? `order ${deposit.engagementId}` : deposit.id
+    const group = groups.get(key)
+    if (group) group.push(deposit)
+    else groups.set(key, [deposit])
+  }
+  const rows = [...groups.values()]
+    .map((group) => heldRow(state, group, at))
+    .sort((one, other) => (one.since < other.since ? -1 : one.since > other.since ? 1 : 0))
+  return {
+    at,
+    rows,
+    total: sum(rows, ({ held }) => held),
+    overdue: rows.filter(({ overdue }) => overdue).length,
+    over30: rows.filter(({ ageDays }) => ageDays > OLD_DEPOSIT_DAYS).length,
+  }
+}
+
+interface MethodSum {
+  methodId: string
+  name: string
+  type: string
+  amount: number
+}
+
+function byMethod(pieces: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>): MethodSum[] {
+  const methods = new Map<string, MethodSum>()
+  for (const { methodId = '', name, type, amount = 0 } of pieces.flatMap(({ payments }) => payments)) {
+    const method = methods.get(methodId) ?? { methodId, name: name || methodId, type: type || 'other', amount: 0 }
+    methods.set(methodId, { ...method, amount: method.amount + amount })
+  }
+  return [...methods.values()]
+}
+
+const countOf = (rows: ReadonlyArray<{ amount: number }>) => ({
+  count: rows.length,
+  amount: sum(rows, ({ amount }) => amount),
+})
+
+/** What a shift took, gave back and kept; null for a shop without orders, whose report stays as it was. */
+export function engagementShiftSummary(state: State, shift: { id: string }) {
+  if (!state.engagements && !state.engagementArchive) return null
+  const pieces = rowsWith(state.valueReceipts, 'shiftId', shift.id)
+  const taken = pieces.filter((row): row is Deposit => row.type === 'DEPOSIT')
+  const returned = pieces.filter((row): row is DepositRefund => row.type === 'DEPOSIT_REFUND')
+  const kept = rowsWith(state.sales, 'shiftId', shift.id).flatMap((sale) =>
+    sale.type === 'SALE' && sale.system === KEPT_SYSTEM ? [{ amount: sale.total }] : [],
+  )
+  if (!taken.length && !returned.length && !kept.length) return null
+  return {
+    received: { ...countOf(taken), methods: byMethod(taken) },
+    returned: { ...countOf(returned), credit: sum(returned, ({ credit }) => credit), methods: byMethod(returned) },
+    kept: countOf(kept),
+  }
+}
+
+export type EngagementShiftSummary = NonNullable<ReturnType<typeof engagementShiftSummary>>

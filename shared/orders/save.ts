@@ -1,0 +1,239 @@
+import { fail } from '../core/errors.ts'
+import { clone, sameJson } from '../core/json.ts'
+import { addDays } from '../core/time.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertEnum,
+  assertId,
+  assertISODate,
+  assertString,
+  findById,
+} from '../core/validate.ts'
+import { VALUE_COMMANDS } from '../prepaid/commands.ts'
+import { computeBasket } from '../sale/basket.ts'
+import type { BasketLine, SaleLine } from '../sale/rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { assertDiscountReason } from '../tickets/reasons.ts'
+import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
+import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
+import { byCommand, engagementLine, engagementRow } from './record.ts'
+import { reservationsOf } from './reservations.ts'
+import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
+import { assertOrdersOn, orderSettings, policyDeposit, policyList } from './settings.ts'
+import { type ToOrderInput, withToOrder } from './special-lines.ts'
+
+/** Saves what the shop promises: prices and terms are frozen with the first save, and later ones only price what is new. */
+
+export const ENGAGEMENT_KINDS = ['order', 'layaway', 'special_order'] as const satisfies readonly EngagementKind[]
+
+const SAVE_KEYS = [
+  'id',
+  'kind',
+  'customerId',
+  'pickupBy',
+  'storeId',
+  'dueAt',
+  'mode',
+  'address',
+  'lines',
+  'note',
+  'policyId',
+  'deposit',
+] as const
+const LINE_KEYS = [
+  'id',
+  'itemId',
+  'variantId',
+  'modifierIds',
+  'quantity',
+  'discount',
+  'note',
+  'toOrder',
+  'documentId',
+] as const
+const DEPOSIT_KEYS = ['id', 'amount', 'payments', 'shiftId', 'reference'] as const
+const MAX_ORDER_LINES = 100
+const HOUR = 3_600_000
+
+/** A line as a till sends it; its id is that of the stored line that it goes on with. */
+interface SentLine
+  extends Pick<BasketLine, 'itemId' | 'variantId' | 'modifierIds' | 'quantity' | 'discount' | 'note'>,
+    ToOrderInput {
+  id?: unknown
+}
+
+function assertPickupBy(value: unknown): Engagement['pickupBy'] {
+  if (value == null) return undefined
+  const { name = '', phone = '' } = allowKeys(value, ['name', 'phone'], 'data.pickupBy')
+  return {
+    name: assertString(name ?? '', 'data.pickupBy.name', { max: 120 }),
+    phone: assertString(phone ?? '', 'data.pickupBy.phone', { max: 40 }),
+  }
+}
+
+/** Times are compared as text, so each is written in one form. */
+const instant = (value: unknown): string => new Date(assertISODate(value, 'data.dueAt')).toISOString()
+
+function dueTime(state: State, kind: EngagementKind, dueAt: unknown, stored: Engagement | null, at: string): string {
+  const waits = kind === 'layaway' && dueAt == null
+  const due = waits ? (stored?.dueAt ?? addDays(at, orderSettings(state).layawayDays)) : instant(dueAt)
+  if (Date.parse(due) <= Date.parse(at)) fail('ENGAGEMENT_DUE_PAST', 'data.dueAt must be after the time of the order')
+  return due
+}
+
+const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
+  stored.itemId === line.itemId &&
+  (stored.variantId ?? null) === (line.variantId ?? null) &&
+  stored.quantity === line.quantity &&
+  sameJson(stored.modifierIds ?? [], line.modifierIds ?? []) &&
+  line.discount == null
+
+/** The stored line that each sent one goes on with; the others are new, and priced as today. */
+function carriedLines(
+  state: State,
+  sent: readonly SentLine[],
+  stored: Engagement | null,
+): Array<EngagementLine | null> {
+  const before = stored?.lines ?? []
+  const isLocked = stored !== null && engagementDeposits(state, stored.id).length > 0
+  const taken = new Set<number>()
+  const carried = sent.map((line, index) => {
+    if (line.id == null) return null
+    const match = before.find(({ id }) => id === line.id && !taken.has(id))
+    if (match && isAsStored(line, match)) {
+      taken.add(match.id)
+      return match
+    }
+    const at = `data.lines[${index}]`
+    if (isLocked) fail('ENGAGEMENT_LINES_LOCKED', `${at}: the lines of an engagement holding a deposit only grow`)
+    return null
+  })
+  const missing = before.filter(({ id }) => !taken.has(id))
+  if (isLocked && missing.length) {
+    fail('ENGAGEMENT_LINES_LOCKED', 'data.lines: a line of an engagement holding a deposit cannot be removed')
+  }
+  if (missing.some(({ received = 0 }) => received > 0)) {
+    fail('ENGAGEMENT_LINES_LOCKED', 'data.lines: a line with goods received for it is kept as it is')
+  }
+  return carried
+}
+
+/** What an order keeps of a priced line: its price, and not its taxes, its cost or what it takes out of the stock. */
+function frozenOf(line: SaleLine, id: number): EngagementLine {
+  const { itemId, variantId, name, variantName, modifierIds, modifiers, quantity, basePrice, unitPrice, note } = line
+  const { discountDetail, promotion, promotions, priceList, total } = line
+  return engagementLine({
+    ...{ id, itemId, variantId, name, variantName, modifierIds, modifiers, quantity, basePrice, unitPrice },
+    ...{ discountDetail, promotion, promotions, priceList, note, total },
+  })
+}
+
+type Place = Pick<Engagement, 'kind' | 'storeId' | 'customerId'>
+
+function pricedLines(state: State, place: Place, data: unknown, stored: Engagement | null, at: string) {
+  const sent = assertArray(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }).map(
+    (line, index) => allowKeys(line, LINE_KEYS, `data.lines[${index}]`) as unknown as SentLine,
+  )
+  const carried = carriedLines(state, sent, stored)
+  const lines = sent.map(({ itemId, variantId, modifierIds, quantity, discount, note }, index) => {
+    if (carried[index]) return { itemId, variantId, quantity, note }
+    assertDiscountReason(discount, `data.lines[${index}].discount`)
+    return { itemId, variantId, modifierIds, quantity, discount, note }
+  })
+  const { storeId, customerId } = place
+  const basket = computeBasket(state, { storeId, customerId, lines }, { at, frozen: carried })
+  let last = Math.max(0, ...(stored?.lines ?? []).map(({ id }) => id))
+  const written = sent.map((line, index) => {
+    const priced = basket.lines[index] as SaleLine
+    const kept = carried[index]
+    const row = kept
+      ? engagementLine({ ...kept, note: line.note || kept.note, total: priced.total })
+      : frozenOf(priced, ++last)
+    return withToOrder(state, place, row, line, `data.lines[${index}]`)
+  })
+  return { lines: written, total: basket.total }
+}
+
+function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
+  const given = policyId != null
+  const id = given ? assertId(policyId, 'data.policyId') : orderSettings(state).defaultPolicyId
+  const policy = findById(policyList(state), id)
+  if (!policy) return fail('UNKNOWN_POLICY', `data.policyId references unknown policy "${id}"`)
+  const { name, ...terms } = policy
+  return clone(name ? policy : terms)
+}
+
+/** Until when the deposit that the terms ask for may wait, where the shop lets it. */
+function deferredUntil(state: State, dueAt: string, at: string): string | undefined {
+  const { unpaidCancelHours } = orderSettings(state)
+  if (!unpaidCancelHours) return undefined
+  return new Date(Math.min(Date.parse(at) + unpaidCancelHours * HOUR, Date.parse(dueAt))).toISOString()
+}
+
+export function saveEngagement(state: State, command: Command): Engagement {
+  const { at } = command
+  const data = allowKeys(command.data, SAVE_KEYS, 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  const stored = findEngagement(state, id)
+  if (stored && isClosed(stored)) fail('ENGAGEMENT_CLOSED', `data.id: engagement "${id}" is "${stored.status}"`)
+  const kind = data.kind == null && stored ? stored.kind : assertEnum(data.kind, ENGAGEMENT_KINDS, 'data.kind')
+  assertOrdersOn(state, kind)
+  const store = pieceStore(state, data)
+  if (data.customerId == null) fail('CUSTOMER_REQUIRED', 'data.customerId: an engagement names its customer')
+  const customer = pieceCustomer(state, data.customerId)
+  const place = { kind, customerId: customer.id, storeId: store.id }
+  if (stored && (stored.kind !== kind || stored.customerId !== customer.id || stored.storeId !== store.id)) {
+    fail('ENGAGEMENT_MISMATCH', 'data: the kind, customer and store of an engagement do not change')
+  }
+  const dueAt = dueTime(state, kind, data.dueAt, stored, at)
+  const mode = data.mode == null ? 'pickup' : assertEnum(data.mode, ['pickup', 'delivery'], 'data.mode')
+  const pickupBy = assertPickupBy(data.pickupBy)
+
+  const { lines, total } = pricedLines(state, place, data.lines, stored, at)
+  const held = stored ? engagementHeld(state, id) : 0
+  if (held > total) fail('DEPOSIT_EXCEEDS_TOTAL', `the ${held} already held exceeds the new total ${total}`)
+
+  const policy = stored?.policy ?? frozenPolicy(state, data.policyId)
+  const asked = !stored && policy.required ? policyDeposit(policy, total) : 0
+  const deposit = data.deposit == null ? null : allowKeys(data.deposit, DEPOSIT_KEYS, 'data.deposit')
+  const isPaid = Number.isInteger(deposit?.amount) && (deposit?.amount as number) >= asked
+  const depositDueAt = stored ? stored.depositDueAt : asked > 0 && !isPaid ? deferredUntil(state, dueAt, at) : undefined
+  if (asked > 0 && !isPaid && !depositDueAt) {
+    fail('DEPOSIT_REQUIRED', `the policy of this order requires a deposit of ${asked}`)
+  }
+
+  const address = data.address == null ? stored?.address : assertString(data.address, 'data.address', { max: 500 })
+  const note = data.note == null ? stored?.note : assertString(data.note, 'data.note', { max: 1000 })
+  const trail = byCommand(command)
+  const row = engagementRow({
+    id,
+    ...place,
+    status: stored?.status ?? 'to_make',
+    customerName: customer.name,
+    pickupBy,
+    dueAt,
+    mode,
+    address,
+    note,
+    lines,
+    total,
+    policy,
+    depositDueAt,
+    reservations: reservationsOf(state, { ...place, lines }),
+    log: stored ? [...stored.log, { status: 'changed', ...trail }] : [{ status: 'to_make', ...trail }],
+    createdAt: stored?.createdAt ?? at,
+    updatedAt: stored ? at : undefined,
+    saleId: undefined,
+    cancellation: undefined,
+  })
+  state.engagements ??= []
+  if (stored) state.engagements[state.engagements.indexOf(stored)] = row
+  else state.engagements.push(row)
+  if (deposit) {
+    const taken = { ...deposit, customerId: customer.id, storeId: store.id, engagementId: id }
+    VALUE_COMMANDS['deposit.take'].run(state, { ...command, data: taken })
+  }
+  return row
+}

@@ -1,0 +1,34 @@
+import { fail } from '../core/errors.ts'
+import { editRow } from '../core/row-index.ts'
+import { allowKeys, assertEnum, assertId, assertString } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { OPEN_STATUSES, openEngagement } from '../value/orders.ts'
+import { byCommand } from './record.ts'
+import type { Engagement } from './rows.ts'
+import { assertOrdersOn } from './settings.ts'
+
+const MAX_REASON = 300
+
+/** Why an order is cancelled or waited in vain for. */
+export function orderReason(data: { reason?: unknown; reasonId?: unknown }): { reason: string; reasonId?: string } {
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
+  if (!reason) fail('INVALID_STRING', 'data.reason is required')
+  return { reason, ...(data.reasonId != null && { reasonId: assertId(data.reasonId, 'data.reasonId') }) }
+}
+
+/** Made, waiting, or waited in vain for: an order goes from any of these to any other. */
+export function markEngagement(state: State, command: Command): Engagement {
+  const data = allowKeys(command.data, ['id', 'status', 'reason', 'reasonId'], 'data')
+  const stored = openEngagement(state, data.id, 'data.id')
+  assertOrdersOn(state, stored.kind)
+  const status = assertEnum(data.status, OPEN_STATUSES, 'data.status')
+  if (status === 'no_show' && Date.parse(command.at) < Date.parse(stored.dueAt)) {
+    fail('NO_SHOW_TOO_EARLY', `engagement "${stored.id}" is due at ${stored.dueAt}`)
+  }
+  const why = data.reason == null ? {} : orderReason(data)
+  const engagement = editRow(state.engagements ?? [], stored)
+  engagement.status = status
+  engagement.log.push({ status, ...byCommand(command), ...why })
+  return engagement
+}

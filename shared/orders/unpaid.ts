@@ -1,0 +1,47 @@
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertEnum } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { engagementHeld, isClosed, openEngagement, openEngagements } from '../value/orders.ts'
+import { endEngagement } from './cancel.ts'
+import type { Engagement } from './rows.ts'
+import { orderSettings, ordersEnabled, policyDeposit } from './settings.ts'
+
+/** Orders whose deposit never came: the shop server cancels them by itself, and never keeps money on its own. */
+
+export const SERVER_ACTOR = 'server:orders'
+export const AUTOCANCEL_CAUSES = ['unpaid'] as const
+const REASON = 'Deposit not paid in time'
+
+export function unpaidOverdue(state: State, engagement: Engagement, at: string): boolean {
+  const { id, depositDueAt, policy, total } = engagement
+  if (!depositDueAt || isClosed(engagement) || !orderSettings(state).unpaidCancelHours) return false
+  return Date.parse(at) >= Date.parse(depositDueAt) && engagementHeld(state, id) < policyDeposit(policy, total)
+}
+
+export const unpaidEngagements = (state: State, at: string): Engagement[] =>
+  ordersEnabled(state) ? openEngagements(state).filter((engagement) => unpaidOverdue(state, engagement, at)) : []
+
+/** Each order has one such command, whichever server sends it and however often. */
+export const autocancelCommand = ({ id }: Pick<Engagement, 'id'>, at: string): Command => ({
+  id: `server:unpaid:${id}`,
+  type: 'engagement.autocancel',
+  data: { id, cause: 'unpaid' },
+  actor: SERVER_ACTOR,
+  deviceId: 'server',
+  at,
+})
+
+export function autocancelEngagement(state: State, command: Command): Engagement {
+  const data = allowKeys(command.data, ['id', 'cause'], 'data')
+  if (command.actor !== SERVER_ACTOR) {
+    fail('SERVER_COMMAND', 'engagement.autocancel is emitted by the server only')
+  }
+  const auto = assertEnum(data.cause, AUTOCANCEL_CAUSES, 'data.cause')
+  const engagement = openEngagement(state, data.id, 'data.id')
+  if (!unpaidOverdue(state, engagement, command.at)) {
+    fail('ENGAGEMENT_NOT_OVERDUE', `engagement "${engagement.id}" is paid, or its deposit is not due yet`)
+  }
+  const outcome = engagementHeld(state, engagement.id) > 0 ? 'credit' : 'refund'
+  return endEngagement(state, command, { reason: REASON }, engagement, { outcome, override: false, auto })
+}

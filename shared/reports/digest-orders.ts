@@ -1,0 +1,24 @@
+import type { DayWindow } from '../core/business-day.ts'
+import { depositsHeldReport, OLD_DEPOSIT_DAYS } from '../orders/reports.ts'
+import type { State } from '../state/model.ts'
+import { isClosed, openEngagements } from '../value/orders.ts'
+import type { OrderRow, OrdersOfDay } from './digest-rows.ts'
+
+/** What is picked up the next day, what should have been, and the money that has been held for long. */
+export function ordersOfDay(state: State, storeId: string, end: string, next: DayWindow): OrdersOfDay | null {
+  const open = openEngagements(state)
+    .filter((engagement) => !isClosed(engagement) && engagement.storeId === storeId && engagement.dueAt)
+    .map(({ id, kind, customerName = '', dueAt, total, status }): OrderRow => {
+      return { id, kind, customerName, dueAt, total, status }
+    })
+    .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt))
+  const due = ({ dueAt }: OrderRow) => Date.parse(dueAt)
+  const orders = {
+    tomorrow: open.filter((row) => due(row) >= next.start && due(row) < next.end),
+    overdue: open.filter((row) => due(row) < Date.parse(end)),
+    heldOver30: (state.valueReceipts ? depositsHeldReport(state, { at: end, storeId }).rows : [])
+      .filter(({ ageDays }) => ageDays > OLD_DEPOSIT_DAYS)
+      .map(({ engagementId, customerName, held, ageDays }) => ({ engagementId, customerName, held, ageDays })),
+  }
+  return Object.values(orders).some((rows) => rows.length) ? orders : null
+}
