@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { build, preview } from 'vite'
 import { mailsOf } from './mail.ts'
 import { fileJournal } from './shop-server/journal.ts'
+import { keptState } from './shop-server/kept-state.ts'
 import { createShopServer } from './shop-server/server.ts'
 
 export interface ServedShop {
@@ -14,12 +15,14 @@ export interface ServedShop {
   close(): Promise<void>
 }
 
-/** Serves a built client as a shop would have it, with an empty shop that is gone afterwards. */
-export async function serveShop(outDir: string): Promise<ServedShop> {
+/** Serves a built client as a shop would have it. The shop is empty unless it gets a past, and gone afterwards. */
+export async function serveShop(outDir: string, past: (folder: string) => unknown = () => null): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   const journal = join(folder, 'shop.jsonl')
+  past(folder)
   // The server that `preview` starts reads this journal, and with it the key that was made here.
-  const ownerKey = createShopServer({ journal: fileJournal(journal), mail: () => undefined }).newOwnerKey()
+  const options = { journal: fileJournal(journal), mail: () => undefined, kept: keptState(journal) }
+  const ownerKey = createShopServer(options).newOwnerKey()
   process.env.SHOP_JOURNAL = journal
   const server = await preview({ logLevel: 'error', build: { outDir }, preview: { port: 0, host: 'localhost' } })
   const address = server.httpServer.address()

@@ -4,3 +4,26 @@ export const figure = (name: string, value: string, limit: string) =>
 
 export const median = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN
+
+const ROUNDS = 15
+
+/**
+ * The time of some fixed work, once it is compiled, so that figures of two machines, or of a busy and an idle hour, can be
+ * compared.
+ */
+export function fixedWork(): number {
+  const rows = Array.from({ length: 20_000 }, (_, index) => ({ id: `row${index}`, amount: (index * 7_919) % 1_000 }))
+  const work = () => {
+    const sums = new Map<number, number>()
+    for (const { id, amount } of JSON.parse(JSON.stringify(rows)) as typeof rows) {
+      sums.set(amount, (sums.get(amount) ?? 0) + id.length)
+    }
+    return sums.size
+  }
+  const times = Array.from({ length: 2 * ROUNDS }, () => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  })
+  return median(times.slice(ROUNDS))
+}

@@ -1,26 +1,36 @@
-import type { BrowserContext, CDPSession, Page, Request } from 'playwright-core'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Browser, BrowserContext, CDPSession, Page } from 'playwright-core'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { hashPin } from '../../web/device/pin-crypto.ts'
 import { launchChromium } from '../chromium.ts'
-import { type ServedShop, serveClient } from '../served-client.ts'
+import { buildClient, type ServedShop, serveShop } from '../served-client.ts'
+import { fileJournal } from '../shop-server/journal.ts'
+import { keptState } from '../shop-server/kept-state.ts'
+import { createShopServer } from '../shop-server/server.ts'
 import { figure, median } from './figures.ts'
+import { pastShop } from './past-shop.ts'
 
-/** How long the cashier waits on a slow tablet that holds the receipts of a week. */
+/** How long the cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a year. */
 
-const ITEMS = 2_000
-const LINES = 20
-const TAPS = 40
-const OPENINGS = 5
-const SALES = 2_000
-const TICKETS = 40
-const WEEK = 7 * 86_400_000
 const SLOWER = 4
-const COMMANDS_AT_ONCE = 100
-const OFFICE = { actor: 'owner', deviceId: 'office' }
+const WEEK = 7
+const YEAR = 365
+const MANY_ITEMS = 5_000
+const LINES = 20
+const TAPS = 30
+const TURNS = 7
+/** A café that opens its first till on a phone's network. */
+const PHONE = { offline: false, latency: 300, downloadThroughput: 1_500_000 / 8, uploadThroughput: 750_000 / 8 }
+const TABLET = { viewport: { width: 1280, height: 800 }, hasTouch: true, isMobile: true, locale: 'en-GB' }
 
 declare const waits: number[]
 
-/** Runs in the page: from a tap to the frame that shows what it did. */
-function watchTaps() {
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+
+/** Runs in the page: from a key or a tap to the frame that shows what it did. */
+function watchWaits() {
   const waits: number[] = []
   Object.assign(globalThis, { waits })
   const watch = ({ timeStamp }: Event) =>
@@ -30,61 +40,7 @@ function watchTaps() {
       painted.port2.postMessage(null)
     })
   addEventListener('click', watch, true)
-}
-
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
-
-/** A sale of three items, some time in the last week. */
-function pastSale(index: number): ClientCommand {
-  const at = new Date(Date.now() - WEEK + ((index + 1) / (SALES + 1)) * WEEK).toISOString()
-  const lines = [0, 1, 2].map((line) => ({
-    id: `s${index}l${line}`,
-    itemId: `i${(index * 7 + line) % ITEMS}`,
-    quantity: 1,
-  }))
-  const payments = [{ methodId: 'cash', amount: 1_000_000 }]
-  const data = { id: `s${index}`, number: `W-${index + 1}`, lines, payments }
-  return { id: `sale${index}`, type: 'sale.complete', ...OFFICE, at, data }
-}
-
-/** A table that ordered five dishes and hasn't paid. */
-function openTicket(index: number): ClientCommand {
-  const lines = Array.from({ length: 5 }, (_, line) => ({ id: `${line}`, itemId: `i${index + line}`, quantity: 1 }))
-  const data = { id: `t${index}`, name: `Table ${index + 1}`, lines }
-  return { id: `ticket${index}`, type: 'ticket.save', ...OFFICE, at: new Date().toISOString(), data }
-}
-
-async function fillShop({ url, ownerKey }: ServedShop): Promise<void> {
-  const sent = { ...OFFICE, at: new Date(Date.now() - WEEK).toISOString() }
-  const commands: ClientCommand[] = [
-    { ...sent, id: 'settings', type: 'settings.update', data: { requireShift: false } },
-    ...Array.from({ length: ITEMS }, (_, index) => {
-      const data = { id: `i${index}`, name: `Item ${index}`, price: 10_000 + index * 100, trackStock: false }
-      return { ...sent, id: `command${index}`, type: 'entity.upsert', entity: 'items', data }
-    }),
-    ...Array.from({ length: SALES }, (_, index) => pastSale(index)),
-    ...Array.from({ length: TICKETS }, (_, index) => openTicket(index)),
-  ]
-  while (commands.length) {
-    const response = await fetch(`${url}api/commands`, {
-      method: 'POST',
-      headers: { authorization: `Bearer ${ownerKey}` },
-      body: JSON.stringify({ deviceId: OFFICE.deviceId, commands: commands.splice(0, COMMANDS_AT_ONCE) }),
-    })
-    const answer = await response.json()
-    if (!response.ok || answer.rejected.length) throw new Error(JSON.stringify(answer))
-  }
-}
-
-/** A finger rests on the glass for a moment; the wait starts when it lifts. */
-async function tap(page: Page, session: CDPSession, item: string): Promise<void> {
-  const box = await page.locator(`.item-card[data-id="${item}"]`).boundingBox()
-  if (!box) throw new Error(`${item} is not on the screen`)
-  const touchPoints = [{ x: box.x + box.width / 2, y: box.y + box.height / 2 }]
-  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
-  await pause(80)
-  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
-  await pause(400)
+  addEventListener('keydown', watch, true)
 }
 
 async function slowDown(page: Page): Promise<CDPSession> {
@@ -93,19 +49,7 @@ async function slowDown(page: Page): Promise<CDPSession> {
   return session
 }
 
-async function tapWaits(page: Page): Promise<number[]> {
-  const names = await page.locator('.item-card').evaluateAll((cards) => cards.map((card) => card.dataset.id ?? ''))
-  for (const name of names.slice(0, LINES)) await page.locator(`.item-card[data-id="${name}"]`).tap()
-  const session = await slowDown(page)
-  await pause(1_000)
-  await page.evaluate(() => waits.splice(0))
-  // The last ones are still on the screen.
-  const shown = names.slice(LINES - 8, LINES)
-  for (let count = 0; count < TAPS; count++) await tap(page, session, shown[count % shown.length] ?? '')
-  return page.evaluate(() => waits)
-}
-
-/** From a click to the frame that shows what it leads to. */
+/** From a click to the frame that shows what it leads to. A button that isn't on the page is put there. */
 function clickToSight(page: Page, button: string, sight: string): Promise<number> {
   return page.evaluate(
     ([button = '', sight = '']) =>
@@ -124,94 +68,309 @@ function clickToSight(page: Page, button: string, sight: string): Promise<number
   )
 }
 
-const several = async (count: number, measure: () => Promise<number>): Promise<string> => {
+async function several(measure: () => Promise<number>): Promise<number> {
   const times: number[] = []
-  while (times.length < count) times.push(await measure())
-  return `${median(times).toFixed(0)} ms`
+  while (times.length < TURNS) times.push(await measure())
+  return median(times)
 }
 
-const RECEIPT = '[data-action="new-sale"]'
-const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
-const SYNCED_RECEIPT = `body:has(${RECEIPT}) ${SYNCED}`
+// ---------- the shop ----------
 
-/** From Confirm to the receipt, when the sale is stored, or to what comes later. */
-async function saleTime(page: Page, sight = RECEIPT): Promise<number> {
-  await page.locator('.item-card').first().click()
-  await page.locator('[data-action="checkout"]:visible').first().click()
-  const time = await clickToSight(page, '#modal-form [type="submit"]', sight)
-  await page.locator(RECEIPT).click()
+function createOffice({ url, ownerKey }: ServedShop) {
+  async function ask(path: string, body: object) {
+    const headers = { authorization: `Bearer ${ownerKey}` }
+    const response = await fetch(`${url}${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
+    const answer = await response.json()
+    if (!response.ok) throw new Error(`${path}: ${JSON.stringify(answer)}`)
+    return answer
+  }
+  const order = (type: string, data: object, more: Partial<ClientCommand> = {}) => {
+    const [id, at] = [crypto.randomUUID(), new Date().toISOString()]
+    const command = { id, type, data, actor: 'owner', deviceId: 'office', at, ...more }
+    return ask('api/commands', { deviceId: 'office', commands: [command] })
+  }
+  return { ask, order }
+}
+
+/** What the other till sells while somebody types. */
+const sale = () => ({
+  lines: [0, 1, 2].map((line) => ({ id: `${line}`, itemId: `i${line * 4}`, quantity: 1 })),
+  payments: [{ methodId: 'cash', amount: 1_000_000 }],
+})
+
+async function setTables({ order }: ReturnType<typeof createOffice>): Promise<void> {
+  await order('settings.update', { onboarding: 'skipped' })
+  for (const id of ['production', 'restaurant']) await order('plugins.enable', { id })
+  await order('restaurant.zone.save', { id: 'hall', name: 'Hall' })
+  for (let table = 0; table < 24; table++) {
+    await order('restaurant.table.save', { id: `table${table}`, zoneId: 'hall', name: `Table ${table}`, capacity: 4 })
+    const lines = [0, 1, 2].map((line) => ({ id: `${line}`, itemId: `i${table + line}`, quantity: 1 }))
+    await order('ticket.save', { id: `open${table}`, name: `Table ${table}`, lines })
+  }
+}
+
+// ---------- the till ----------
+
+async function connect(context: BrowserContext, { url, ownerKey }: ServedShop): Promise<Page> {
+  await context.addInitScript(watchWaits)
+  const page = await context.newPage()
+  await page.goto(url)
+  await page.locator('#field-token').fill(ownerKey)
+  await page.locator('#login-form [type="submit"]').click()
+  await page.locator('.item-card').first().waitFor()
   await page.locator(SYNCED).waitFor()
-  return time
+  return page
 }
 
-/** What passes the network, both ways, until the server has a sale and the till knows what changed there. */
-async function saleTraffic(page: Page): Promise<number> {
-  const requests: Request[] = []
-  const note = (request: Request) => requests.push(request)
-  page.on('requestfinished', note)
-  await saleTime(page, SYNCED_RECEIPT)
-  page.off('requestfinished', note)
-  const sizes = await Promise.all(requests.map((request) => request.sizes()))
-  return sizes.reduce((sum, size) => sum + size.requestBodySize + size.responseBodySize, 0)
+const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
+
+/** A finger rests on the glass for a moment; the wait starts when it lifts. */
+async function tapWait(page: Page, session: CDPSession): Promise<number> {
+  const names = await page.locator('.item-card').evaluateAll((cards) => cards.map((card) => card.dataset.id ?? ''))
+  for (const name of names.slice(0, LINES)) await page.locator(`.item-card[data-id="${name}"]`).tap()
+  await pause(1_000)
+  await page.evaluate(() => waits.splice(0))
+  // The last ones are still on the screen.
+  const shown = names.slice(LINES - 8, LINES)
+  for (let count = 0; count < TAPS; count++) {
+    const box = await page.locator(`.item-card[data-id="${shown[count % shown.length]}"]`).boundingBox()
+    const touchPoints = [{ x: (box?.x ?? 0) + 20, y: (box?.y ?? 0) + 20 }]
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+    await pause(80)
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await pause(300)
+  }
+  const wait = median(await page.evaluate(() => waits))
+  await page.locator('[data-action="clear-basket"]').click()
+  await page.locator('#modal-form [type="submit"]').click()
+  return wait
+}
+
+/** To the payment, and from Confirm to the receipt. */
+async function sell(page: Page): Promise<[payment: number, receipt: number]> {
+  await page.locator('.item-card').first().click()
+  const payment = await clickToSight(page, '[data-action="checkout"]', '#modal-form [type="submit"]')
+  await pause(300)
+  const receipt = await clickToSight(page, '#modal-form [type="submit"]', '[data-action="new-sale"]')
+  await page.locator('[data-action="new-sale"]').click()
+  await page.locator(SYNCED).waitFor()
+  return [payment, receipt]
 }
 
 async function pageTime(page: Page, view: string): Promise<number> {
-  const to = (key: string) => `[data-action="navigate"][data-id="${key}"]`
-  const time = await clickToSight(page, to(view), `${to(view)}.active`)
-  await page.locator(to('pos')).first().click()
-  await page.locator('.item-card').first().waitFor()
+  const go = (key: string) =>
+    page.evaluate((id) => {
+      const button = document.getElementById('bench-go') ?? document.body.appendChild(document.createElement('button'))
+      Object.assign(button, { id: 'bench-go' })
+      Object.assign(button.dataset, { action: 'navigate', id })
+    }, key)
+  await go(view)
+  const time = await clickToSight(page, '#bench-go', `[data-view="${view}"]`)
+  await pause(200)
+  await go('pos')
+  await clickToSight(page, '#bench-go', '[data-view="pos"]')
+  await pause(200)
   return time
 }
 
-/** The installed client without a network, until an item can be tapped. */
-async function openingTime(context: BrowserContext, url: string): Promise<number> {
+/** The longest that a key waits while the news of another till's sales arrive, and what they weigh. */
+async function newsWait(
+  page: Page,
+  { order }: ReturnType<typeof createOffice>,
+): Promise<[wait: number, bytes: number]> {
+  await page.locator('#search').focus()
+  for (let count = 0; count < 3; count++) await order('sale.complete', sale())
+  const answers: Array<Promise<number>> = []
+  page.on('requestfinished', (request) => {
+    const isPull = request.url().includes('/api/bootstrap')
+    if (isPull) answers.push(request.sizes().then((size) => size.responseBodySize))
+  })
+  await page.evaluate(() => {
+    waits.splice(0)
+    dispatchEvent(new Event('online'))
+  })
+  for (let count = 0; count < 20; count++) {
+    await page.keyboard.press(count % 2 ? 'Backspace' : '1')
+    await pause(90)
+  }
+  await page.locator(SYNCED).waitFor()
+  const bytes = (await Promise.all(answers)).reduce((sum, size) => sum + size, 0)
+  page.removeAllListeners('requestfinished')
+  const wait = Math.max(...(await page.evaluate(() => waits)))
+  await page.locator('#search').fill('')
+  return [wait, bytes]
+}
+
+/** The installed client without a network, until the lock shows who may begin. */
+async function lockTime(browser: Browser, shop: ServedShop): Promise<number> {
+  const { ask, order } = createOffice(shop)
+  const pin = await hashPin('4711')
+  await order('entity.upsert', { id: 'sari', name: 'Sari', role: 'cashier', active: true, ...pin }, { entity: 'staff' })
+  const { code } = await ask('api/devices/enroll-code', { storeId: 'main' })
+  const context = await browser.newContext(TABLET)
   const page = await context.newPage()
-  await slowDown(page)
-  await page.goto(url, { waitUntil: 'commit' })
-  const ready = await page.waitForFunction(() => document.querySelector('.item-card') && performance.now())
-  const time = Number(await ready.jsonValue())
+  await page.goto(shop.url)
+  await page.getByRole('button', { name: 'Enter the setup code' }).click()
+  await page.getByLabel('Setup code').fill(code)
+  await page.getByRole('dialog').getByRole('button', { name: 'Set up the till' }).click()
+  await page.locator('[data-screen="lock"]').waitFor()
+  await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
+  await pause(1_000)
+  await context.setOffline(true)
   await page.close()
+  const time = await several(async () => {
+    const opened = await context.newPage()
+    await slowDown(opened)
+    await opened.goto(shop.url, { waitUntil: 'commit' })
+    const ready = await opened.waitForFunction(
+      () => document.querySelector('[data-screen="lock"]') && performance.now(),
+    )
+    const found = Number(await ready.jsonValue())
+    await opened.close()
+    return found
+  })
+  await context.close()
   return time
 }
+
+// ---------- the table ----------
+
+type Figures = Record<string, number>
+
+/** The time that the processor takes to start the server: how busy the machine is changes little. */
+function startTime(days: number): number {
+  const folder = mkdtempSync(join(tmpdir(), 'start-'))
+  const path = pastShop(days, folder)
+  const before = process.cpuUsage()
+  createShopServer({ journal: fileJournal(path), mail: () => undefined, kept: keptState(path) })
+  const { user, system } = process.cpuUsage(before)
+  rmSync(folder, { recursive: true })
+  return (SLOWER * (user + system)) / 1_000
+}
+
+async function measured(browser: Browser, client: string, days: number): Promise<Figures> {
+  const start = startTime(days)
+  const shop = await serveShop(client, (folder) => pastShop(days, folder))
+  try {
+    const office = createOffice(shop)
+    await setTables(office)
+    const context = await browser.newContext(TABLET)
+    const page = await connect(context, shop)
+    const session = await slowDown(page)
+    const tap = await tapWait(page, session)
+    const sales: Array<[number, number]> = []
+    while (sales.length < TURNS) sales.push(await sell(page))
+    const pages: Figures = {}
+    for (const view of ['sales', 'tickets', 'floor', 'kitchen']) pages[view] = await several(() => pageTime(page, view))
+    const news: Array<[number, number]> = []
+    while (news.length < TURNS) news.push(await newsWait(page, office))
+    await context.close()
+    return {
+      ...{ start, tap, ...pages, lock: await lockTime(browser, shop) },
+      payment: median(sales.map(([time]) => time)),
+      receipt: median(sales.map(([, time]) => time)),
+      key: median(news.map(([wait]) => wait)),
+      news: median(news.map(([, bytes]) => bytes)) / 1_000,
+    }
+  } finally {
+    await shop.close()
+  }
+}
+
+/** An item saved in the office, until its sheet is gone. */
+async function savingTime(browser: Browser, client: string): Promise<number> {
+  const shop = await serveShop(client, (folder) => pastShop(1, folder, MANY_ITEMS))
+  try {
+    await createOffice(shop).order('settings.update', { onboarding: 'skipped' })
+    const context = await browser.newContext(TABLET)
+    const page = await connect(context, shop)
+    await page.goto(`${shop.url}?mode=console`)
+    await page.locator('[data-view="dashboard"] main').waitFor()
+    await slowDown(page)
+    await page.evaluate(() => {
+      const button = document.body.appendChild(document.createElement('button'))
+      Object.assign(button, { id: 'bench-go' })
+      Object.assign(button.dataset, { action: 'navigate', id: 'catalog' })
+      button.click()
+    })
+    let price = 20_000
+    return await several(async () => {
+      await page.locator('[data-action="edit-entity"]').first().click()
+      await page.locator('#modal-form [name="price"]').fill(String(price++))
+      await pause(300)
+      const time = await clickToSight(page, '#modal-form [type="submit"]', 'body:not(:has(#modal-form))')
+      await page.locator(SYNCED).waitFor()
+      return time
+    })
+  } finally {
+    await shop.close()
+  }
+}
+
+/** From the address to the page where a new device signs in, and all that came for it. */
+async function firstLoad(browser: Browser, client: string): Promise<[time: number, bytes: number]> {
+  const shop = await serveShop(client)
+  const context = await browser.newContext({ ...TABLET, locale: 'id-ID' })
+  try {
+    const page = await context.newPage()
+    const session = await slowDown(page)
+    await session.send('Network.enable')
+    await session.send('Network.emulateNetworkConditions', PHONE)
+    let bytes = 0
+    session.on('Network.loadingFinished', ({ encodedDataLength }) => {
+      bytes += encodedDataLength
+    })
+    await page.goto(shop.url, { waitUntil: 'commit' })
+    const ready = await page.waitForFunction(
+      () => document.querySelector('#login-form, [data-action="reconnect"], .launch button') && performance.now(),
+      undefined,
+      { polling: 'raf' },
+    )
+    return [Number(await ready.jsonValue()), bytes / 1_000]
+  } finally {
+    await context.close()
+    await shop.close()
+  }
+}
+
+const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, limit: number]> = [
+  ['key', 'a key waits while another till’s sales arrive', 'ms', 100],
+  ['news', 'what the till downloads for them, zipped', 'kB', 500],
+  ['start', 'the shop server starts', 'ms', 3_000],
+  ['tap', 'a tap on an item', 'ms', 40],
+  ['receipt', 'from Confirm to the receipt', 'ms', 100],
+  ['payment', 'the payment opens', 'ms', 70],
+  ['sales', 'the receipts open', 'ms', 70],
+  ['tickets', 'the open tickets', 'ms', 70],
+  ['floor', 'the floor', 'ms', 70],
+  ['kitchen', 'the kitchen', 'ms', 70],
+  ['lock', 'the till opens without a network, to the lock', 'ms', 500],
+]
 
 export async function benchTill(): Promise<void> {
-  const client = await serveClient()
+  const client = await buildClient()
   const browser = await launchChromium()
   try {
-    await fillShop(client)
-    // A tablet: no mouse, and so nothing that hovers.
-    const context = await browser.newContext({
-      viewport: { width: 1280, height: 800 },
-      hasTouch: true,
-      isMobile: true,
-      locale: 'en-GB',
-    })
-    await context.addInitScript(watchTaps)
-    const page = await context.newPage()
-    await page.goto(client.url)
-    await page.getByLabel('Workspace access key').fill(client.ownerKey)
-    await page.getByRole('button', { name: 'Connect this device' }).click()
-    await page.locator('.item-card').first().waitFor()
-    const name = `a tap, ${ITEMS} items, ${LINES} lines, ${SLOWER} times slower (median)`
-    figure(name, `${median(await tapWaits(page)).toFixed(0)} ms`, 'at most 50 ms')
-
-    await page.locator('[data-action="clear-basket"]').click()
-    await page.locator('#modal-form [type="submit"]').click()
-    figure('from Confirm to the receipt (median)', await several(9, () => saleTime(page)), 'at most 250 ms')
-    const synced = await several(5, () => saleTime(page, SYNCED_RECEIPT))
-    figure('from Confirm until the sale is synced (median)', synced, 'at most 500 ms')
-    figure('what passes the network for it', `${((await saleTraffic(page)) / 1000).toFixed(0)} kB`, 'at most 10 kB')
-    figure('the receipts are shown (median)', await several(5, () => pageTime(page, 'sales')), 'at most 100 ms')
-    figure('the open tickets are shown (median)', await several(5, () => pageTime(page, 'tickets')), 'at most 100 ms')
-
-    await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
-    await context.setOffline(true)
-    await page.close()
-    const openings: number[] = []
-    while (openings.length < OPENINGS) openings.push(await openingTime(context, client.url))
-    figure('the till opens without a network (median)', `${median(openings).toFixed(0)} ms`, 'at most 1500 ms')
+    const loads: Array<[number, number]> = []
+    while (loads.length < 3) loads.push(await firstLoad(browser, client))
+    figure(
+      'the first load, 1.5 Mbit/s and 300 ms away',
+      `${median(loads.map(([time]) => time)).toFixed(0)} ms`,
+      'at most 3000 ms',
+    )
+    figure('what it downloads', `${median(loads.map(([, bytes]) => bytes)).toFixed(0)} kB`, '')
+    figure(
+      `an item is saved, with ${MANY_ITEMS}`,
+      `${(await savingTime(browser, client)).toFixed(0)} ms`,
+      'at most 300 ms',
+    )
+    const [week, year] = [await measured(browser, client, WEEK), await measured(browser, client, YEAR)]
+    for (const [key, name, unit, limit] of LIMITS) {
+      const shown = [week, year].map((figures) => (figures[key] ?? Number.NaN).toFixed(0))
+      figure(`${name}, after a week and a year`, `${shown.join(' and ')} ${unit}`, `at most ${limit} ${unit}`)
+    }
   } finally {
     await browser.close()
-    await client.close()
+    rmSync(client, { recursive: true })
   }
 }

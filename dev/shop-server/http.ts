@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { Connect, Plugin } from 'vite'
@@ -96,25 +94,15 @@ function shutOut(server: ShopServer, name: string): void {
   }
 }
 
-/** Other rules may make another shop of the same journal. */
-function programVersion(): string {
-  const hash = createHash('sha256')
-  for (const folder of ['shared', 'dev/shop-server']) {
-    for (const name of readdirSync(folder, { recursive: true }).map(String).sort()) {
-      if (name.endsWith('.ts') && !name.endsWith('.test.ts')) hash.update(name).update(readFileSync(join(folder, name)))
-    }
-  }
-  return hash.digest('hex')
-}
-
 function openServer(): ShopServer {
   const leaveOutDamaged = Boolean(process.env.LEAVE_OUT_DAMAGED)
   const server = createShopServer({
     ...{ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)), leaveOutDamaged },
-    kept: keptState(JOURNAL, programVersion()),
+    kept: keptState(JOURNAL),
   })
   const { shop } = server
-  process.once('exit', () => shop.keepState())
+  // A test may have cleared the shop away by then.
+  process.once('exit', () => existsSync(JOURNAL) && shop.keepState())
   // Before the first command needs the years that were kept.
   if (shop.memory) readAhead(shop.memory.state).catch(shop.report)
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {

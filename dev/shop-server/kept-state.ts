@@ -1,8 +1,10 @@
+import { createHash } from 'node:crypto'
 import {
   closeSync,
   fstatSync,
   fsyncSync,
   openSync,
+  readdirSync,
   readFileSync,
   readSync,
   renameSync,
@@ -11,6 +13,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs'
+import { join } from 'node:path'
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { type Change, changed, changeOf } from '../../shared/core/changes.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -86,8 +89,19 @@ const lengthsOf = (memory: Memory): Lengths =>
     ),
   )
 
+/** Other rules may make another shop of the same journal. */
+export function programVersion(): string {
+  const hash = createHash('sha256')
+  for (const folder of ['shared', 'dev/shop-server']) {
+    for (const name of readdirSync(folder, { recursive: true }).map(String).sort()) {
+      if (name.endsWith('.ts') && !name.endsWith('.test.ts')) hash.update(name).update(readFileSync(join(folder, name)))
+    }
+  }
+  return hash.digest('hex')
+}
+
 /** `program` tells one version of the rules from another. */
-export function keptState(path: string, program: string): KeptState {
+export function keptState(path: string, program: string = programVersion()): KeptState {
   const [pieces, index] = [`${path}.state`, `${path}.state-index`]
   let places = new Map<string, Place>()
   /** What the file holds: as it was written, or as it was read, with the lengths of its lists then. */

@@ -1,0 +1,84 @@
+import { dayWindow } from '../../shared/core/business-day.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import { dice } from '../../shared/testing/random-day.ts'
+
+/** A café of two tills that sells 200 receipts a day, command by command, as its tills would have sent them. */
+
+export const ITEMS = 2_000
+export const RECEIPTS_A_DAY = 200
+/** Of ten receipts, those whose guests sat at a table. */
+const AT_TABLES = 5
+const TRACKED = 4
+const OPENS_AT = 8
+const HOURS = 13
+const TILLS = ['till-1', 'till-2']
+const HOUR = 3_600_000
+
+const many = <T>(count: number, make: (index: number) => T): T[] => Array.from({ length: count }, (_, at) => make(at))
+
+/** Sets up the shop, with every fourth item counted in stock. */
+export function opening(day: string, items = ITEMS): ClientCommand[] {
+  const sent = { actor: 'owner', deviceId: 'office', at: dayWindow(day).from }
+  const upsert = (id: string, entity: string, data: ClientCommand['data']) => ({
+    ...{ ...sent, id, type: 'entity.upsert', entity, data },
+  })
+  const stations = ['kitchen', 'bar'].map((id) => ({ id, name: id }))
+  return [
+    { ...sent, id: 'settings', type: 'settings.update', data: { requireShift: false, allowNegativeStock: true } },
+    upsert('owner', 'staff', { id: 'owner', name: 'Owner', role: 'owner' }),
+    ...TILLS.map((id) => upsert(`at-${id}`, 'staff', { id: `at-${id}`, name: id, role: 'cashier' })),
+    ...stations.map((station) => upsert(`station-${station.id}`, 'stations', station)),
+    ...many(items, (index) => {
+      const tracked = index % TRACKED === 0
+      const item = { id: `i${index}`, name: `Item ${index}`, price: 10_000 + index * 100, cost: 4_000 }
+      return upsert(`item${index}`, 'items', { ...item, trackStock: tracked })
+    }),
+  ]
+}
+
+/** What the tills of one day send; the same day always gives the same. */
+export function pastDay(day: string, receipts = RECEIPTS_A_DAY): ClientCommand[] {
+  const draw = dice(Number(day.replaceAll('-', '')))
+  const start = Date.parse(dayWindow(day).from) + OPENS_AT * HOUR
+  const commands: ClientCommand[] = []
+  let now = start
+  const send = (till: string, name: string, type: string, data: object) => {
+    now += 1_000
+    const at = new Date(now).toISOString()
+    commands.push({
+      id: `${day}-${name}`,
+      type,
+      data: data as ClientCommand['data'],
+      actor: `at-${till}`,
+      deviceId: till,
+      at,
+    })
+  }
+  for (const till of TILLS) send(till, `${till}-open`, 'shift.open', { id: `${day}-${till}`, startingCash: 500_000 })
+  for (let index = 0; index < receipts; index++) {
+    now = Math.max(now, start + (index / receipts) * HOURS * HOUR)
+    const till = TILLS[index % TILLS.length] ?? ''
+    const id = `${day}-${index}`
+    const ticketId = `${id}-t`
+    const lines = many(1 + draw.below(5), (line) => ({
+      ...{ id: `${id}-${line}`, itemId: `i${draw.below(ITEMS / 10) * 10 + (line % 10)}`, quantity: 1 + draw.below(2) },
+    }))
+    const atTable = draw.below(10) < AT_TABLES
+    if (atTable) {
+      send(till, `${index}-save`, 'ticket.save', { id: ticketId, name: `Table ${index % 30}`, lines })
+      send(till, `${index}-kitchen`, 'kitchen.send', { ticketId, stationId: 'kitchen' })
+      for (const status of ['preparing', 'ready', 'served']) {
+        send(till, `${index}-${status}`, 'kitchen.status', { id: `${day}-${index}-kitchen`, status })
+      }
+    }
+    const payments = [{ methodId: 'cash', amount: 10_000_000 }]
+    const number = `${TILLS.indexOf(till) ? 'B' : 'A'}${day.replaceAll('-', '').slice(2)}-${index + 1}`
+    const sale = { id: `${id}-s`, number, lines, payments, shiftId: `${day}-${till}`, ...(atTable && { ticketId }) }
+    send(till, `${index}-sale`, 'sale.complete', sale)
+    send(till, `${index}-paper`, 'receipt.issue', { saleId: sale.id, presentation: { businessName: 'Kafe' } })
+  }
+  for (const till of TILLS) {
+    send(till, `${till}-close`, 'shift.close', { id: `${day}-${till}`, actualCash: 0, differenceReason: 'Counted' })
+  }
+  return commands
+}
