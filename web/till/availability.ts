@@ -120,7 +120,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
       overlay,
       ...(own && { note: own }),
       ...(holds && {
-        more: html`<span class="tile-more" role="button" data-no-hold data-action="tile-more" data-id="${item.id}" aria-label="${label}" title="${label}">${uiIcon('more')}</span>`,
+        more: html`<span class="tile-more" role="button" data-no-hold data-action="tile-more" data-id="${item.id}" aria-label="${label}" title="${label}"></span>`,
       }),
     }
   }
