@@ -392,7 +392,7 @@ export const access = {
   },
   'error.AUDITOR_INVALID': {
     en: 'Invalid tax office access: name, outlets or expiry date (12 months at most).',
-    id: 'Akses Bapenda tidak valid: nama, outlet atau tanggal kedaluwarsa (maks. 12 bulan).',
+    id: 'Akses Bapenda tidak valid: nama, toko atau tanggal kedaluwarsa (maks. 12 bulan).',
     fr: 'Accès Bapenda invalide : nom, établissements ou date d’expiration (12 mois au plus).',
   },
   'error.AUDITOR_NOT_FOUND': {
@@ -402,7 +402,7 @@ export const access = {
   },
   'error.AUDITOR_SCOPE': {
     en: 'This tax office access does not cover this outlet.',
-    id: 'Akses Bapenda ini tidak mencakup outlet ini.',
+    id: 'Akses Bapenda ini tidak mencakup toko ini.',
     fr: 'Cet accès Bapenda ne couvre pas cet établissement.',
   },
   'error.AUDITOR_TOKEN_INVALID': {

@@ -284,7 +284,7 @@ export const documents = {
   },
   'documents.billPaid': { en: 'Already paid: {amount}', id: 'Sudah dibayar: {amount}', fr: 'Déjà payé : {amount}' },
   'documents.billDue': { en: 'Still to pay: {amount}', id: 'Sisa bayar: {amount}', fr: 'Reste à payer : {amount}' },
-  'documents.whatsappBill': { en: 'Nota · WhatsApp', id: 'Nota · WhatsApp', fr: 'Addition · WhatsApp' },
+  'documents.whatsappBill': { en: 'Nota · WhatsApp', id: 'Tagihan · WhatsApp', fr: 'Addition · WhatsApp' },
   'documents.billShareNotice': {
     en: 'Share this bill before payment. WhatsApp opens with the text ready; confirm sending there.',
     id: 'Bagikan tagihan ini sebelum pembayaran. WhatsApp terbuka dengan teks siap kirim; konfirmasi pengiriman di sana.',
