@@ -170,6 +170,8 @@ export interface StaffTransfer {
   origin?: 'replenish'
   /** How restocking arrived at the quantities. */
   basis?: string
+  /** What each line cost in the shop that it left. */
+  shippedCosts?: Record<string, number>
   decisionNote?: string
   cancelledBy?: string
   cancelNote?: string

@@ -51,6 +51,7 @@ const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
   approval !== undefined || (data !== undefined && !type.startsWith('entity.')) || /^(ticket|settings)\./.test(type)
 /** The tickets to which dishes of a slip went on. */
 const wentTo = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
+const lastChanged = ({ updatedAt, createdAt }: RowOf<'tasks'>): string => updatedAt ?? createdAt ?? ''
 const lastSeen = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''
 
 const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
@@ -95,11 +96,27 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     phones: 'emptied',
     training: 'emptied',
   },
-  staffDocuments: { tills: 'always', phones: 'emptied', training: 'emptied' },
-  staffTransfers: { tills: 'always', phones: 'emptied', training: 'emptied' },
-  staffExpectedDeliveries: { tills: 'always', phones: 'emptied', training: 'emptied' },
+  staffDocuments: {
+    tills: { since: 'submittedAt', days: DEMAND_DAYS, open: (row) => row.status === 'submitted' },
+    phones: 'emptied',
+    training: 'emptied',
+  },
+  staffTransfers: {
+    tills: { since: 'createdAt', days: A_YEAR, open: (row) => row.status !== 'received' && row.status !== 'cancelled' },
+    phones: 'emptied',
+    training: 'emptied',
+  },
+  staffExpectedDeliveries: {
+    tills: { since: 'createdAt', days: A_YEAR, open: (row) => row.status === 'expected' },
+    phones: 'emptied',
+    training: 'emptied',
+  },
   receiptRequests: { tills: { since: 'at', receipts: ['saleId'] }, phones: 'emptied', training: 'emptied' },
-  tasks: { tills: 'always', phones: 'emptied', training: 'emptied' },
+  tasks: {
+    tills: { since: lastChanged, days: A_YEAR, open: (row) => row.status !== 'completed' },
+    phones: 'emptied',
+    training: 'emptied',
+  },
   stores: { tills: 'always', phones: 'kept', training: 'kept' },
   categories: { tills: 'always', phones: 'kept', training: 'kept' },
   items: { tills: 'always', phones: 'kept', training: 'kept' },
@@ -123,7 +140,7 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     phones: 'kept',
     training: 'emptied',
   },
-  staffSessions: { tills: 'always', phones: 'kept', training: 'emptied' },
+  staffSessions: { tills: { since: 'createdAt', days: A_YEAR }, phones: 'kept', training: 'emptied' },
   stations: { tills: 'always', phones: 'kept', training: 'kept' },
   restaurantZones: { tills: 'always', phones: 'kept', training: 'kept' },
   restaurantTables: { tills: 'always', phones: 'kept', training: 'kept' },

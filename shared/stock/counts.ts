@@ -7,22 +7,33 @@ import type { State } from '../state/model.ts'
 import { recordCost, recordedCost } from './average-cost.ts'
 import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { SimpleDocument } from './document-rows.ts'
-import { COUNT, movedAt } from './last-count.ts'
-import { applyStockChanges, keepByVariant, pooledAt, stockOf } from './ledger.ts'
+import { COUNT, isCount, movedAt, UNCOUNTED } from './last-count.ts'
+import { applyStockChanges, itemHasVariants, keepByVariant, pooledAt, stockOf } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
 /** Stock counts: what lay on the shelf at the time of the count, whenever it arrives. */
 
-interface Counted {
-  storeId: string
-  lines: readonly CheckedLine[]
-  reason: string
-  countedAt: Readonly<Record<string, string>>
+/** What somebody counted of one slot, and when. */
+export interface SlotCount {
+  item: Item
+  variantId: string | null
+  quantity: number
+  at: string
 }
 
-/** What somebody counted of one slot, and when. */
-interface SlotCount extends Pick<CheckedLine, 'item' | 'variantId' | 'quantity'> {
-  at: string
+export interface Counted {
+  storeId: string
+  type: string
+  reason: string
+  counts: readonly SlotCount[]
+}
+
+/** A count as it stands now. */
+export interface SettledCount extends SlotCount {
+  /** What moved since. */
+  moved: number
+  /** What the slot holds. */
+  now: number
 }
 
 /** A draft may be applied hours after the shelf was counted: a line keeps its time for as long as its number stands. */
@@ -34,77 +45,109 @@ export function countTimes(lines: readonly CheckedLine[], stored: SimpleDocument
 }
 
 /** What a slot holds now, by a count of some time ago: what moved since then stays moved, and a later count rules. */
-function countedNow(state: State, { item, variantId, quantity, at }: SlotCount, storeId: string): number {
+function settled(state: State, storeId: string, count: SlotCount): SettledCount {
+  const { item, variantId, quantity, at } = count
   const counted = instantAt(at)
   const isPooled = pooledAt(item, storeId)
   const since = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => {
-    if (row.storeId !== storeId || movedAt(row) <= counted) return false
+    if (row.storeId !== storeId || row.type === UNCOUNTED || movedAt(row) <= counted) return false
     const moved = row.variantId ?? row.pooledVariantId ?? null
     return variantId === null ? isPooled || moved === null : moved === variantId
   })
-  if (since.some((row) => row.type === COUNT)) return stockOf(item, storeId, variantId)
-  const now = roundQuantity(since.reduce((sofar, row) => sofar + row.quantity, quantity))
-  return state.settings.allowNegativeStock === true ? now : Math.max(0, now)
+  const later = since.filter(isCount).sort((one, other) => movedAt(other) - movedAt(one))[0]
+  if (later) {
+    const now = stockOf(item, storeId, variantId)
+    // What tells of the slot from here on is the later count, not this one.
+    return { ...count, at: later.countedAt ?? later.at, now, moved: roundQuantity(now - quantity) }
+  }
+  const moved = roundQuantity(since.reduce((sofar, row) => sofar + row.quantity, 0))
+  return { ...count, moved, now: roundQuantity(quantity + moved) }
 }
 
-/** What an earlier count said of one size, while the sizes of its item still shared their stock. */
-function earlierCount({ documents }: State, item: Item, storeId: string, variantId: string): SlotCount | undefined {
-  for (let index = documents.length - 1; index >= 0; index--) {
-    const count = documents[index]
-    if (count?.type !== COUNT || !count.stockApplied || count.storeId !== storeId) continue
-    const line = count.lines.find((row) => row.itemId === item.id && row.variantId === variantId)
-    const at = line && (count.countedAt?.[lineKey(line)] ?? count.updatedAt)
-    if (at) return { item, variantId, quantity: line.quantity, at }
+/** Every count that was applied, the newest first, whoever wrote it. */
+function* appliedCounts({ documents, staffDocuments }: State, storeId: string) {
+  for (const document of staffDocuments.toReversed()) {
+    if (document.type !== COUNT || !document.stockApplied || document.storeId !== storeId) continue
+    yield document.lines.map((line) => ({ ...line, at: line.countedAt }))
   }
-  return undefined
+  for (const document of documents.toReversed()) {
+    if (document.type !== COUNT || !document.stockApplied || document.storeId !== storeId) continue
+    const { countedAt, updatedAt } = document
+    yield document.lines.map((line) => ({ ...line, at: countedAt?.[lineKey(line)] ?? updatedAt ?? '' }))
+  }
+}
+
+/** What earlier counts said of one size, while the sizes of its item still shared their stock. */
+function earlierCount(state: State, item: Item, storeId: string, variantId: string): SlotCount | undefined {
+  let last: SlotCount | undefined
+  for (const lines of appliedCounts(state, storeId)) {
+    const line = lines.find((row) => row.itemId === item.id && row.variantId === variantId)
+    if (line?.at && (!last || instantAt(line.at) > instantAt(last.at))) {
+      last = { item, variantId, quantity: line.quantity, at: line.at }
+    }
+  }
+  return last
 }
 
 /**
  * Sizes that were added to an item share the stock that it had, until all of them are counted, in one count or in several:
  * then each has its own. Gives what was counted of the others before, and nothing while some are still to count.
  */
-function otherSizes(state: State, item: Item, { storeId, lines }: Counted): SlotCount[] | null {
+function otherSizes(state: State, item: Item, storeId: string, counts: readonly SlotCount[]): SlotCount[] | null {
   const missing = (item.variants ?? []).filter(
-    ({ id, active }) => active !== false && !lines.some((line) => line.item === item && line.variantId === id),
+    ({ id, active }) => active !== false && !counts.some((count) => count.item === item && count.variantId === id),
   )
   const others = missing.flatMap(({ id }) => earlierCount(state, item, storeId, id) ?? [])
   return others.length === missing.length || stockOf(item, storeId) === 0 ? others : null
 }
 
 /** Empties what was in common, and gives each size a stock of its own at the cost that it had. */
-function separate(state: State, command: Command, refs: object, { storeId, reason }: Counted, { id }: Item): void {
+function separate(
+  state: State,
+  command: Command,
+  refs: object,
+  { storeId, type, reason }: Counted,
+  { id }: Item,
+): void {
   const cost = recordedCost(state, id, storeId, null)
   if (stockOf(findById(state.items, id) as Item, storeId) !== 0) {
-    applyStockChanges(state, [{ itemId: id, storeId, type: COUNT, reason, absolute: true, quantity: 0 }], command, refs)
+    applyStockChanges(state, [{ itemId: id, storeId, type, reason, absolute: true, quantity: 0 }], command, refs)
   }
   keepByVariant(state, id, storeId)
   if (cost === null) return
   for (const variant of findById(state.items, id)?.variants ?? []) recordCost(state, id, storeId, variant.id, cost)
 }
 
+/** What a count makes of the stock: its slots as they stand now, and the items whose sizes are still to count. */
+export function countResult(state: State, storeId: string, counts: readonly SlotCount[]) {
+  const sized = counts.filter(({ item, variantId }) => variantId !== null && itemHasVariants(item))
+  const shared = new Set(sized.map(({ item }) => item).filter((item) => pooledAt(item, storeId)))
+  const others = [...shared].map((item) => [item, otherSizes(state, item, storeId, counts)] as const)
+  const waiting = new Set(others.flatMap(([item, rows]) => (rows ? [] : item)))
+  const all = [...counts, ...others.flatMap(([, rows]) => rows ?? [])]
+  return {
+    slots: all.filter(({ item }) => !waiting.has(item)).map((count) => settled(state, storeId, count)),
+    /** Their sizes get stock of their own. */
+    separated: [...shared].filter((item) => !waiting.has(item)),
+    waiting,
+  }
+}
+
+/** Sets each slot to what the shelf holds. One that would fall below zero is refused, unless the count gives in. */
 export function applyCount(
   state: State,
   command: Command,
   refs: { refId: string; refType: string },
   counted: Counted,
+  { atLeastZero = false } = {},
 ): void {
-  const { storeId, lines, reason, countedAt } = counted
-  const sized = lines.filter(({ item, variantId }) => variantId !== null && pooledAt(item, storeId))
-  const others = new Map(
-    [...new Set(sized.map(({ item }) => item))].map((item) => [item, otherSizes(state, item, counted)]),
-  )
-  const counts = [
-    ...lines.map((line): SlotCount => ({ ...line, at: countedAt[line.key] ?? command.at })),
-    ...[...others.values()].flatMap((rows) => rows ?? []),
-  ]
-  const changes = counts
-    .filter(({ item }) => others.get(item) !== null)
-    .map((count): StockChange => {
-      const { item, variantId, at } = count
-      const quantity = countedNow(state, count, storeId)
-      return { itemId: item.id, variantId, storeId, type: COUNT, reason, absolute: true, quantity, countedAt: at }
-    })
-  for (const [item, rows] of others) if (rows) separate(state, command, refs, counted, item)
+  const { storeId, type, reason, counts } = counted
+  const { slots, separated } = countResult(state, storeId, counts)
+  const changes = slots.map(({ item, variantId, at: countedAt, now }): StockChange => {
+    const quantity = atLeastZero && state.settings.allowNegativeStock !== true ? Math.max(0, now) : now
+    return { itemId: item.id, variantId, storeId, type, reason, absolute: true, quantity, countedAt }
+  })
+  for (const item of separated) separate(state, command, refs, counted, item)
   applyStockChanges(state, changes, command, refs)
 }
 

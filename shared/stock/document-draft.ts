@@ -13,6 +13,8 @@ export interface DocumentDraft<Row extends StockDocument = StockDocument> {
   status: string
   storeId: string
   lines: readonly CheckedLine[]
+  /** When goods came in: that may be before somebody writes of them. */
+  arrivedAt: string
 }
 
 /** When a document was first saved, and by whom last. */

@@ -92,7 +92,7 @@ function draftOf(
   type: DocumentType,
   stored: StockDocument | undefined,
   merged: PlainObject,
-): DocumentDraft {
+): Omit<DocumentDraft, 'arrivedAt'> {
   const sent = stored?.type === 'transfer_shipment' && stored.shipped
   const storeId = assertStore(state, merged.storeId ?? merged.fromStoreId ?? 'main', 'data.storeId', sent)
   for (const key of ['fromStoreId', 'toStoreId']) {
@@ -117,8 +117,10 @@ function simpleDocument(state: State, command: Command, draft: DocumentDraft<Sim
   const reason = movementReason(draft, type)
   const refs = { refId: id, refType: 'document' }
   const countedAt = type === 'inventory_count' ? countTimes(lines, draft.stored, command.at) : undefined
-  if (applies && countedAt) applyCount(state, command, refs, { storeId, lines, reason, countedAt })
-  else if (applies) {
+  if (applies && countedAt) {
+    const counts = lines.map((line) => ({ ...line, at: countedAt[line.key] ?? command.at }))
+    applyCount(state, command, refs, { storeId, type, reason, counts }, { atLeastZero: true })
+  } else if (applies) {
     const changes = lines.map(({ item, variantId, quantity, cost }): StockChange => {
       const change = { itemId: item.id, variantId, storeId, type, reason }
       return { ...change, delta: quantity, ...receptionLineCost(state, type, { cost }) }
@@ -149,8 +151,11 @@ function recordOf(state: State, command: Command, draft: DocumentDraft): StockDo
   return simpleDocument(state, command, draft as DocumentDraft<SimpleDocument>)
 }
 
-/** Saves one stock document, and does to the stock what it says as soon as it says so. */
-export function documentCommand(state: State, command: Command): void {
+/**
+ * Saves one stock document, and does to the stock what it says as soon as it says so. Goods may have arrived before somebody
+ * writes of them.
+ */
+export function documentCommand(state: State, command: Command, arrivedAt = command.at): void {
   const { data } = command
   const id = assertId(data.id ?? command.id, 'data.id')
   const stored = rowById(state.documents, id)
@@ -170,7 +175,7 @@ export function documentCommand(state: State, command: Command): void {
   if (data.status != null) assertEnum(data.status, documentStatuses, 'data.status')
   merged.status = data.status ?? stored?.status ?? 'draft'
 
-  const record = recordOf(state, command, draftOf(state, id, type, stored, merged))
+  const record = recordOf(state, command, { ...draftOf(state, id, type, stored, merged), arrivedAt })
   const place = state.documents.findIndex((row) => row.id === id)
   if (place < 0) state.documents.push(record)
   else state.documents[place] = record

@@ -4,9 +4,17 @@ import type { State } from '../state/model.ts'
 import type { StockMovement } from './rows.ts'
 
 export const COUNT = 'inventory_count'
+/** What the staff counted, and a manager approved. */
+export const STAFF_COUNT = 'staff_inventory_count'
+/** Nobody found any of it in a full count. */
+export const UNCOUNTED = 'staff_count_zero'
+
+const COUNTS: readonly string[] = [COUNT, STAFF_COUNT, UNCOUNTED]
+/** Whether a movement says what lay on the shelf. */
+export const isCount = ({ type }: Pick<StockMovement, 'type'>): boolean => COUNTS.includes(type)
 const NEWEST = 2
 
-/** When it happened on the shelf: a count may be applied hours after somebody wrote it down. */
+/** When it happened on the shelf: a manager may approve it hours after somebody wrote it down. */
 export const movedAt = ({ at, countedAt }: StockMovement): number => instantAt(countedAt ?? at)
 
 /**
@@ -27,7 +35,7 @@ export function countAfter(
     const moved = movedAt(row)
     if (moved > instant) isLate = true
     if (++read === NEWEST && !isLate) return undefined
-    if (row.type === COUNT && moved > instant && (!last || moved > movedAt(last))) last = row
+    if (isCount(row) && moved > instant && (!last || moved > movedAt(last))) last = row
   }
   return last
 }

@@ -120,7 +120,7 @@ function planChanges(state: State, changes: readonly StockChange[], movedAt: str
     const delta = change.absolute ? roundQuantity(change.quantity - before) : change.delta
     const after = roundQuantity(before + delta)
     const slotOf = { itemId: item.id, storeId, variantId }
-    const count = change.absolute ? undefined : countAfter(state, slotOf, movedAt)
+    const count = change.absolute ? undefined : countAfter(state, slotOf, change.countedAt ?? movedAt)
     if (after < 0 && !count && state.settings.allowNegativeStock !== true) {
       // Clients read this wording to say what is missing: keep it word for word.
       const name = `"${item.name}"${variantId ? ` (${variantId})` : ''}`

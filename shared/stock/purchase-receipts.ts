@@ -180,7 +180,8 @@ export function purchaseReceipt(
     .filter((line) => line.baseQuantity > 0)
     .map(({ itemId, variantId = null, baseQuantity: delta, unitCost }): StockChange => {
       const reason = movementReason(draft, 'receipt')
-      return { itemId, variantId, storeId, delta, type: 'purchase_receipt', reason, unitCost, valued: unitCost > 0 }
+      const goods = { itemId, variantId, storeId, delta, countedAt: draft.arrivedAt }
+      return { ...goods, type: 'purchase_receipt', reason, unitCost, valued: unitCost > 0 }
     })
   applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
   for (const [index, { item, variantId, data, path }] of draft.lines.entries()) {

@@ -31,7 +31,7 @@ export interface StockMovement extends MovementValuation {
   deviceId: string
   at: string
   reasonId?: string
-  /** When the shelf was counted, where that was before the count was applied. */
+  /** When it happened on the shelf, where that was before a manager approved it. */
   countedAt?: string
 }
 

@@ -24,16 +24,23 @@ function assertFrozen(stored: Shipment, origin: string, toStoreId: unknown, line
 }
 
 /** What each line cost where it comes from, for the shop that gets it. */
-function costsAt(state: State, origin: string, lines: readonly CheckedLine[]): Record<string, number> | undefined {
-  const costs = lines.flatMap(({ key, item, variantId }): Array<[string, number]> => {
+export function costsAt(
+  state: State,
+  origin: string,
+  lines: ReadonlyArray<Pick<CheckedLine, 'item' | 'variantId'>>,
+): Record<string, number> | undefined {
+  const costs = lines.flatMap(({ item, variantId }): Array<[string, number]> => {
     const cost = recordedCost(state, item.id, origin, pooledAt(item, origin) ? null : variantId)
-    return cost === null ? [] : [[key, cost]]
+    return cost === null ? [] : [[lineKey({ itemId: item.id, variantId }), cost]]
   })
   return costs.length ? Object.fromEntries(costs) : undefined
 }
 
 /** Goods that left before their item had sizes still arrive: in the first one, until somebody counts. */
-function arrivingAs({ item, variantId }: CheckedLine, storeId: string): string | null {
+export function arrivingAs(
+  { item, variantId }: Pick<CheckedLine, 'item' | 'variantId'>,
+  storeId: string,
+): string | null {
   if (variantId || pooledAt(item, storeId)) return variantId
   return item.variants?.find(({ active }) => active !== false)?.id ?? null
 }

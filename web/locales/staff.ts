@@ -844,4 +844,42 @@ export const staff = {
   'task.completionNote': { en: 'Completion note', id: 'Catatan penyelesaian', fr: 'Note de fin' },
   'task.completeSubmit': { en: 'Mark as done', id: 'Tandai selesai', fr: 'Marquer comme terminée' },
   'task.completed': { en: 'Task completed.', id: 'Tugas selesai.', fr: 'Tâche terminée.' },
+
+  // What waits to be sent
+  'syncStatus.type.task.save': { en: 'Task', id: 'Tugas', fr: 'Tâche' },
+  'syncStatus.type.task.complete': { en: 'Task done', id: 'Tugas selesai', fr: 'Tâche terminée' },
+  'syncStatus.type.staff.count.submit': { en: 'Stock count', id: 'Stok opname', fr: 'Comptage de stock' },
+  'syncStatus.type.staff.delivery.submit': { en: 'Receiving', id: 'Penerimaan barang', fr: 'Réception' },
+  'syncStatus.type.staff.stockop.submit': { en: 'Stock movement', id: 'Mutasi stok', fr: 'Mouvement de stock' },
+  'syncStatus.type.staff.transfer.request': {
+    en: 'Transfer request',
+    id: 'Permintaan transfer',
+    fr: 'Demande de transfert',
+  },
+  'syncStatus.type.staff.transfer.approve': {
+    en: 'Transfer approval',
+    id: 'Persetujuan transfer',
+    fr: 'Approbation de transfert',
+  },
+  'syncStatus.type.staff.transfer.ship': { en: 'Shipment', id: 'Pengiriman', fr: 'Expédition' },
+  'syncStatus.type.staff.transfer.receive': { en: 'Transfer received', id: 'Transfer diterima', fr: 'Transfert reçu' },
+  'syncStatus.type.staff.transfer.cancel': {
+    en: 'Transfer cancelled',
+    id: 'Transfer dibatalkan',
+    fr: 'Transfert annulé',
+  },
+  'syncStatus.type.staff.document.review': {
+    en: 'Decision on a report',
+    id: 'Keputusan atas laporan',
+    fr: 'Décision sur une déclaration',
+  },
+  'syncStatus.type.staff.task.complete': { en: 'Task done', id: 'Tugas selesai', fr: 'Tâche terminée' },
+  'syncStatus.type.staff.count.session': { en: 'Count session', id: 'Sesi hitung', fr: 'Session de comptage' },
+  'syncStatus.type.staff.delivery.expect': {
+    en: 'Delivery announcement',
+    id: 'Pengumuman kiriman',
+    fr: 'Annonce de livraison',
+  },
+  'syncStatus.type.staff.config.update': { en: 'Team rules', id: 'Aturan tim', fr: 'Règles de l’équipe' },
+  'syncStatus.type.staff.*': { en: 'Staff report', id: 'Laporan karyawan', fr: 'Déclaration de l’équipe' },
 } satisfies TextRows

@@ -19,6 +19,7 @@ const KINDS = [
   ...['sale', 'sale_component', 'refund', 'refund_component', 'adjustment', 'inventory_count', 'stock_op'],
   ...['reception', 'delivery', 'purchase', 'purchase_receipt', 'production_consumed', 'production_output'],
   ...['cost_correction', 'transfer_in', 'transfer_out', 'transfer_shipped', 'transfer_received', 'transfer_cancelled'],
+  ...['staff_inventory_count', 'staff_count_zero', 'staff_reception', 'staff_stock_op'],
   ...['staff_transfer_shipped', 'staff_transfer_received', 'staff_transfer_cancelled'],
 ]
 

@@ -1,0 +1,158 @@
+import { sum } from '../core/money.ts'
+import { instantAt } from '../core/time.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { averageCosting, costOf, stockValue } from '../stock/average-cost.ts'
+import { applyCount, countResult, type SettledCount, type SlotCount } from '../stock/counts.ts'
+import { STAFF_COUNT, UNCOUNTED } from '../stock/last-count.ts'
+import { pooledAt, stockOf } from '../stock/ledger.ts'
+import { heldSlots } from '../stock/slots.ts'
+import { inScope, staffLineKey } from './lines.ts'
+import type { CountComparison, CountSession, StaffDocument, UncountedStock } from './rows.ts'
+
+/** What a submitted count makes of the stock: shown to the manager who reads it, and done when they approve it. */
+
+export type CountDocument = Extract<StaffDocument, { type: 'inventory_count' }>
+
+/** The places of a shop are counted one after the other; what was found weeks ago is no part of this count. */
+const ONE_COUNT = 3 * 24 * 3_600_000
+
+const placeOf = ({ data }: CountDocument) => data.area.trim().toLowerCase()
+const isCounted = (document: StaffDocument): document is CountDocument => document.type === 'inventory_count'
+
+/** Counts of the same session, in other places, that were approved. */
+function elsewhere({ staffDocuments }: State, { id, storeId, data, submittedAt }: CountDocument): CountDocument[] {
+  const { sessionId } = data
+  if (!sessionId) return []
+  const isNear = (row: CountDocument) => Math.abs(instantAt(row.submittedAt) - instantAt(submittedAt)) < ONE_COUNT
+  return staffDocuments
+    .filter(isCounted)
+    .filter(
+      (row) => row.id !== id && row.storeId === storeId && row.data.sessionId === sessionId && row.status === 'applied',
+    )
+    .filter(isNear)
+}
+
+/** What was found of each slot: in several places it adds up, and a place that was counted again counts once. */
+function slotCounts(state: State, document: CountDocument): SlotCount[] {
+  const others = elsewhere(state, document)
+  return document.lines.flatMap((line): SlotCount | [] => {
+    const item = findById(state.items, line.itemId)
+    if (!item) return []
+    const key = staffLineKey(line)
+    const places = new Map<string, { quantity: number; countedAt: string }>([[placeOf(document), line]])
+    for (const other of others) {
+      const found = other.lines.find((row) => staffLineKey(row) === key)
+      const known = places.get(placeOf(other))
+      if (!found || (known && instantAt(known.countedAt) >= instantAt(found.countedAt))) continue
+      places.set(placeOf(other), found)
+    }
+    const found = [...places.values()]
+    const last = found.reduce((one, other) => (instantAt(other.countedAt) > instantAt(one.countedAt) ? other : one))
+    const quantity = roundQuantity(sum(found, (row) => row.quantity))
+    return { item, variantId: line.variantId, quantity, at: last.countedAt }
+  })
+}
+
+/** One row for each slot: sizes that still share their stock are compared together. */
+export function countComparison(state: State, document: CountDocument): CountComparison[] {
+  const { storeId } = document
+  const counts = slotCounts(state, document)
+  const { slots, waiting } = countResult(state, storeId, counts)
+  const groups = new Map<string, SettledCount[]>()
+  const add = (count: SettledCount) => {
+    const variantId = pooledAt(count.item, storeId) ? null : count.variantId
+    const key = staffLineKey({ itemId: count.item.id, variantId })
+    groups.set(key, [...(groups.get(key) ?? []), count])
+  }
+  for (const count of counts) {
+    if (!waiting.has(count.item)) continue
+    add({ ...count, moved: 0, now: 0 })
+  }
+  for (const count of slots) add(count)
+  const rows = [...groups.values()].map((group): CountComparison => {
+    const [{ item, variantId: named, at }] = group as [SettledCount]
+    const variantId = pooledAt(item, storeId) ? null : named
+    const total = (read: (count: SettledCount) => number) => roundQuantity(sum(group, read))
+    const expectedAtReview = stockOf(item, storeId, variantId)
+    const counted = total((count) => count.quantity)
+    // Until all its sizes are counted, their stock in common stays as it is.
+    const appliedQuantity = waiting.has(item) ? expectedAtReview : total((count) => count.now)
+    return {
+      itemId: item.id,
+      variantId,
+      counted,
+      countedAt: at,
+      movementsAfterCount: waiting.has(item) ? 0 : total((count) => count.moved),
+      appliedQuantity,
+      expectedAtReview,
+      difference: roundQuantity(appliedQuantity - expectedAtReview),
+    }
+  })
+  // What left the catalogue since changes nothing.
+  const gone = document.lines.filter(({ itemId }) => !findById(state.items, itemId))
+  for (const { itemId, variantId, quantity: counted, countedAt } of gone) {
+    const nothing = { movementsAfterCount: 0, appliedQuantity: 0, expectedAtReview: 0, difference: 0 }
+    rows.push({ itemId, variantId, counted, countedAt, ...nothing })
+  }
+  const order = new Map(document.lines.map(({ itemId }, index) => [itemId, index]))
+  return rows.sort((one, other) => (order.get(one.itemId) ?? 0) - (order.get(other.itemId) ?? 0))
+}
+
+/** What each difference is worth. */
+export function valuedComparison(state: State, document: CountDocument, session: CountSession | undefined) {
+  const rows = countComparison(state, document)
+  if (!averageCosting(state) && !session?.mode) return rows
+  return rows.map((row): CountComparison => {
+    const item = findById(state.items, row.itemId)
+    if (!item) return row
+    const { unitCost, source } = costOf(state, item, document.storeId, row.variantId)
+    return { ...row, unitCost, value: stockValue(row.difference, unitCost), costSource: source }
+  })
+}
+
+/** Stock of a full count that nobody found. */
+export function countUncounted(state: State, session: CountSession | null | undefined): UncountedStock[] {
+  if (!session) return []
+  const { storeId, scope } = session
+  const counted = new Set<string>()
+  for (const document of state.staffDocuments) {
+    if (!isCounted(document) || document.data.sessionId !== session.id || document.status === 'rejected') continue
+    for (const line of document.lines) counted.add(line.itemId).add(staffLineKey(line))
+  }
+  const isFound = (item: Item, variantId: string | null) =>
+    counted.has(variantId === null ? item.id : staffLineKey({ itemId: item.id, variantId }))
+  return heldSlots(state, { storeId })
+    .filter(({ item, variantId, quantity }) => {
+      if (quantity === 0 || item.active === false || !inScope(scope, item)) return false
+      return findById(item.variants, variantId)?.active !== false && !isFound(item, variantId)
+    })
+    .map(({ item, variantId, quantity }) => {
+      const { unitCost, source } = costOf(state, item, storeId, variantId)
+      const value = stockValue(quantity, unitCost)
+      return { itemId: item.id, variantId, expected: quantity, unitCost, value, costSource: source }
+    })
+}
+
+/** Sets the stock to what was found, and where the manager says so, to nothing where nobody found any. */
+export function applyStaffCount(
+  state: State,
+  command: Command,
+  document: CountDocument,
+  missing: readonly UncountedStock[],
+): void {
+  const { id, storeId, submittedAt } = document
+  const refs = { refId: id, refType: 'staff_document' }
+  const reason = `inventory_count ${id}`
+  // Both are read before either is written.
+  const counts = slotCounts(state, document)
+  applyCount(state, command, refs, { storeId, type: STAFF_COUNT, reason, counts })
+  const none = missing.flatMap(({ itemId, variantId }): SlotCount | [] => {
+    const item = findById(state.items, itemId)
+    return item ? { item, variantId, quantity: 0, at: submittedAt } : []
+  })
+  const nothing = { storeId, type: UNCOUNTED, reason: `${reason} uncounted`, counts: none }
+  if (none.length) applyCount(state, command, refs, nothing, { atLeastZero: true })
+}

@@ -1,0 +1,198 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { refusal, run } from '../testing/shop.ts'
+import { approves, does, held, minute, sells, stockRoom } from '../testing/stock-room.ts'
+import { type CountDocument, countComparison, countUncounted } from './count-review.ts'
+import { isCountExcluded, staffExclusionHash } from './counts.ts'
+
+const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
+const counts = (id: string, at: number, lines: object[], more: object = {}, actor = 'budi') =>
+  does(actor, 'staff.count.submit', { id, storeId: 'main', lines, ...more }, at)
+const session = (more: object = {}) =>
+  does('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar', ...more })
+const found = (state: State, id: string) => state.staffDocuments.find((row) => row.id === id) as CountDocument
+
+test.each<[string, object[], number]>([
+  ['goods sold before the approval stay sold', [counts('c', 0, beer(10)), sells('beer', 2, 5), approves('c', 9)], 8],
+  [
+    'a till tells of a sale later that the count has seen',
+    [counts('c', 5, beer(10)), approves('c', 9), sells('beer', 2, 3)],
+    10,
+  ],
+  [
+    'two who counted the same agree',
+    [counts('a', 0, beer(10)), counts('b', 5, beer(10)), approves('a', 8), approves('b', 9)],
+    10,
+  ],
+  [
+    'the later of two rules, whichever is approved first',
+    [counts('a', 0, beer(3)), counts('b', 5, beer(10)), approves('b', 8), approves('a', 9)],
+    10,
+  ],
+  ['nothing is counted as nothing', [counts('c', 0, beer(0)), approves('c', 9)], 0],
+  [
+    'what was rejected changes nothing',
+    [counts('c', 0, beer(1)), approves('c', 9, { decision: 'reject', note: 'No' })],
+    12,
+  ],
+])('%s', (_rule, records, left) => {
+  expect(held(run(stockRoom(), ...records), 'beer')).toBe(left)
+})
+
+const brings = (at: number) =>
+  does(
+    'budi',
+    'staff.delivery.submit',
+    {
+      id: 'd',
+      storeId: 'main',
+      origin: 'shop',
+      lines: beer(10),
+      photos: [`data:image/png;base64,${'A'.repeat(40)}`],
+    },
+    at,
+  )
+const breaks = (at: number) =>
+  does('budi', 'staff.stockop.submit', { id: 'd', storeId: 'main', opType: 'loss', lines: beer(2) }, at)
+
+test.each<[string, (at: number) => object, number, number]>([
+  ['goods that came', brings, 22, 32],
+  ['goods that were lost', breaks, 10, 8],
+])('%s before a count are counted once, whichever is approved first', (_what, moves, shelf, after) => {
+  for (const order of [
+    ['d', 'c'],
+    ['c', 'd'],
+  ]) {
+    const approved = order.map((id, index) => approves(id, 20 + index))
+    expect(held(run(stockRoom(), moves(0), counts('c', 5, beer(shelf)), ...approved), 'beer')).toBe(shelf)
+    // Those that came or went after it are not in it.
+    expect(held(run(stockRoom(), counts('c', 0, beer(shelf)), moves(5), ...approved), 'beer')).toBe(after)
+  }
+})
+
+test('one thing in two places adds up, and a place that is counted again counts once', () => {
+  const place = (id: string, at: number, quantity: number, area: string) =>
+    counts(id, at, beer(quantity), { sessionId: 'ses', area })
+  const both = [session(), place('a', 1, 5, 'Bar'), place('b', 5, 7, 'Cellar'), place('c', 6, 4, 'bar ')]
+  for (const order of ['abc', 'cab', 'bca']) {
+    const state = run(stockRoom(), ...both, ...[...order].map((id, index) => approves(id, 10 + index)))
+    expect(held(state, 'beer')).toBe(11)
+  }
+})
+
+test('sizes are compared by the stock that they have, together while they share it', () => {
+  const sizes = ['s', 'm'].map((variantId, index) => ({ itemId: 'shirt', variantId, quantity: 2 + 2 * index }))
+  const own = run(stockRoom(), counts('c', 0, sizes))
+  expect(countComparison(own, found(own, 'c')).map((row) => row.difference)).toEqual([-2, -2])
+  const items = stockRoom().items.map((item) => (item.id === 'shirt' ? { ...item, stockByStore: { main: 9 } } : item))
+  const shared = run(stockRoom({ items }), counts('c', 0, sizes))
+  expect(countComparison(shared, found(shared, 'c'))).toMatchObject([
+    { variantId: null, counted: 6, appliedQuantity: 6, expectedAtReview: 9, difference: -3 },
+  ])
+  const applied = run(shared, approves('c', 9))
+  expect([held(applied, 'shirt', 'main', 's'), held(applied, 'shirt', 'main', 'm')]).toEqual([2, 4])
+})
+
+test('what a manager reads is what is applied, with its worth where a session asks for it', () => {
+  const state = run(
+    stockRoom(),
+    session({ mode: 'partial' }),
+    counts('c', 0, beer(10), { sessionId: 'ses' }),
+    sells('beer', 2, 5),
+  )
+  const row = { counted: 10, movementsAfterCount: -2, appliedQuantity: 8, expectedAtReview: 10, difference: -2 }
+  expect(countComparison(state, found(state, 'c'))).toEqual([
+    { itemId: 'beer', variantId: null, countedAt: minute(0), ...row },
+  ])
+  const { review } = found(run(state, approves('c', 9)), 'c')
+  expect(review?.comparison).toMatchObject([{ ...row, unitCost: 20_000, value: -40_000, costSource: 'reference' }])
+})
+
+test('a full count asks what becomes of goods that nobody found', () => {
+  const full = run(stockRoom(), session({ mode: 'full' }), counts('c', 0, beer(12), { sessionId: 'ses' }))
+  expect(countUncounted(full, full.staffSessions[0]).map((row) => [row.itemId, row.variantId, row.expected])).toEqual([
+    ['rice', null, 5],
+    ['shirt', 's', 4],
+    ['shirt', 'm', 6],
+  ])
+  expect(refusal(() => run(full, approves('c', 9)))).toContain('COUNT_UNCOUNTED_DECISION')
+  const [zero, keep] = ['zero', 'keep'].map((uncounted) => run(full, approves('c', 9, { uncounted })))
+  expect(held(zero as State, 'rice')).toBe(0)
+  expect(held(keep as State, 'rice')).toBe(5)
+  expect(found(keep as State, 'c').review?.uncounted?.lines).toHaveLength(3)
+})
+
+test('a recount is never done by who counted first, whatever their role', () => {
+  const recount = { recount: true, excludeStaffId: 'mia' }
+  const state = run(stockRoom(), session(recount))
+  const [opened] = state.staffSessions
+  expect(opened && isCountExcluded(opened, 'mia')).toBe(true)
+  expect(JSON.stringify(opened).replace('"actor":"mia"', '')).not.toContain('mia')
+  expect(staffExclusionHash('ses-1', 'stf-2')).toBe('6240a6c44e8917bcca804abb057f9e00af486a5bf09acf61f18f1e5d9a45e51d')
+  const tries = (actor: string) => refusal(() => run(state, counts('c', 0, beer(1), { sessionId: 'ses' }, actor)))
+  expect(tries('mia')).toContain('RECOUNT_OTHER_STAFF')
+  expect(tries('budi')).toMatch(/^passed/)
+})
+
+test.each<[string, object[], string]>([
+  ['a first counter of no recount', [session({ excludeStaffId: 'ana' })], 'RECOUNT_REQUIRED'],
+  [
+    'who counted first as who counts again',
+    [session({ recount: true, excludeStaffId: 'ana', assigneeId: 'ana' })],
+    'RECOUNT_OTHER_STAFF',
+  ],
+  ['an unknown category', [session({ scope: { categoryIds: ['x'] } })], 'UNKNOWN_SCOPE'],
+  [
+    'a session by a cashier',
+    [does('ana', 'staff.count.session', { storeId: 'main', title: 'x' })],
+    'STAFF_MANAGER_REQUIRED',
+  ],
+  [
+    'what is outside the count',
+    [
+      session({ scope: { categoryIds: ['bar'] } }),
+      counts('c', 0, [{ itemId: 'rice', quantity: 1 }], { sessionId: 'ses' }),
+    ],
+    'COUNT_OUT_OF_SCOPE',
+  ],
+  [
+    "a colleague's session",
+    [session({ assigneeId: 'ana' }), counts('c', 0, beer(1), { sessionId: 'ses' })],
+    'TASK_OTHER_STAFF',
+  ],
+  [
+    'another shop',
+    [session(), counts('c', 0, beer(1), { storeId: 'ubud', sessionId: 'ses' })],
+    'COUNT_SESSION_UNAVAILABLE',
+  ],
+  ['one thing twice', [counts('c', 0, [...beer(1), ...beer(2)])], 'DUPLICATE'],
+  ['goods without stock', [counts('c', 0, [{ itemId: 'lesson', quantity: 1 }])], 'STOCK_NOT_TRACKED'],
+  ['a size that is missing', [counts('c', 0, [{ itemId: 'shirt', quantity: 1 }])], 'INVALID_ID'],
+  [
+    'a clock that runs ahead',
+    [counts('c', 0, [{ itemId: 'beer', quantity: 1, countedAt: minute(2) }])],
+    'COUNT_TIME_IN_FUTURE',
+  ],
+  [
+    'less on the shelf than was sold since',
+    [counts('c', 0, beer(2)), sells('beer', 5, 5), approves('c', 9)],
+    'INSUFFICIENT_STOCK',
+  ],
+  ['a second decision', [counts('c', 0, beer(2)), approves('c', 8), approves('c', 9)], 'STAFF_DOCUMENT_FINAL'],
+])('refuses %s', (_what, records, code) => {
+  expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
+})
+
+test('crates and single bottles of one line add up', () => {
+  const entries = [
+    { unitId: 'crate', quantity: 2 },
+    { unitId: null, quantity: 7 },
+  ]
+  const state = run(stockRoom(), counts('c', 0, [{ itemId: 'beer', entries }]))
+  expect(found(state, 'c').lines[0]).toMatchObject({
+    quantity: 31,
+    entries: [{ baseQuantity: 24 }, { unitName: 'bottle' }],
+  })
+  const wrong = [{ itemId: 'beer', entries, quantity: 3 }]
+  expect(refusal(() => run(stockRoom(), counts('c', 0, wrong)))).toContain('INVALID_QUANTITY')
+})

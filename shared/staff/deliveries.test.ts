@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { costOf } from '../stock/average-cost.ts'
+import type { PurchaseOrder, PurchaseReceipt } from '../stock/document-rows.ts'
+import { refusal, run } from '../testing/shop.ts'
+import { approves, does, held, photo, stockRoom } from '../testing/stock-room.ts'
+
+const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
+const order = (more: object = {}) =>
+  does('owner', 'document.save', {
+    id: 'po',
+    type: 'purchase_order',
+    status: 'ordered',
+    storeId: 'main',
+    supplierId: 'agung',
+    reference: 'PO-7',
+    lines: [{ itemId: 'beer', quantity: 2, unitFactor: 12, unitName: 'Crate', cost: 300_000 }],
+    ...more,
+  })
+const announces = (more: object = {}) =>
+  does('mia', 'staff.delivery.expect', { id: 'exp', storeId: 'main', purchaseId: 'po', ...more })
+const receives = (lines: object[], more: object = {}) =>
+  does('budi', 'staff.delivery.submit', {
+    id: 'in',
+    storeId: 'main',
+    source: 'expected',
+    expectedId: 'exp',
+    lines,
+    photos: [photo()],
+    ...more,
+  })
+const free = (lines: object[], more: object = {}) => receives(lines, { source: 'free', origin: 'supplier', ...more })
+const orderOf = (state: State) => state.documents.find(({ id }) => id === 'po') as PurchaseOrder
+
+test('what staff counted blind becomes the receipt of its order, and the rest is expected again', () => {
+  const broken = { type: 'damaged', quantity: 2, note: 'Two bottles', photos: [photo('B')] }
+  const average = { ...stockRoom().settings, costing: 'average' as const }
+  const came = run(
+    stockRoom({ settings: average }),
+    order(),
+    announces(),
+    receives([...beer(12), { itemId: 'rice', quantity: 1 }], { anomalies: [broken] }),
+  )
+  expect(came.staffExpectedDeliveries[0]?.lines).toEqual([
+    { itemId: 'beer', variantId: null, name: 'beer', variantName: null, sku: '' },
+  ])
+  expect(came.tasks[0]).toMatchObject({ title: 'Reception · Agung · PO-7', status: 'completed', completedBy: 'budi' })
+  expect(held(came, 'beer')).toBe(12)
+
+  const state = run(came, approves('in', 9))
+  expect([held(state, 'beer'), held(state, 'rice')]).toEqual([24, 6])
+  expect(orderOf(state)).toMatchObject({ status: 'partial', deliveries: ['rc-in'] })
+  const receipt = state.documents.find(({ id }) => id === 'rc-in') as PurchaseReceipt
+  expect(receipt.payable).toBe(300_000)
+  expect(costOf(state, state.items[0]!, 'main').unitCost).toBe(22_500)
+  expect(state.staffExpectedDeliveries[1]).toMatchObject({ id: 'exp-2', status: 'expected', deliveryOf: 'exp' })
+  expect(state.tasks[1]).toMatchObject({ id: 'exp-2', status: 'pending' })
+
+  const rest = run(
+    state,
+    receives(beer(12), { id: 'in2', expectedId: 'exp-2', photos: [photo('C')] }),
+    approves('in2', 9),
+  )
+  expect(orderOf(rest).status).toBe('received')
+  expect(rest.staffExpectedDeliveries).toHaveLength(2)
+})
+
+test('goods without a size are received for an order that left it open', () => {
+  const items = stockRoom().items.map((item) => (item.id === 'shirt' ? { ...item, stockByStore: { main: 0 } } : item))
+  const lines = ['s', 'm'].map((variantId) => ({ itemId: 'shirt', variantId, quantity: 3 }))
+  const open = order({ lines: [{ itemId: 'shirt', quantity: 6, cost: 40_000 }] })
+  const state = run(stockRoom({ items }), open, announces(), receives(lines), approves('in', 9))
+  expect([held(state, 'shirt'), orderOf(state).status]).toEqual([6, 'received'])
+})
+
+test('a rejected delivery is expected again, with its task', () => {
+  const no = approves('in', 9, { decision: 'reject', note: 'Count again' })
+  const state = run(stockRoom(), order(), announces(), receives(beer(12)), no)
+  expect(state.staffExpectedDeliveries[0]).toMatchObject({ status: 'expected', receiptDocumentId: null })
+  expect(state.tasks[0]).toMatchObject({ status: 'pending', completedBy: null })
+  expect(refusal(() => run(state, receives(beer(12), { id: 'again' })))).toMatch(/^passed/)
+})
+
+test.each<[string, object[], string]>([
+  [
+    'more than half as much again',
+    [order(), announces(), receives(beer(48)), approves('in', 9)],
+    'RECEIPT_EXCEEDS_ORDER',
+  ],
+  ['a part of a crate', [order(), announces(), receives(beer(18)), approves('in', 9)], 'INVALID_QUANTITY'],
+  ['what no crate holds', [order(), announces(), receives(beer(40)), approves('in', 9)], 'UNIT_PRECISION'],
+  [
+    'a delivery twice',
+    [order(), announces(), receives(beer(12)), receives(beer(12), { id: 'b' })],
+    'DELIVERY_UNAVAILABLE',
+  ],
+  ['an order that nobody sent', [order({ status: 'draft' }), announces()], 'PURCHASE_NOT_ORDERED'],
+  ['lines beside those of the order', [order(), announces({ lines: beer(1) })], 'INVALID_LINE'],
+  ['a delivery without a photo', [free(beer(1), { photos: [] })], 'PHOTO_REQUIRED'],
+  ['damage without a photo', [free(beer(1), { anomalies: [{ type: 'damaged' }] })], 'PHOTO_REQUIRED'],
+  ['an empty delivery', [free([])], 'EMPTY_DELIVERY'],
+  ['goods from nowhere', [free(beer(1), { origin: 'moon' })], 'INVALID_ENUM'],
+])('refuses %s', (_what, records, code) => {
+  expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
+})

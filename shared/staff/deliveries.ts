@@ -1,0 +1,213 @@
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { editRow, rowById } from '../core/row-index.ts'
+import { allowKeys, assertEnum, assertId, assertISODate, findById } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import type { PurchaseOrder } from '../stock/document-rows.ts'
+import { awaitsGoods } from '../stock/purchase-orders.ts'
+import { findOrder } from '../stock/purchase-receipts.ts'
+import {
+  answeredTask,
+  authorOf,
+  finishTask,
+  managerOf,
+  newId,
+  optionalText,
+  requireFeature,
+  staffPhotos,
+  staffStore,
+  writeDocument,
+} from './declaring.ts'
+import { deliveryProblems } from './delivery-problems.ts'
+import { staffLines } from './lines.ts'
+import type { DeliveryData, ExpectedDelivery } from './rows.ts'
+
+/** Goods that arrive: a manager announces them, and whoever opens the door counts them without knowing what was ordered. */
+
+const DELIVERY_KEYS = [
+  'id',
+  'storeId',
+  'source',
+  'origin',
+  'supplierId',
+  'supplierName',
+  'expectedId',
+  'reference',
+  'lines',
+  'anomalies',
+  'photos',
+  'note',
+  'taskId',
+] as const
+const EXPECTED_KEYS = [
+  'id',
+  'storeId',
+  'supplierId',
+  'supplierName',
+  'reference',
+  'dueAt',
+  'lines',
+  'note',
+  'purchaseId',
+] as const
+const ORIGINS = ['supplier', 'shop', 'villa', 'unknown'] as const
+const MAX_NAME = 120
+
+function supplierOf(state: State, value: unknown): string | null {
+  if (value === undefined || value === null || value === '') return null
+  return findById(state.suppliers, assertId(value, 'supplierId'))?.id ?? fail('UNKNOWN_SUPPLIER', 'Unknown supplier')
+}
+
+function expectedDelivery(state: State, value: unknown, storeId: string): ExpectedDelivery {
+  const expected = findById(state.staffExpectedDeliveries, assertId(value, 'expectedId'))
+  return expected?.storeId === storeId && expected.status === 'expected'
+    ? expected
+    : fail('DELIVERY_UNAVAILABLE', 'Expected delivery is closed or belongs to another store')
+}
+
+export function submitDelivery(state: State, command: Command): void {
+  const data = allowKeys(command.data, DELIVERY_KEYS, 'data')
+  requireFeature(state, 'receptionEnabled')
+  const storeId = staffStore(state, data.storeId).id
+  const source = assertEnum(data.source || 'free', ['free', 'expected'], 'source')
+  if (source === 'free') requireFeature(state, 'freeReceptionEnabled')
+  const origin = source === 'free' ? assertEnum(data.origin, ORIGINS, 'origin') : null
+  const expected = source === 'expected' ? expectedDelivery(state, data.expectedId, storeId) : null
+  const supplierId = supplierOf(state, data.supplierId) ?? expected?.supplierId ?? null
+  const photos = staffPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
+  const anomalies = deliveryProblems(state, data.anomalies)
+  const lines = staffLines(state, command, { zero: true, empty: true })
+  if (!lines.length && !anomalies.length) fail('EMPTY_DELIVERY', 'Count an item or report a delivery problem')
+  const id = newId(state.staffDocuments, command)
+  const task = answeredTask(state, data.taskId, storeId, authorOf(state, command))
+  writeDocument<'reception'>(state, command, {
+    id,
+    type: 'reception',
+    storeId,
+    lines,
+    photos,
+    note: optionalText(data.note, 'note'),
+    taskId: task?.id ?? null,
+    data: {
+      source,
+      origin,
+      expectedId: expected?.id ?? null,
+      supplierId,
+      supplierName: optionalText(data.supplierName, 'supplierName', MAX_NAME) || expected?.supplierName || '',
+      reference: optionalText(data.reference, 'reference', MAX_NAME) || expected?.reference || '',
+      anomalies,
+    },
+  })
+  if (expected) {
+    const received = { status: 'received', receivedAt: command.at, receiptDocumentId: id } as const
+    Object.assign(editRow(state.staffExpectedDeliveries, expected), received)
+    for (const { id: taskId, type, refId, status } of [...state.tasks]) {
+      if (type === 'delivery' && refId === expected.id && status !== 'completed') finishTask(state, command, taskId)
+    }
+  }
+  if (task) finishTask(state, command, task.id)
+}
+
+/** Announces a delivery, with the task to count it. The task says nothing of quantities. */
+export function writeExpected(state: State, delivery: ExpectedDelivery): void {
+  const { id, storeId, supplierId, supplierName, reference, note, dueAt, createdAt } = delivery
+  const supplier = supplierName || findById(state.suppliers, supplierId)?.name
+  state.staffExpectedDeliveries.push(delivery)
+  state.tasks.push({
+    id,
+    type: 'delivery',
+    storeId,
+    title: ['Reception', supplier, reference].filter(Boolean).join(' · '),
+    description: note,
+    refId: id,
+    assigneeId: null,
+    assignedTo: null,
+    dueAt,
+    status: 'pending',
+    createdAt,
+  })
+}
+
+function announcedOrder(state: State, value: unknown, storeId: string): PurchaseOrder {
+  const order = findOrder(state, assertId(value, 'purchaseId'))
+  if (!awaitsGoods(order)) {
+    const code = order.status === 'quote' || order.status === 'draft' ? 'PURCHASE_NOT_ORDERED' : 'PURCHASE_FINAL'
+    fail(code, 'This purchase is not awaiting a delivery')
+  }
+  if (order.storeId !== storeId) {
+    fail('PURCHASE_STORE_MISMATCH', 'A delivery is received in the store of its purchase')
+  }
+  return order
+}
+
+export function expectDelivery(state: State, command: Command): void {
+  const data = allowKeys(command.data, EXPECTED_KEYS, 'data')
+  managerOf(state, command)
+  const storeId = staffStore(state, data.storeId).id
+  requireFeature(state, 'receptionEnabled')
+  const id = newId(state.staffExpectedDeliveries, command)
+  if (findById(state.tasks, id)) fail('TASK_EXISTS', 'A task with this delivery id already exists')
+  const supplierId = supplierOf(state, data.supplierId)
+  const order = data.purchaseId == null ? null : announcedOrder(state, data.purchaseId, storeId)
+  if (order && data.lines !== undefined) fail('INVALID_LINE', 'An announced purchase brings its own lines')
+  if (order && supplierId && supplierId !== order.supplierId) {
+    fail('PURCHASE_SUPPLIER_MISMATCH', 'A delivery comes from the supplier of its purchase')
+  }
+  const ordered = order?.lines.map(({ itemId, variantId }) => ({ itemId, ...(variantId && { variantId }) }))
+  const rules = { zero: true, open: true, untracked: true, anyVariant: Boolean(order) } as const
+  const lines = staffLines(state, command, rules, ordered ?? data.lines).map(({ countedAt, ...line }) => line)
+  writeExpected(state, {
+    id,
+    storeId,
+    supplierId: supplierId ?? order?.supplierId ?? null,
+    supplierName: optionalText(data.supplierName, 'supplierName', MAX_NAME),
+    reference: optionalText(data.reference, 'reference', MAX_NAME) || (order ? order.reference || order.id : ''),
+    dueAt: data.dueAt == null ? null : assertISODate(data.dueAt, 'dueAt'),
+    lines,
+    note: optionalText(data.note, 'note'),
+    status: 'expected',
+    createdAt: command.at,
+    actor: command.actor,
+    ...(order && { purchaseId: order.id }),
+  })
+}
+
+/** A rejected delivery is expected again, and so is somebody to count it. */
+export function expectAgain(state: State, { at }: Command, { expectedId }: DeliveryData, documentId: string): void {
+  const expected = findById(state.staffExpectedDeliveries, expectedId)
+  if (expected?.status !== 'received' || expected.receiptDocumentId !== documentId) return
+  const again = { status: 'expected', receivedAt: null, receiptDocumentId: null } as const
+  Object.assign(editRow(state.staffExpectedDeliveries, expected), again)
+  for (const task of [...state.tasks]) {
+    if (task.type !== 'delivery' || task.refId !== expected.id || task.status !== 'completed') continue
+    const open = { status: 'pending', completedAt: null, completedBy: null, updatedAt: at } as const
+    Object.assign(editRow(state.tasks, task), open)
+  }
+}
+
+/** Announces what an order still awaits as a delivery of its own. */
+export function expectRest(state: State, command: Command, delivery: ExpectedDelivery, order: PurchaseOrder): void {
+  const current = rowById(state.documents, order.id) as PurchaseOrder
+  if (!awaitsGoods(current)) return
+  const first = (delivery.deliveryOf ?? delivery.id).slice(0, 56)
+  const isTaken = (id: string) => findById(state.staffExpectedDeliveries, id) ?? findById(state.tasks, id)
+  let number = current.deliveries.length + 1
+  while (isTaken(`${first}-${number}`)) number += 1
+  const { storeId, supplierId, supplierName, reference, lines, note } = delivery
+  writeExpected(state, {
+    id: `${first}-${number}`,
+    storeId,
+    supplierId,
+    supplierName,
+    reference,
+    dueAt: null,
+    lines: clone(lines),
+    note,
+    status: 'expected',
+    createdAt: command.at,
+    actor: command.actor,
+    purchaseId: order.id,
+    deliveryOf: first,
+  })
+}

@@ -1,0 +1,82 @@
+import { fail } from '../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertEnum,
+  assertId,
+  assertPlainObject,
+  assertString,
+  assertUnique,
+} from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { defaultStaffConfig, type StaffConfig } from './config.ts'
+import { managerOf, staffStore } from './declaring.ts'
+
+/** What a manager asks of the staff's papers. */
+
+const FLAGS = Object.entries(defaultStaffConfig()).flatMap(([key, value]) =>
+  typeof value === 'boolean' ? [key as keyof StaffConfig] : [],
+)
+const LISTS = ['stockOpsTypes', 'stockOpsReasons', 'anomalyTypes', 'transferRoutes'] as const
+const MAX_TYPES = 50
+const MAX_REASONS = 100
+const MAX_ROUTES = 1000
+
+function policy(value: unknown, path: string) {
+  const given = assertEnum(value || 'optional', ['required', 'optional', 'hidden', 'disabled'], path)
+  return given === 'disabled' ? 'hidden' : given
+}
+
+function typeRows(value: unknown, path: string, policies: readonly string[]) {
+  const rows = assertArray(value, path, { min: 1, max: MAX_TYPES }).map((entry) => {
+    const row = allowKeys(entry, ['code', 'label', ...policies], path) as Record<string, unknown>
+    return {
+      code: assertId(row.code, 'code'),
+      label: assertString(row.label, 'label', { min: 1, max: 100 }),
+      ...Object.fromEntries(policies.map((key) => [key, policy(row[key], key)])),
+    }
+  })
+  assertUnique(
+    rows.map(({ code }) => code),
+    path,
+  )
+  return rows
+}
+
+function reasonLists(value: unknown) {
+  if (!value) return value
+  for (const [type, reasons] of Object.entries(assertPlainObject(value, 'stockOpsReasons'))) {
+    assertId(type, 'opType')
+    for (const reason of assertArray(reasons, 'reasons', { max: MAX_REASONS })) {
+      assertString(reason, 'reason', { min: 1, max: 300 })
+    }
+  }
+  return value
+}
+
+function routes(state: State, value: unknown) {
+  return assertArray(value, 'transferRoutes', { max: MAX_ROUTES }).map((entry) => {
+    const route = allowKeys(entry, ['requesterStoreId', 'sourceStoreId'], 'route')
+    const requesterStoreId = staffStore(state, route.requesterStoreId).id
+    const sourceStoreId = staffStore(state, route.sourceStoreId).id
+    if (requesterStoreId === sourceStoreId) fail('SAME_STORE', 'Transfer route needs different stores')
+    return { requesterStoreId, sourceStoreId }
+  })
+}
+
+export function updateStaffConfig(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['settings'], 'data')
+  managerOf(state, command)
+  const settings: Partial<Record<string, unknown>> = allowKeys(data.settings, [...FLAGS, ...LISTS], 'settings')
+  for (const flag of FLAGS) if (settings[flag] !== undefined) assertBoolean(settings[flag], flag)
+  const read = {
+    stockOpsTypes: () => typeRows(settings.stockOpsTypes, 'stockOpsTypes', ['photo', 'reason', 'note']),
+    anomalyTypes: () => typeRows(settings.anomalyTypes, 'anomalyTypes', ['photo']),
+    stockOpsReasons: () => reasonLists(settings.stockOpsReasons),
+    transferRoutes: () => routes(state, settings.transferRoutes),
+  }
+  const lists = Object.entries(read).flatMap(([key, parse]) => (settings[key] === undefined ? [] : [[key, parse()]]))
+  state.staffConfig = { ...state.staffConfig, ...settings, ...Object.fromEntries(lists) }
+}

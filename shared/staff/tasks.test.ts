@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { refusal, run } from '../testing/shop.ts'
+import { does, held, photo, stockRoom } from '../testing/stock-room.ts'
+
+const saves = (more: object = {}) => does('mia', 'task.save', { id: 't', title: 'Clean the fridge', ...more })
+const reports = (actor: string, id = 't', more: object = {}) =>
+  does(actor, 'staff.task.complete', { id, storeId: 'main', ...more })
+const session = does('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar' })
+const rules = (settings: object) => does('mia', 'staff.config.update', { settings })
+const broke = (more: object = {}) =>
+  does('budi', 'staff.stockop.submit', {
+    storeId: 'main',
+    opType: 'breakage',
+    lines: [{ itemId: 'beer', quantity: 2 }],
+    photos: [photo()],
+    ...more,
+  })
+
+test('a task ends once, with a report of who did it', () => {
+  const state = run(stockRoom(), saves({ assigneeId: 'budi' }), saves({ dueDate: '2026-03-09' }), reports('budi'))
+  expect(state.tasks).toMatchObject([
+    { assignedTo: 'budi', dueDate: '2026-03-09', status: 'completed', completedBy: 'budi' },
+  ])
+  expect(state.staffDocuments[0]).toMatchObject({
+    type: 'task_done',
+    taskId: 't',
+    data: { taskTitle: 'Clean the fridge' },
+  })
+  expect(refusal(() => run(state, saves()))).toContain('TASK_COMPLETED')
+})
+
+test('the proof of a loss is what the manager asks for', () => {
+  const [breakage] = stockRoom().staffConfig.stockOpsTypes
+  const strict = rules({
+    stockOpsTypes: [{ ...breakage, photo: 'disabled', reason: 'required' }],
+    stockOpsReasons: { breakage: ['Fell'] },
+  })
+  const state = run(stockRoom(), strict, broke({ reason: 'Fell' }))
+  expect(state.staffConfig.stockOpsTypes[0]?.photo).toBe('hidden')
+  expect(state.staffConfig.anomalyTypes).toHaveLength(7)
+  expect(state.staffDocuments[0]).toMatchObject({ photos: [], data: { reason: 'Fell' } })
+  expect(held(state, 'beer')).toBe(12)
+  expect(refusal(() => run(stockRoom(), strict, broke({ reason: 'Wind' })))).toContain('UNKNOWN_REASON')
+  expect(refusal(() => run(stockRoom(), strict, broke()))).toContain('REASON_REQUIRED')
+})
+
+test.each<[string, object[], string]>([
+  ["a colleague's task", [saves({ assigneeId: 'ana' }), reports('budi')], 'TASK_OTHER_STAFF'],
+  ['a task of another shop', [saves({ storeId: 'ubud' }), reports('budi')], 'TASK_STORE_MISMATCH'],
+  ['ticking off a count', [session, reports('budi', 'ses')], 'TASK_REQUIRES_SUBMISSION'],
+  ['a task that ends as it is written', [saves({ status: 'completed' })], 'INVALID_ENUM'],
+  ['a day that is none', [saves({ dueDate: '2026-3-9' })], 'INVALID_DATE'],
+  ['breakage without a photo', [broke({ photos: [] })], 'PHOTO_REQUIRED'],
+  ['a link for a photo', [broke({ photos: [`https://x.test/${'a'.repeat(40)}`] })], 'INVALID_PHOTO'],
+  ['nothing lost', [broke({ lines: [{ itemId: 'beer', quantity: 0 }] })], 'INVALID_QUANTITY'],
+  ['what a manager turned off', [rules({ stockOpsEnabled: false }), broke()], 'STAFF_FEATURE_DISABLED'],
+  ['rules by a cashier', [does('ana', 'staff.config.update', { settings: {} })], 'STAFF_MANAGER_REQUIRED'],
+  ['no kind of loss at all', [rules({ stockOpsTypes: [] })], 'INVALID_ARRAY'],
+  ['an unknown paper', [does('budi', 'staff.guess', {})], 'UNKNOWN_STAFF_COMMAND'],
+])('refuses %s', (_what, records, code) => {
+  expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
+})

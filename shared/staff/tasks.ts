@@ -1,0 +1,127 @@
+import { fail } from '../core/errors.ts'
+import { editRow } from '../core/row-index.ts'
+import {
+  allowKeys,
+  assertEnum,
+  assertId,
+  assertISODate,
+  assertString,
+  findById,
+  MAX_PHOTO_LENGTH,
+  type PlainObject,
+} from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import {
+  answeredTask,
+  assigneeOf,
+  authorOf,
+  finishTask,
+  managesStaff,
+  optionalText,
+  requireFeature,
+  staffPhotos,
+  staffStore,
+  writeDocument,
+} from './declaring.ts'
+import type { Task } from './rows.ts'
+
+/** The staff's to-do list. */
+
+const TASK_KEYS = [
+  'id',
+  'title',
+  'description',
+  'assignedTo',
+  'assigneeId',
+  'dueAt',
+  'dueDate',
+  'photo',
+  'storeId',
+  'status',
+  'note',
+] as const
+const MAX_DESCRIPTION = 3000
+const MAX_NOTE = 1000
+const DAY = /^\d{4}-\d{2}-\d{2}$/
+
+const optional = (value: unknown, path: string, max: number) =>
+  value === undefined || value === null ? '' : assertString(value, path, { max })
+
+function assigned(state: State, task: PlainObject): string | null {
+  const id = assigneeOf(task as Partial<Task>)
+  if (!id) return null
+  const member = findById(state.staff, assertId(id, 'staffId'))
+  return member && member.active !== false ? member.id : fail('UNKNOWN_STAFF', 'Unknown or inactive staff member')
+}
+
+function assertDueDate(value: unknown): void {
+  if (typeof value !== 'string' || !DAY.test(value)) fail('INVALID_DATE', 'dueDate must be YYYY-MM-DD')
+}
+
+export function saveTask(state: State, command: Command): void {
+  const data = allowKeys(command.data, TASK_KEYS, 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  const stored = findById(state.tasks, id)
+  if (stored?.status === 'completed') fail('TASK_COMPLETED', 'Completed task cannot be edited')
+  const merged: PlainObject = { ...stored, ...data, id }
+  const title = assertString(merged.title, 'data.title', { min: 1 })
+  const description = optional(merged.description, 'data.description', MAX_DESCRIPTION)
+  const assigneeId = assigned(state, merged)
+  if (merged.storeId) staffStore(state, merged.storeId)
+  if (merged.dueAt) assertISODate(merged.dueAt, 'data.dueAt')
+  if (merged.dueDate) assertDueDate(merged.dueDate)
+  if (merged.photo != null) assertString(merged.photo, 'data.photo', { max: MAX_PHOTO_LENGTH })
+  if (merged.note != null) assertString(merged.note, 'data.note', { max: MAX_NOTE })
+  const task = {
+    ...merged,
+    title,
+    description,
+    assigneeId,
+    assignedTo: assigneeId,
+    status: assertEnum(merged.status || 'pending', ['pending', 'in_progress'], 'data.status'),
+    createdAt: stored?.createdAt ?? command.at,
+    updatedAt: command.at,
+  } as unknown as Task
+  if (stored) state.tasks[state.tasks.indexOf(stored)] = task
+  else state.tasks.push(task)
+}
+
+export function completeTask(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'note', 'photo'], 'data')
+  const task = findById(state.tasks, assertId(data.id, 'data.id'))
+  if (!task) fail('UNKNOWN_TASK', 'Unknown task')
+  if (task.status === 'completed') fail('TASK_COMPLETED', 'Task already completed')
+  const photo = data.photo == null ? undefined : assertString(data.photo, 'data.photo', { max: MAX_PHOTO_LENGTH })
+  const completionNote = optional(data.note, 'data.note', MAX_NOTE)
+  Object.assign(editRow(state.tasks, task), { ...(photo !== undefined && { photo }), completionNote })
+  finishTask(state, command, task.id)
+}
+
+/** From the staff's app a task ends with a report of its own; one that asks for a count or a delivery, with that. */
+export function reportTask(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'storeId', 'note', 'photos'], 'data')
+  requireFeature(state, 'activityEnabled')
+  const storeId = staffStore(state, data.storeId).id
+  const author = authorOf(state, command)
+  const task = answeredTask(state, data.id, storeId, author)
+  if (!task) fail('TASK_UNAVAILABLE', 'Choose the task to complete')
+  const asksForMore = task.refId && ['inventory', 'recount', 'delivery'].includes(task.type ?? '')
+  if (asksForMore && !managesStaff(author)) {
+    fail('TASK_REQUIRES_SUBMISSION', 'Submit the count or reception to finish this task')
+  }
+  if (findById(state.staffDocuments, command.id)) {
+    fail('STAFF_DOCUMENT_EXISTS', 'This document has already been submitted')
+  }
+  writeDocument<'task_done'>(state, command, {
+    id: command.id,
+    type: 'task_done',
+    status: 'applied',
+    storeId,
+    photos: staffPhotos(data.photos, 'photos'),
+    note: optionalText(data.note, 'note'),
+    taskId: task.id,
+    data: { taskTitle: task.title ?? task.name ?? '' },
+  })
+  finishTask(state, command, task.id)
+}

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { costOf } from '../stock/average-cost.ts'
+import { refusal, run } from '../testing/shop.ts'
+import { does, held, photo, stockRoom } from '../testing/stock-room.ts'
+
+const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
+const asks = (more: object = {}, actor = 'ana') =>
+  does(actor, 'staff.transfer.request', { id: 't', storeId: 'ubud', sourceStoreId: 'main', lines: beer(12), ...more })
+const approves = (more: object = {}) => does('mia', 'staff.transfer.approve', { id: 't', ...more })
+const ships = (quantity: number, more: object = {}) =>
+  does('budi', 'staff.transfer.ship', { id: 't', storeId: 'main', lines: beer(quantity), ...more })
+const receives = (quantity: number, more: object = {}) =>
+  does('ana', 'staff.transfer.receive', { id: 't', storeId: 'ubud', lines: beer(quantity), photos: [photo()], ...more })
+const cancels = does('mia', 'staff.transfer.cancel', { id: 't' })
+
+test('twelve leave one shop, eleven arrive, and the missing one is seen', () => {
+  const average = { ...stockRoom().settings, costing: 'average' as const }
+  const start = stockRoom({ settings: average, stockCosts: { beer: { main: { _: 25_000 } } } })
+  const sent = run(start, asks(), approves(), ships(12))
+  expect([held(sent, 'beer'), held(sent, 'beer', 'ubud')]).toEqual([0, 0])
+  const state = run(sent, receives(11))
+  expect([held(state, 'beer'), held(state, 'beer', 'ubud')]).toEqual([0, 11])
+  expect(state.staffTransfers[0]).toMatchObject({
+    status: 'received',
+    discrepancy: true,
+    variance: [{ itemId: 'beer', requested: 12, approved: 12, shipped: 12, received: 11, difference: -1 }],
+  })
+  // They are worth what they cost where they came from.
+  expect(costOf(state, state.items[0]!, 'ubud').unitCost).toBe(25_000)
+})
+
+test('what was sent and cancelled is back, also where it is no longer counted', () => {
+  const uncounted = does('owner', 'entity.upsert', { id: 'beer', trackStock: false })
+  const state = run(stockRoom(), asks(), approves(), ships(5), { ...uncounted, entity: 'items' }, cancels)
+  expect([held(state, 'beer'), state.items[0]?.trackStock]).toEqual([12, false])
+})
+
+test('who runs the shop that is asked needs no approval to restock another', () => {
+  const replenish = { origin: 'replenish', basis: '14 days' }
+  const asked = (actor: string) => run(stockRoom(), asks(replenish, actor)).staffTransfers[0]
+  expect(asked('mia')).toMatchObject({ status: 'approved', approvedBy: 'mia', basis: '14 days' })
+  expect(asked('deployment-owner')).toMatchObject({ status: 'approved', author: { role: 'owner' } })
+  expect(asked('ana')).toMatchObject({ status: 'requested', approvedBy: null })
+  const free = does('mia', 'staff.config.update', { settings: { transfersRequireApproval: false } })
+  expect(run(stockRoom(), free, asks()).staffTransfers[0]).toMatchObject({ status: 'approved', approvedBy: 'auto' })
+})
+
+test('a manager approves less than was asked', () => {
+  const approved = (quantity: number) => run(stockRoom(), asks(), approves({ lines: beer(quantity) }))
+  expect(approved(8).staffTransfers[0]?.approvedLines[0]?.quantity).toBe(8)
+  expect(refusal(() => approved(13))).toContain('APPROVAL_EXCEEDS_REQUEST')
+  expect(refusal(() => approved(0))).toContain('EMPTY_APPROVAL')
+})
+
+const route = does('mia', 'staff.config.update', {
+  settings: { transferRoutes: [{ requesterStoreId: 'ubud', sourceStoreId: 'depot' }] },
+})
+test.each<[string, object[], string]>([
+  ['a shop that asks itself', [asks({ sourceStoreId: 'ubud' })], 'SAME_STORE'],
+  ['a basis without a reason', [asks({ basis: 'x' })], 'INVALID_TRANSFER'],
+  ['what nobody approved', [asks(), ships(1)], 'TRANSFER_NOT_APPROVED'],
+  ['a second shipment', [asks(), approves(), ships(1), ships(1)], 'TRANSFER_NOT_APPROVED'],
+  ['goods that the shop does not have', [asks(), approves(), ships(13)], 'INSUFFICIENT_STOCK'],
+  ['an empty box', [asks(), approves(), ships(0)], 'EMPTY_SHIPMENT'],
+  ['a shipment from the wrong shop', [asks(), approves(), ships(1, { storeId: 'ubud' })], 'TRANSFER_OTHER_STORE'],
+  ['the end of what has arrived', [asks(), approves(), ships(1), receives(1), cancels], 'TRANSFER_FINAL'],
+  ['a shop that is not to be asked', [route, asks()], 'TRANSFER_ROUTE_DENIED'],
+])('refuses %s', (_what, records, code) => {
+  expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
+})

@@ -1,0 +1,293 @@
+import { roleBase, staffRole } from '../access/roles.ts'
+import { staffInStore } from '../access/write-stores.ts'
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { editRow } from '../core/row-index.ts'
+import { allowKeys, assertEnum, assertId, assertString, findById, roundQuantity } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { lineKey } from '../stock/document-lines.ts'
+import { applyStockChanges } from '../stock/ledger.ts'
+import type { StockChange } from '../stock/rows.ts'
+import { arrivingAs, costsAt } from '../stock/shipments.ts'
+import { countingItems } from '../stock/untracked.ts'
+import {
+  authorOf,
+  DEPLOYMENT_OWNER,
+  managerOf,
+  newId,
+  optionalText,
+  requireFeature,
+  staffPhotos,
+  staffStore,
+  writeDocument,
+} from './declaring.ts'
+import { deliveryProblems } from './delivery-problems.ts'
+import { staffLineKey, staffLines } from './lines.ts'
+import type { StaffLine, StaffTransfer, TransferVariance } from './rows.ts'
+
+/** Goods that one shop asks of another. They leave the one when they are shipped, and enter the other when they arrive. */
+
+const REQUEST_KEYS = ['id', 'storeId', 'sourceStoreId', 'lines', 'note', 'photos', 'origin', 'basis'] as const
+const MAX_BASIS = 120
+
+const hasGoods = (lines: readonly StaffLine[]) => lines.some(({ quantity }) => quantity > 0)
+
+function transferIn(
+  state: State,
+  value: unknown,
+  statuses: ReadonlyArray<StaffTransfer['status']>,
+  refuse: () => never,
+): StaffTransfer {
+  const transfer = findById(state.staffTransfers, assertId(value, 'id'))
+  return transfer && statuses.includes(transfer.status) ? transfer : refuse()
+}
+
+function change(state: State, { id }: StaffTransfer, fields: Partial<StaffTransfer>): void {
+  const transfer = findById(state.staffTransfers, id) as StaffTransfer
+  Object.assign(editRow(state.staffTransfers, transfer), fields)
+}
+
+/** Who runs the shop that is asked needs nobody's leave to restock another from it. */
+function managesStore(state: State, actor: string, storeId: string): boolean {
+  if (actor === DEPLOYMENT_OWNER) return true
+  const member = findById(state.staff, actor)
+  const base = roleBase(state, staffRole(state, member, storeId))
+  return (base === 'owner' || base === 'manager') && staffInStore(state, member, storeId)
+}
+
+export function requestTransfer(state: State, command: Command): void {
+  const data = allowKeys(command.data, REQUEST_KEYS, 'data')
+  requireFeature(state, 'transfersEnabled')
+  const origin = data.origin == null ? undefined : assertEnum(data.origin, ['replenish'], 'data.origin')
+  if (data.basis != null && !origin) fail('INVALID_TRANSFER', 'data.basis goes with data.origin')
+  const basis = data.basis == null ? undefined : assertString(data.basis, 'data.basis', { min: 1, max: MAX_BASIS })
+  const store = staffStore(state, data.storeId)
+  const source = staffStore(state, data.sourceStoreId)
+  if (store.id === source.id) fail('SAME_STORE', 'Choose a different source')
+  const routes = state.staffConfig.transferRoutes.filter(({ requesterStoreId }) => requesterStoreId === store.id)
+  if (routes.length && !routes.some(({ sourceStoreId }) => sourceStoreId === source.id)) {
+    fail('TRANSFER_ROUTE_DENIED', 'This shop cannot request from that source')
+  }
+  const lines = staffLines(state, command)
+  const id = newId(state.staffTransfers, command)
+  if (findById(state.staffDocuments, id)) fail('STAFF_DOCUMENT_EXISTS', 'Document id already exists')
+  const author = authorOf(state, command)
+  const manages = origin !== undefined && managesStore(state, author.id, source.id)
+  const approved = manages || !state.staffConfig.transfersRequireApproval
+  const note = optionalText(data.note, 'note')
+  state.staffTransfers.push({
+    id,
+    status: approved ? 'approved' : 'requested',
+    storeId: store.id,
+    destinationStoreId: store.id,
+    storeName: store.name,
+    sourceStoreId: source.id,
+    sourceStoreName: source.name,
+    requestedLines: lines,
+    approvedLines: approved ? clone(lines) : [],
+    shippedLines: [],
+    receivedLines: [],
+    requestDocId: id,
+    shipDocId: null,
+    receiveDocId: null,
+    approvedAt: approved ? command.at : null,
+    approvedBy: approved ? (manages ? author.id : 'auto') : null,
+    shippedAt: null,
+    receivedAt: null,
+    cancelledAt: null,
+    discrepancy: false,
+    variance: [],
+    note,
+    createdAt: command.at,
+    author,
+    ...(origin && { origin }),
+    ...(basis && { basis }),
+  })
+  writeDocument<'transfer_request'>(state, command, {
+    id,
+    type: 'transfer_request',
+    status: 'applied',
+    storeId: store.id,
+    lines: clone(lines),
+    photos: staffPhotos(data.photos, 'photos'),
+    note,
+    data: { transferId: id, sourceStoreId: source.id },
+  })
+}
+
+export function approveTransfer(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'lines', 'note'], 'data')
+  const manager = managerOf(state, command)
+  const transfer = transferIn(state, data.id, ['requested'], () =>
+    fail('TRANSFER_NOT_REQUESTED', 'Only a requested transfer can be approved'),
+  )
+  const { requestedLines } = transfer
+  const given = new Map(
+    (data.lines == null ? [] : staffLines(state, command, { zero: true, untracked: true })).map((line) => [
+      staffLineKey(line),
+      line.quantity,
+    ]),
+  )
+  const keys = requestedLines.map(staffLineKey)
+  if ([...given.keys()].some((key) => !keys.includes(key))) {
+    fail('TRANSFER_UNREQUESTED_ITEM', 'Approval can only change requested items')
+  }
+  const approvedLines = requestedLines.map((line) => {
+    const quantity = given.get(staffLineKey(line)) ?? line.quantity
+    if (quantity > line.quantity) fail('APPROVAL_EXCEEDS_REQUEST', 'Approval cannot exceed the requested quantity')
+    return { ...clone(line), quantity }
+  })
+  if (!hasGoods(approvedLines)) fail('EMPTY_APPROVAL', 'Approve at least one positive quantity')
+  change(state, transfer, {
+    status: 'approved',
+    approvedLines,
+    approvedAt: command.at,
+    approvedBy: manager.id,
+    decisionNote: optionalText(data.note, 'note'),
+  })
+}
+
+/** The goods of a transfer on their way in or out, with what they cost where they came from. */
+function moveGoods(
+  state: State,
+  command: Command,
+  { id, shippedCosts }: StaffTransfer,
+  move: { storeId: string; lines: readonly StaffLine[]; type: string; refId: string; leaves?: boolean },
+): void {
+  const { storeId, lines, type, refId, leaves = false } = move
+  const reason = `${type === 'staff_transfer_cancelled' ? 'cancel transfer' : 'transfer'} ${id}`
+  const moving = lines.filter(({ quantity }) => quantity > 0)
+  const changes = moving.map((line): StockChange => {
+    const { itemId, quantity } = line
+    const item = findById(state.items, itemId)
+    const variantId = item && !leaves ? arrivingAs({ item, variantId: line.variantId }, storeId) : line.variantId
+    const unitCost = shippedCosts?.[lineKey(line)] ?? 0
+    const arrives = type === 'staff_transfer_received' && unitCost > 0
+    const goods = { itemId, variantId, storeId, delta: leaves ? -quantity : quantity, type, reason }
+    return { ...goods, ...(arrives && { unitCost, valued: true }) }
+  })
+  const apply = () => {
+    applyStockChanges(state, changes, command, { refId, refType: 'staff_document' })
+  }
+  if (leaves) apply()
+  else
+    countingItems(
+      state,
+      moving.map(({ itemId }) => itemId),
+      apply,
+    )
+}
+
+function documentId({ staffDocuments }: State, { id }: Command, what: string): string {
+  return findById(staffDocuments, id) ? fail('STAFF_DOCUMENT_EXISTS', `${what} document already exists`) : id
+}
+
+export function shipTransfer(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'storeId', 'lines', 'note', 'photos'], 'data')
+  requireFeature(state, 'transfersEnabled')
+  const transfer = transferIn(state, data.id, ['approved'], () =>
+    fail('TRANSFER_NOT_APPROVED', 'A manager must approve this transfer before shipping'),
+  )
+  const storeId = transfer.sourceStoreId
+  if (data.storeId !== storeId) fail('TRANSFER_OTHER_STORE', 'Only the source shop can ship this transfer')
+  staffStore(state, storeId)
+  const lines = staffLines(state, command, { zero: true })
+  if (!hasGoods(lines)) fail('EMPTY_SHIPMENT', 'Pack at least one item')
+  const photos = staffPhotos(data.photos, 'photos')
+  const id = documentId(state, command, 'Shipment')
+  const goods = lines.map((line) => ({ ...line, item: findById(state.items, line.itemId) as Item }))
+  const shippedCosts = costsAt(state, storeId, goods)
+  moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_shipped', refId: id, leaves: true })
+  change(state, transfer, {
+    status: 'shipped',
+    shippedAt: command.at,
+    shippedLines: lines,
+    shipDocId: id,
+    ...(shippedCosts && { shippedCosts }),
+  })
+  writeDocument<'transfer_shipment'>(state, command, {
+    id,
+    type: 'transfer_shipment',
+    status: 'applied',
+    stockApplied: true,
+    storeId,
+    lines: clone(lines),
+    photos,
+    note: optionalText(data.note, 'note'),
+    data: { transferId: transfer.id },
+  })
+}
+
+/** What became of each thing on its way: asked for, approved, sent, arrived. */
+function varianceOf(transfer: StaffTransfer, received: readonly StaffLine[]): TransferVariance[] {
+  const { requestedLines, approvedLines, shippedLines } = transfer
+  const steps = [requestedLines, approvedLines, shippedLines, received]
+  const named = new Map(steps.flat().map((line) => [staffLineKey(line), line]))
+  return [...named].map(([key, { itemId, variantId, name, variantName }]) => {
+    const [requested = 0, approved = 0, shipped = 0, arrived = 0] = steps.map(
+      (lines) => lines.find((line) => staffLineKey(line) === key)?.quantity ?? 0,
+    )
+    const quantities = { requested, approved, shipped, received: arrived }
+    return { itemId, variantId, name, variantName, ...quantities, difference: roundQuantity(arrived - shipped) }
+  })
+}
+
+export function receiveTransfer(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'storeId', 'lines', 'photos', 'anomalies', 'note'], 'data')
+  requireFeature(state, 'receptionEnabled')
+  const transfer = transferIn(state, data.id, ['shipped'], () =>
+    fail('TRANSFER_NOT_SHIPPED', 'This transfer is not awaiting receipt'),
+  )
+  const storeId = transfer.destinationStoreId ?? transfer.storeId
+  if (data.storeId !== storeId) {
+    fail('TRANSFER_OTHER_STORE', 'Only the destination shop can receive this transfer')
+  }
+  staffStore(state, storeId, { closed: true })
+  const photos = staffPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
+  const anomalies = deliveryProblems(state, data.anomalies)
+  // What stopped counting while it travelled still arrives.
+  const untracked = transfer.shippedLines.map(({ itemId }) => itemId)
+  const lines = staffLines(state, command, { zero: true, empty: true, untracked })
+  if (!lines.length && !anomalies.length) {
+    fail('EMPTY_DELIVERY', 'Count received items or report a delivery problem')
+  }
+  const id = documentId(state, command, 'Receipt')
+  moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_received', refId: id })
+  const variance = varianceOf(transfer, lines)
+  change(state, transfer, {
+    status: 'received',
+    receivedAt: command.at,
+    receivedLines: lines,
+    receiveDocId: id,
+    variance,
+    discrepancy: variance.some(({ difference }) => difference !== 0),
+  })
+  writeDocument<'reception'>(state, command, {
+    id,
+    type: 'reception',
+    status: 'applied',
+    stockApplied: true,
+    storeId,
+    lines: clone(lines),
+    photos,
+    note: optionalText(data.note, 'note'),
+    data: { source: 'transfer', transferId: transfer.id, anomalies },
+  })
+}
+
+export function cancelTransfer(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'note'], 'data')
+  managerOf(state, command)
+  const transfer = transferIn(state, data.id, ['requested', 'approved', 'shipped'], () =>
+    fail('TRANSFER_FINAL', 'This transfer is already final'),
+  )
+  const cancelNote = optionalText(data.note, 'note')
+  if (transfer.status === 'shipped') {
+    const { id: refId, sourceStoreId: storeId, shippedLines: lines } = transfer
+    moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_cancelled', refId })
+  }
+  const cancelled = { cancelledAt: command.at, cancelledBy: command.actor, cancelNote }
+  change(state, transfer, { status: 'cancelled', ...cancelled })
+}

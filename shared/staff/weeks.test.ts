@@ -1,0 +1,169 @@
+import { expect, it } from 'vitest'
+import { sum } from '../core/money.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { costOf } from '../stock/average-cost.ts'
+import { stockOf } from '../stock/ledger.ts'
+import { type Dice, dice } from '../testing/random-day.ts'
+import { run } from '../testing/shop.ts'
+import { does, photo, stockRoom } from '../testing/stock-room.ts'
+
+/**
+ * Weeks in two shops on four devices that are often without a network. What happens to the goods themselves is known here;
+ * what the shop hears of it comes late and in any order. Once everything is told and approved, the stock equals the shelf.
+ */
+
+const STEPS = 500
+const SHOPS = ['main', 'ubud']
+type Goods = readonly [itemId: string, variantId?: string]
+const BEER: Goods = ['beer']
+const GOODS: readonly Goods[] = [BEER, ['rice'], ['shirt', 's'], ['shirt', 'm']]
+
+const slot = (storeId: string, [itemId, variantId = '']: Goods) => [storeId, itemId, variantId].join()
+const lineOf = ([itemId, variantId]: Goods, quantity: number) => ({ itemId, quantity, ...(variantId && { variantId }) })
+
+interface World {
+  shelf: Map<string, number>
+  /** What each device has not told yet, in its own order. */
+  untold: Record<string, Command[]>
+  state: State
+  /** Sometimes goods vanish without a word. */
+  thieves: boolean
+}
+
+/** Goods move on the shelf, and somebody writes it down on their own device. */
+function happens(world: World, draw: Dice, at: number): void {
+  const { shelf, untold } = world
+  const storeId = draw.pick(SHOPS)
+  const goods = draw.pick(GOODS)
+  const place = slot(storeId, goods)
+  const held = shelf.get(place) ?? 0
+  const id = `p${at}`
+  const tell = (actor: string, type: string, data: object) => {
+    const device = `${actor}-${storeId}`
+    untold[device] = [...(untold[device] ?? []), { ...does(actor, type, { storeId, ...data }, at), deviceId: device }]
+  }
+  const move = (quantity: number) => shelf.set(place, roundQuantity(held + quantity))
+  const quantity = Math.min(held, 1 + draw.below(3))
+  const steps = [
+    () => {
+      if (quantity < 1) return
+      move(-quantity)
+      tell('ana', 'sale.complete', {
+        lines: [lineOf(goods, quantity)],
+        payments: [{ methodId: 'cash', amount: 9_000_000 }],
+      })
+    },
+    () => {
+      const came = 5 + draw.below(30)
+      move(came)
+      const about = { origin: 'supplier', photos: [photo()] }
+      tell('budi', 'staff.delivery.submit', { id, lines: [lineOf(goods, came)], ...about })
+    },
+    () => {
+      if (quantity < 1) return
+      move(-quantity)
+      tell('budi', 'staff.stockop.submit', { id, opType: 'loss', lines: [lineOf(goods, quantity)] })
+    },
+    () => world.thieves && quantity >= 1 && move(-1),
+    () => tell('budi', 'staff.count.submit', { id, lines: [lineOf(goods, held)] }),
+  ]
+  draw.pick([...steps, steps[0]!, steps[0]!])()
+}
+
+/** One device finds the network for a moment. */
+function tells(world: World, device: string): void {
+  for (const record of world.untold[device] ?? []) world.state = run(world.state, record)
+  world.untold[device] = []
+}
+
+function approves(world: World, draw: Dice, at: number): void {
+  const waiting = world.state.staffDocuments.filter(({ status }) => status === 'submitted')
+  if (!waiting.length) return
+  const { id } = draw.pick(waiting)
+  world.state = run(world.state, does('mia', 'staff.document.review', { id, decision: 'apply' }, at))
+}
+
+/** Goods travel, and arrive complete or not. */
+function travels(world: World, draw: Dice, at: number): void {
+  const { shelf } = world
+  const open = world.state.staffTransfers.find(({ status }) => status !== 'received' && status !== 'cancelled')
+  const act = (actor: string, type: string, data: object) => {
+    world.state = run(world.state, does(actor, type, data, at))
+  }
+  const id = open?.id ?? `t${at}`
+  const [storeId, sourceStoreId] = open
+    ? [open.storeId, open.sourceStoreId]
+    : draw.chance(0.5)
+      ? SHOPS
+      : [...SHOPS].reverse()
+  const goods = BEER
+  const from = slot(sourceStoreId as string, goods)
+  if (!open) act('ana', 'staff.transfer.request', { id, storeId, sourceStoreId, lines: [lineOf(goods, 4)] })
+  else if (open.status === 'requested') act('mia', 'staff.transfer.approve', { id })
+  else if (open.status === 'approved') {
+    const held = shelf.get(from) ?? 0
+    const known = stockOf(findById(world.state.items, 'beer') as Item, sourceStoreId)
+    if (Math.min(held, known) < 4) return
+    shelf.set(from, held - 4)
+    act('budi', 'staff.transfer.ship', { id, storeId: sourceStoreId, lines: [lineOf(goods, 4)] })
+  } else {
+    const arrived = 4 - draw.below(2)
+    const to = slot(storeId as string, goods)
+    shelf.set(to, (shelf.get(to) ?? 0) + arrived)
+    const lines = [lineOf(goods, arrived)]
+    act('ana', 'staff.transfer.receive', { id, storeId, lines, photos: [photo()] })
+  }
+}
+
+it.each([
+  [1, false],
+  [2, false],
+  [3, true],
+  [4, true],
+])('the stock equals the shelf once everything is told (seed %i, thieves: %s)', (seed, thieves) => {
+  const draw = dice(seed)
+  const start = stockRoom()
+  const settings = { ...start.settings, costing: 'average' as const, allowNegativeStock: true }
+  const state = stockRoom({ settings })
+  const shelf = new Map(
+    SHOPS.flatMap((storeId) =>
+      GOODS.map(
+        (goods) => [slot(storeId, goods), stockOf(findById(state.items, goods[0]) as Item, storeId, goods[1])] as const,
+      ),
+    ),
+  )
+  const world: World = { shelf, untold: {}, state, thieves }
+  for (let at = 0; at < STEPS * 7; at += 7) {
+    happens(world, draw, at)
+    if (draw.chance(0.1)) tells(world, draw.pick(Object.keys(world.untold)))
+    if (draw.chance(0.2)) approves(world, draw, at + 1)
+    if (draw.chance(0.2)) travels(world, draw, at + 2)
+  }
+  // Only a count finds what vanished. All that still waits is told and approved after it, in any order.
+  const at = STEPS * 7
+  for (const [index, storeId] of thieves ? SHOPS.entries() : []) {
+    const lines = GOODS.map((goods) => lineOf(goods, shelf.get(slot(storeId, goods)) ?? 0))
+    const count = does('budi', 'staff.count.submit', { id: `last${index}`, storeId, lines }, at)
+    world.state = run(world.state, count)
+  }
+  for (const device of Object.keys(world.untold).reverse()) tells(world, device)
+  while (world.state.staffDocuments.some(({ status }) => status === 'submitted')) approves(world, draw, at + 1)
+
+  for (const [place, quantity] of shelf) {
+    const [storeId = '', itemId, variantId] = place.split(',')
+    const item = findById(world.state.items, itemId) as Item
+    expect(stockOf(item, storeId, variantId), place).toBe(quantity)
+    const rows = world.state.stockMovements.filter(
+      (row) => row.storeId === storeId && row.itemId === itemId && (row.variantId ?? '') === variantId,
+    )
+    for (const [index, row] of rows.entries()) if (index) expect(row.before).toBe(rows[index - 1]?.after)
+    const [first] = rows
+    const opening = (first?.before ?? 0) * (item.cost ?? 0)
+    const worth = opening + sum(rows, (row) => row.value)
+    const now = quantity * costOf(world.state, item, storeId, variantId || null).unitCost
+    expect(Math.abs(now - worth), place).toBeLessThanOrEqual(rows.length * 2)
+  }
+})
