@@ -26,7 +26,9 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
 
   if (SENDS.includes(type)) {
     const { ticketId } = data
-    if (isNamed(ticketId)) return false
+    // Its dishes may still come.
+    const isOrder = (other: ClientCommand) => !SENDS.includes(other.type) && changesOf(other).added.length > 0
+    if (waiting.some((other) => isOrder(other) && orderedFor(other) === ticketId)) return false
     return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
   }
   if (type === 'restaurant.table.move') return !isOpen(data.id) || wasMoved(envelope, command)
