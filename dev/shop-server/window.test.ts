@@ -9,6 +9,8 @@ import { serialSummary, serialTracked } from '../../shared/stock/serials.ts'
 import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
 import { command, item, run } from '../../shared/testing/shop.ts'
 import { sentQuantities } from '../../shared/tickets/station-picture.ts'
+import { deposits } from '../../shared/value/deposits.ts'
+import { mergeSales } from '../../web/device/fetched-receipts.ts'
 import { createWindow } from './window.ts'
 
 const DAY = 86_400_000
@@ -22,6 +24,7 @@ function told(state: State, now: number, known: State) {
   const shifts = state.shifts.filter((shift) => shift.status === 'open' && holdsShift(known, shift))
   return {
     owed: new Map([...receivableBalances(state)].sort()),
+    held: deposits(state).map(({ id, remaining }) => [id, remaining]),
     demand: ofStores((storeId) => demandReport(state, { storeId, at })),
     dormant: ofStores((storeId) => dormant(state, { storeId, at, days: 40 })),
     orders: ofStores((storeId) => orderSuggestions(state, { storeId, at })),
@@ -40,6 +43,12 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
   const heldNow = createWindow(shop)
   const check = () => {
     const till = heldNow()
+    // An old receipt that is asked for takes no money twice.
+    const fetched = mergeSales(
+      till,
+      shop.state.sales.filter(({ id }) => id === 'kept'),
+    )
+    expect(told(fetched, shop.clock, till).held).toEqual(told(till, shop.clock, till).held)
     expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
     expect(told(till, shop.clock, till)).toEqual(told(shop.state, shop.clock, till))
   }
@@ -52,11 +61,14 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
   }
   const till = { storeId: 'annex', shiftId: 'shift-annex', customerId: 'budi' }
   const phone = item('phone', 1_000_000, { trackStock: true, stockByStore: {}, reorder: { annex: { max: 4 } } })
-  shop.state = { ...shop.state, items: [...shop.state.items, phone] }
+  shop.state = { ...shop.state, items: [...shop.state.items, phone, item('class', 1_000_000)] }
   send(60, 'document.save', { type: 'purchase_receipt', status: 'received', storeId: 'annex', ...phones })
   const payments = [{ methodId: 'cash', amount: 2_000_000 }]
   send(50, 'sale.complete', { ...till, id: 'phones', lines: [{ itemId: 'phone', quantity: 1 }], payments })
   send(50, 'document.save', links)
+  send(49, 'deposit.take', { ...till, id: 'held', amount: 2_000_000, payments })
+  const fromDeposit = [{ methodId: 'value:deposit', amount: 1_000_000, depositId: 'held' }]
+  send(48, 'sale.complete', { ...till, id: 'kept', lines: [{ itemId: 'class', quantity: 1 }], payments: fromDeposit })
   check()
 
   // Weeks later, with a sale that a till sends late, and one on account that was put right since.

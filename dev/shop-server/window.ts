@@ -11,6 +11,7 @@ import type { SerialSummary } from '../../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../../shared/stock/past-stock.ts'
 import type { PastSlot } from '../../shared/stock/rows.ts'
 import { serialSummary } from '../../shared/stock/serials.ts'
+import { carryMove, valueMoves } from '../../shared/value/receipt-moves.ts'
 import type { Shop } from './shop.ts'
 import { ofShops } from './views.ts'
 
@@ -80,13 +81,14 @@ interface PastReceipts {
   count: number
   accountCarry: Record<string, number>
   valueCarry: NonNullable<HistoryWindow['valueCarry']>
+  prepaidCarry: NonNullable<HistoryWindow['prepaidCarry']>
   ingredients: Lists
   units: Lists
   receiptNumbers: Record<string, number>
 }
 
 const noReceipts = (): PastReceipts => ({
-  ...{ count: 0, accountCarry: {}, valueCarry: {}, ingredients: {}, units: {}, receiptNumbers: {} },
+  ...{ count: 0, accountCarry: {}, valueCarry: {}, prepaidCarry: {}, ingredients: {}, units: {}, receiptNumbers: {} },
 })
 
 function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): void {
@@ -97,6 +99,7 @@ function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): voi
       if (line.unitId) addTo(past.units, line.itemId, line.unitId)
       for (const part of line.stockComponents ?? []) addTo(past.ingredients, part.itemId, part.variantId)
     }
+    for (const move of valueMoves(state, row)) past.prepaidCarry[move.id] = carryMove(past.prepaidCarry[move.id], move)
     const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
     if (rank) past.receiptNumbers[prefix] = Math.max(past.receiptNumbers[prefix] ?? 0, Number(rank))
   }

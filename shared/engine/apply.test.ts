@@ -119,5 +119,5 @@ const KNOWN = `
 test('knows every command, also those that this version refuses', () => {
   expect([...COMMANDS.keys()]).toEqual(expect.arrayContaining(KNOWN.trim().split(/\s+/)))
   expect(COMMAND_TYPES.filter((type) => type.endsWith('*'))).toEqual([])
-  expect(refusal(() => run(shop(), command('deposit.take')))).toContain('NOT_AVAILABLE')
+  expect(refusal(() => run(shop(), command('value.adjust')))).toContain('NOT_AVAILABLE')
 })

@@ -2,13 +2,8 @@ import { fail } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
 import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import {
-  DEPOSIT_METHOD_ID,
-  imputeDeposit,
-  imputePrepaid,
-  PREPAID_METHOD_ID,
-  type TakenValue,
-} from '../value/payments.ts'
+import { imputeDeposit } from '../value/deposits.ts'
+import { DEPOSIT_METHOD_ID, imputePrepaid, PREPAID_METHOD_ID, type TakenValue } from '../value/payments.ts'
 import { heldPart } from './held-parts.ts'
 import type { PaymentInput, PaymentRow, PricedBasket } from './rows.ts'
 

@@ -10,11 +10,6 @@ export function customerPrepaid(
   return { balance: 0, lots: [] }
 }
 
-/** Deposits cannot be taken yet, so no customer holds any. */
-export function heldDeposits(_state: State, _customerId: string): number {
-  return 0
-}
-
 /** Prepaid value cannot be sold yet, so there are no lots. */
 export function prepaidLots(_state: State, _of: { account?: string; at?: string } = {}): PrepaidLot[] {
   return []

@@ -3,13 +3,12 @@ import { clone } from '../core/json.ts'
 import { findById } from '../core/validate.ts'
 import type { Engagement, EngagementEvent, EngagementLine } from '../orders/rows.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
-import type { BasketLine, PricedBasket, SaleLine, SalePayload } from '../sale/rows.ts'
+import type { BasketLine, SaleLine, SalePayload } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { openEngagement } from './orders.ts'
-import type { Deposit } from './rows.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
 
@@ -102,15 +101,4 @@ export function pickupComplete(state: State, { id: saleId, engagementId }: SaleR
     { status: 'picked_up', saleId },
     { status: 'picked_up', at, actor, deviceId, saleId },
   )
-}
-
-/** What is held for an order pays the sale that hands it over, and no other. */
-export function assertDepositEngagement(
-  { id, engagementId }: Pick<Deposit, 'id' | 'engagementId'>,
-  basket: Pick<PricedBasket, 'engagementId'>,
-  path: string,
-): void {
-  if (engagementId && engagementId !== basket.engagementId) {
-    fail('DEPOSIT_ENGAGEMENT_MISMATCH', `${path}: deposit "${id}" is held for engagement "${engagementId}"`)
-  }
 }

@@ -28,17 +28,6 @@ export function valueMethod(id: string): ValueMethod | null {
 /** Amounts this sale already takes, by deposit or by lot. */
 export type TakenValue = Map<string, number>
 
-export function imputeDeposit(
-  _state: State,
-  _row: PaymentRow,
-  _payment: PaymentInput,
-  _basket: PricedBasket,
-  _path: string,
-  _used: TakenValue,
-): void {
-  unavailable('Paying with a deposit')
-}
-
 export function imputePrepaid(
   _state: State,
   _row: PaymentRow,
@@ -49,10 +38,6 @@ export function imputePrepaid(
   _at: string,
 ): void {
   unavailable('Paying with prepaid value')
-}
-
-export function returnDeposits(_state: State, _sale: EffectiveSale, rows: readonly PaymentRow[]): void {
-  if (rows.some((row) => row.type === 'deposit')) unavailable('Refunding to a deposit')
 }
 
 export function returnPrepaid(

@@ -1,7 +1,7 @@
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { accountStatement, overdueOf } from '../../shared/accounts/statement.ts'
-import { heldDeposits } from '../../shared/value/balances.ts'
+import { heldDeposits } from '../../shared/value/deposits.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import { t } from '../i18n.ts'

@@ -7,6 +7,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
+import { carryMove, valueMoves } from '../../shared/value/receipt-moves.ts'
 
 /** The server sends the receipts of the last days; those that were fetched one by one are kept beside them. */
 
@@ -31,8 +32,10 @@ function newRows<Row extends { id: string }>(known: readonly Row[], rows: readon
   })
 }
 
-/** What an added receipt charges no longer comes from the balance that stood in for it. */
-function carryWithout(state: State, added: readonly ReceiptRow[]): Pick<HistoryWindow, 'accountCarry' | 'valueCarry'> {
+type Carries = Pick<HistoryWindow, 'accountCarry' | 'valueCarry' | 'prepaidCarry'>
+
+/** What an added receipt charges, or takes from a deposit, no longer comes from the figure that stood in for it. */
+function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   const stored = state.history?.accountCarry
   const accountCarry = { ...(isPlainObject(stored) ? (stored as Record<string, number>) : {}) }
   const valueCarry = { ...state.history?.valueCarry }
@@ -45,7 +48,15 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Pick<HistoryW
     else if (left) accountCarry[customerId] = left
     else delete accountCarry[customerId]
   }
-  return { accountCarry, ...(state.history?.valueCarry && { valueCarry }) }
+  const prepaidCarry = { ...state.history?.prepaidCarry }
+  for (const { id, amount, units } of added.flatMap((row) => valueMoves(state, row))) {
+    prepaidCarry[id] = carryMove(prepaidCarry[id], { amount: -amount, ...(units && { units: -units }) })
+  }
+  return {
+    accountCarry,
+    ...(state.history?.valueCarry && { valueCarry }),
+    ...(state.history?.prepaidCarry && { prepaidCarry }),
+  }
 }
 
 /** Adds receipts, those older than the window in their place in time. */

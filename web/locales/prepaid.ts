@@ -394,4 +394,7 @@ export const prepaid = {
   'value.reasonRequired': { en: 'Enter the reason.', id: 'Isi alasannya.', fr: 'Saisissez le motif.' },
   'value.refundSubmit': { en: 'Give back', id: 'Kembalikan', fr: 'Rendre' },
   'value.refunded': { en: '{amount} given back', id: '{amount} dikembalikan', fr: '{amount} rendus' },
+  // What waits to be sent
+  'syncStatus.type.deposit.take': { en: 'Deposit', id: 'Uang muka', fr: 'Acompte' },
+  'syncStatus.type.deposit.refund': { en: 'Deposit given back', id: 'Uang muka dikembalikan', fr: 'Acompte rendu' },
 } satisfies TextRows

@@ -1,0 +1,80 @@
+import { giveMoney, moneyShift, takeMoney } from '../cash/outside-sales.ts'
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { allowKeys, assertId, assertMoney, assertString } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { depositNamed } from '../value/deposits.ts'
+import { addPiece, pieceCustomer, pieceId, pieceStore } from '../value/new-piece.ts'
+import { assertEngagementDeposit } from '../value/orders.ts'
+import { PREPAID_METHOD_ID } from '../value/payments.ts'
+import type { Deposit, DepositRefund } from '../value/rows.ts'
+
+/** Money that a customer leaves with the shop before a sale, and takes back. */
+
+const TAKE_KEYS = [
+  'id',
+  'customerId',
+  'amount',
+  'payments',
+  'storeId',
+  'shiftId',
+  'reference',
+  'note',
+  'engagementId',
+] as const
+const REFUND_KEYS = ['id', 'depositId', 'amount', 'payments', 'storeId', 'shiftId', 'reason', 'note'] as const
+
+const text = (value: unknown, path: string, max: number) => (value == null ? '' : assertString(value, path, { max }))
+
+export function takeDeposit(state: State, command: Command): Deposit {
+  const data = allowKeys(command.data, TAKE_KEYS, 'data')
+  const id = pieceId(state, data, command)
+  const customer = pieceCustomer(state, data.customerId)
+  const store = pieceStore(state, data)
+  const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
+  const engagementId = data.engagementId == null ? null : assertId(data.engagementId, 'data.engagementId')
+  if (engagementId) assertEngagementDeposit(state, engagementId, customer.id, amount)
+  const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId)
+  return addPiece(state, {
+    id,
+    type: 'DEPOSIT',
+    ...{ customerId: customer.id, customerName: customer.name, storeId: store.id, storeName: store.name },
+    amount,
+    ...money,
+    reference: text(data.reference, 'data.reference', 120),
+    note: text(data.note, 'data.note', 1000),
+    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+    ...(engagementId && { engagementId }),
+  })
+}
+
+/** What is given back may stay with the shop, as credit that the customer spends later. */
+export function refundDeposit(state: State, command: Command): DepositRefund {
+  const data = allowKeys(command.data, REFUND_KEYS, 'data')
+  const id = pieceId(state, data, command)
+  const deposit = depositNamed(state, data.depositId, 'data.depositId')
+  const left = Math.max(0, deposit.remaining)
+  const amount = data.amount == null ? left : assertMoney(data.amount, 'data.amount', { min: 1 })
+  if (amount < 1 || amount > left) {
+    fail('DEPOSIT_INSUFFICIENT', `${amount} exceeds the ${left} left on deposit "${deposit.id}"`)
+  }
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
+  const store = pieceStore(state, { storeId: data.storeId ?? deposit.storeId })
+  const payments = giveMoney(state, amount, data.payments, { allowPrepaid: true })
+  const credit = sum(payments, (row) => (row.methodId === PREPAID_METHOD_ID ? row.amount : 0))
+  const drawer =
+    credit < amount ? moneyShift(state, data.shiftId, store.id, command) : { shiftId: null, staffId: command.actor }
+  return addPiece(state, {
+    id,
+    type: 'DEPOSIT_REFUND',
+    depositId: deposit.id,
+    ...{ customerId: deposit.customerId, customerName: deposit.customerName },
+    ...{ storeId: store.id, storeName: store.name, amount, payments },
+    ...(credit > 0 && { credit, lotId: id }),
+    reason,
+    note: text(data.note, 'data.note', 1000),
+    ...drawer,
+    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+  })
+}
