@@ -10,6 +10,8 @@ import { changesOf, nextOrder, orderedFor, SENDS, ticketsHolding } from './table
 const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
 /** The dishes of a bill that was to be divided have left it, or stand apart already. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
+/** The dishes of a table went to another, or were paid. */
+const ELSEWHERE: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
 const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
 
 function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
@@ -38,10 +40,13 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
     const isVain = !isOpen(data.id) || APART.includes(code)
     return isVain && !waiting.some((other) => other.data.ticketId === data.newId)
   }
-  const { added, takenOff } = changesOf(command)
-  const isOff = !isNamed(data.id) && !ticketsHolding(state, data.id, takenOff).length
-  if (type === 'ticket.delete') return code === 'UNKNOWN_TICKET' && isOff
-  return type === 'ticket.save' && code === 'TICKET_CLOSED' && !added.length && isOff && !isOpen(nextOrder(data.id))
+  if (!ELSEWHERE.includes(code) || (type !== 'ticket.save' && type !== 'ticket.delete')) return false
+  // The dishes that it changed are paid, or somebody has changed them where they went.
+  const { added, touched } = changesOf(command)
+  const isHeld = data.changedFrom
+    ? [data.id, nextOrder(data.id)].some((id) => ticketsHolding(state, id, touched).length > 0)
+    : isAnywhere(data.id)
+  return !added.length && !isNamed(data.id) && !isHeld
 }
 
 /** The guests sit there, or somebody has shown them to another table since. */

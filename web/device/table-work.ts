@@ -1,4 +1,5 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { sameJson } from '../../shared/core/json.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -40,13 +41,24 @@ export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly
     dishes.some(({ id = '', itemId }) => lines.some((line) => line.itemId === itemId && mayBeOf(line.id ?? '', [id]))),
   )
 
-/** What a save ordered, and whether it took anything off the copy that it changed. */
-export function changesOf({ data }: ClientCommand): { added: BasketLine[]; takenOff: BasketLine[] } {
+export interface Changes {
+  added: BasketLine[]
+  takenOff: BasketLine[]
+  /** The dishes that were taken off or made otherwise, say without peanuts. */
+  touched: BasketLine[]
+}
+
+/** What a save ordered, and what it changed of the copy that it was built on. */
+export function changesOf({ data }: ClientCommand): Changes {
   const before = linesOf((data.changedFrom ?? {}) as Data)
   const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
     lines.flatMap((line) => {
       const quantity = roundQuantity(line.quantity - (lineWith(than, line.id)?.quantity ?? 0))
       return quantity > 0 ? { ...line, quantity } : []
     })
-  return { added: more(linesOf(data), before), takenOff: more(before, linesOf(data)) }
+  return {
+    added: more(linesOf(data), before),
+    takenOff: more(before, linesOf(data)),
+    touched: before.filter((line) => !sameJson(line, lineWith(linesOf(data), line.id))),
+  }
 }
