@@ -117,6 +117,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   // ---------- opening ----------
 
+  function payNow(): boolean {
+    view.submit()
+    return true
+  }
+
   function showSheet(opened: PaySession): void {
     const offers = {
       keepsOpen: Boolean(page.currentTicket),
@@ -132,6 +137,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       input,
       change,
       focus,
+      // The amount is all that a cashier types: what is due and given back stands beside it.
+      enter: [{ on: '[id^="pay-amount"]', run: payNow }],
     })
     const label = attributes({ 'aria-label': t('checkout.split') })
     view.frame(

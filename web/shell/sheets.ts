@@ -86,7 +86,11 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const keyboardWouldCover = page.defaultView?.matchMedia('(pointer: coarse)').matches && !autofocus
     if (!modal || typing || keyboardWouldCover) return
     const first = typeof autofocus === 'string' ? autofocus : FIRST_FIELD
-    modal.querySelector<HTMLElement>(first)?.focus()
+    const field = modal.querySelector<HTMLElement>(first)
+    if (!field)
+      modal.tabIndex = -1
+      // Without a field the sheet itself is read aloud, and its buttons are the next to reach.
+    ;(field ?? modal).focus({ preventScroll: !field })
   }
 
   // ---------- what is typed ----------
@@ -164,6 +168,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const again = before?.title === title && !over
     const redrawn = again && hasTyped(before)
     const focused = page.activeElement as HTMLElement | null
+    const stays = again && before.backdrop?.contains(focused) ? focused?.id : ''
+    const scrolled = again ? before.backdrop?.querySelector('.modal-body')?.scrollTop : 0
     const place = page.createElement('div')
     fill(place, markup(title, body, options, over || (options.kind === 'dialog' && open.length > 1)))
     const backdrop = place.firstElementChild as HTMLElement
@@ -179,6 +185,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     // Whoever looks for the open sheet finds the one on top first.
     layer().prepend(backdrop)
     open.push({ title, handler, options, backdrop, touched: new Set(), redrawn, focused: null })
+    if (stays) page.getElementById(stays)?.focus({ preventScroll: true })
+    if (scrolled) backdrop.querySelector('.modal-body')?.scrollTo(0, scrolled)
     if (!again) motion.modalIn(backdrop, { replacing: before !== undefined && !over })
     setTimeout(() => takeFocus(options.autofocus), FOCUS_DELAY)
   }

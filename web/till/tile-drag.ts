@@ -110,6 +110,19 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
   page.addEventListener('pointerup', end)
   page.addEventListener('pointercancel', end)
 
+  /** By keys, one place at a time. */
+  page.addEventListener('keydown', (event) => {
+    const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[event.key]
+    const tile = (event.target as Element).closest?.<HTMLElement>('.items-grid > .item-card[data-id]')
+    const neighbour = step === -1 ? tile?.previousElementSibling : tile?.nextElementSibling
+    if (!step || !tile || !neighbour?.matches('.item-card[data-id]') || !on()) return
+    event.preventDefault()
+    const before = tileRects(page)
+    neighbour.insertAdjacentElement(step === -1 ? 'beforebegin' : 'afterend', tile)
+    dropped(before)
+    tile.focus()
+  })
+
   const hold = (event: Event) => {
     if (page.documentElement.dataset.dragging && event.cancelable) event.preventDefault()
   }

@@ -123,8 +123,10 @@ function keepFocus(root: Element): () => void {
   const isSame = (one: HTMLElement) => (id ? one.id === id : isButton(one))
 
   return () => {
-    if (focused.isConnected || !(id || action)) return
-    const next = [...root.querySelectorAll<HTMLInputElement>(id ? '[id]' : '[data-action]')].find(isSame)
+    if ((focused.isConnected && !focused.disabled) || !(id || action)) return
+    const same = [...root.querySelectorAll<HTMLInputElement>(id ? '[id]' : '[data-action]')].find(isSame)
+    // At the last piece "+" is off: the keys stay beside it.
+    const next = same?.disabled ? same.parentElement?.querySelector<HTMLInputElement>('button:not(:disabled)') : same
     next?.focus({ preventScroll: true })
     if (typeof selectionStart === 'number') next?.setSelectionRange(selectionStart, selectionEnd)
   }
