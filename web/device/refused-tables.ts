@@ -1,9 +1,10 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import { copyOf } from '../../shared/tickets/changes-since.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
@@ -149,8 +150,34 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   return closed ? withData(command, { expectedVersion: closed.version }) : command
 }
 
+/**
+ * Dishes were taken off that somebody had put on a bill of their own meanwhile: there they are taken off. A merge gave them
+ * other names, so that nobody can tell them from those of the others.
+ */
+function offTheirBill(state: State, command: ClientCommand): ClientCommand | null {
+  const { id, voidReason } = command.data
+  const { added, takenOff, touched } = changesOf(command)
+  if (added.length || !takenOff.length || takenOff.length < touched.length) return null
+  const dishOn = (bill: Ticket, line: BasketLine) =>
+    takenOff.find((dish) => dish.itemId === line.itemId && [dish.id, `${bill.id}:${dish.id}`].includes(line.id))
+  const isWhole = (bill: Ticket) =>
+    takenOff.every((dish) => bill.lines.some((line) => dishOn(bill, line) === dish && line.quantity >= dish.quantity))
+  const bill = ticketsWith(state, id).find((ticket) => ticket.id !== id && isWhole(ticket))
+  if (!bill) return null
+  const lines = bill.lines.flatMap((line) => {
+    const quantity = roundQuantity(line.quantity - (dishOn(bill, line)?.quantity ?? 0))
+    return quantity > 0 ? { ...line, quantity } : []
+  })
+  const data = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
+  if (!lines.length) return { ...command, type: 'ticket.delete', data: { ...data, changedFrom: { lines: bill.lines } } }
+  return { ...command, data: { ...copyOf(bill), ...data, lines, changedFrom: copyOf(bill) } }
+}
+
 function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { state } = envelope
+  const isElsewhere = command.type === 'ticket.save' && ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT'].includes(code)
+  const off = isElsewhere && offTheirBill(state, command)
+  if (off) return off
   if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return asNextOrder(state, command)
   return withLaterRounds(state, command)
 }

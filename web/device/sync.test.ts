@@ -362,6 +362,22 @@ test('what a colleague held goes once their time is over; dishes taken off on a 
   expect(late.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
 })
 
+test.each([
+  ['with others', ['coffee', 'tea'], [['cola'], ['coffee']]],
+  ['alone', ['tea'], [['cola', 'coffee']]],
+])('a dish taken off offline leaves the bill that somebody put it on meanwhile, %s', async (_name, lineIds, left) => {
+  const items = [...shop().items, item('cola', 9_000)]
+  const lines = ['cola', 'coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const table = applyCommand(shop({ items }), command('ticket.save', { id: 't1', lines }))
+  const server = judging(applyCommand(table, command('ticket.split', { id: 't1', newId: 't2', lineIds })))
+  const voidReason = { reason: 'Cold' }
+  const off = command('ticket.save', { id: 't1', lines: lines.slice(0, 2), expectedRevision: 1, voidReason })
+  const till = await refusedAt(server, table, [off])
+  expect(till.screen.envelope?.rejected).toHaveLength(1)
+  expect(await till.sendAgain(off)).toEqual([])
+  expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual(left)
+})
+
 test('a refused round stays as long as nobody knows whether the sale of its guests counts', async () => {
   const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
   const sale = coffee('s1', { ticketId: 't1' })

@@ -530,9 +530,9 @@ export const shell = {
     fr: 'Ce plat a été désactivé entre-temps. Si les clients l’ont eu, réactivez-le, puis renvoyez.',
   },
   'syncStatus.changeAt': {
-    en: 'These dishes stand on {tables} by now: change them there.',
-    id: 'Pesanan ini sekarang ada di {tables}: ubah di sana.',
-    fr: 'Ces plats se trouvent maintenant sur {tables} : modifiez-les là.',
+    en: 'These dishes stand on {tables} by now. Send it again, or change them there.',
+    id: 'Pesanan ini sekarang ada di {tables}. Kirim lagi, atau ubah di sana.',
+    fr: 'Ces plats se trouvent maintenant sur {tables}. Renvoyez, ou modifiez-les là.',
   },
   'syncStatus.type.sale.complete': { en: 'Sale', id: 'Penjualan', fr: 'Vente' },
   'syncStatus.type.sale.refund': { en: 'Refund', id: 'Pengembalian dana', fr: 'Remboursement' },
