@@ -68,6 +68,9 @@ function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
   return rows
 }
 
+/** Learns which payment, transfer or write-off settled how much of a charge. */
+export type SettledBy = (row: DueRow, credit: ReceivableMove, amount: number) => void
+
 /**
  * Pays the charges: first those that a payment names, then the oldest. What it named and was given back since pays the
  * others.
@@ -76,15 +79,18 @@ function settle(
   rows: readonly DueRow[],
   byKey: ReadonlyMap<string, DueRow>,
   credits: readonly ReceivableMove[],
+  settledBy?: SettledBy,
 ): number {
-  let credit = 0
+  let unused = 0
   let oldest = 0
-  for (const { amount, allocations } of credits) {
-    let rest = -amount
+  for (const credit of credits) {
+    const { allocations } = credit
+    let rest = -credit.amount
     const pay = (row: DueRow, most: number) => {
       const share = Math.min(most, rest, left(row))
       row.settled += share
       rest -= share
+      if (share > 0) settledBy?.(row, credit, share)
     }
     for (const allocation of allocations ?? []) {
       const row = byKey.get(allocation.saleId)
@@ -95,17 +101,17 @@ function settle(
       pay(row, rest)
       if (left(row) > 0) break
     }
-    credit += rest
+    unused += rest
   }
-  return credit
+  return unused
 }
 
 /** The dues that follow from the moves of one account. Days are counted where an instant is given. */
-export function duesOf(moves: readonly ReceivableMove[], at: string | null = null): Dues {
+export function duesOf(moves: readonly ReceivableMove[], at: string | null = null, settledBy?: SettledBy): Dues {
   const byKey = chargesOf(moves)
   const rows = [...byKey.values()].sort(byTime)
   const credits = moves.filter((move) => move.amount < 0 && move.kind !== 'refund' && move.kind !== 'charge')
-  const credit = settle(rows, byKey, credits.sort(byTime))
+  const credit = settle(rows, byKey, credits.sort(byTime), settledBy)
   const now = at === null ? 0 : Date.parse(at)
   for (const row of rows) {
     row.remaining = row.charged - row.refunded - row.settled

@@ -11,12 +11,17 @@ const ENCODED_IMAGE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2
 export const cashPhotos = (value: unknown, path = 'data.photos'): string[] => proofPhotos(value, path, MAX_PHOTOS)
 
 /** The photos that a command carries: images taken on the device, never links. */
-export function proofPhotos(value: unknown, path: string, max: number): string[] {
+export function proofPhotos(
+  value: unknown,
+  path: string,
+  max: number,
+  what = 'Proof photos must be local encoded images',
+): string[] {
   if (value === undefined || value === null) return []
   const photos = assertArray(value, path, { max }).map((entry, index) => {
     const photo = assertString(entry, `${path}[${index}]`, { max: MAX_PHOTO_LENGTH })
     if (photo.length < MIN_PHOTO_LENGTH || !ENCODED_IMAGE.test(photo)) {
-      fail('INVALID_PHOTO', 'Proof photos must be local encoded images')
+      fail('INVALID_PHOTO', what)
     }
     return photo
   })

@@ -380,4 +380,47 @@ export const texts = {
   // Its page in the menu
   'nav.service-pool': { en: 'Service charge pool', id: 'Uang servis', fr: 'Cagnotte du service' },
   'nav.short.service-pool': { en: 'Service pool', id: 'Uang servis', fr: 'Cagnotte' },
+
+  // Its commands, where they wait for the network or were refused
+  'syncStatus.type.staff.clock.in': { en: 'Clock-in', id: 'Absen masuk', fr: 'Arrivée' },
+  'syncStatus.type.staff.clock.breakStart': { en: 'Break start', id: 'Mulai istirahat', fr: 'Début de pause' },
+  'syncStatus.type.staff.clock.breakEnd': { en: 'Break end', id: 'Selesai istirahat', fr: 'Fin de pause' },
+  'syncStatus.type.staff.clock.out': { en: 'Clock-out', id: 'Absen pulang', fr: 'Sortie' },
+  'syncStatus.type.staff.clock.correct': {
+    en: 'Timesheet correction',
+    id: 'Koreksi absensi',
+    fr: 'Correction de pointage',
+  },
+  'syncStatus.type.staff.clock.config': {
+    en: 'Timesheet settings',
+    id: 'Pengaturan absensi',
+    fr: 'Réglages des pointages',
+  },
+  'syncStatus.type.staff.clock.*': { en: 'Punch', id: 'Absen', fr: 'Pointage' },
+  'syncStatus.type.team.commission.rule': { en: 'Commission rule', id: 'Aturan komisi', fr: 'Règle de commission' },
+  'syncStatus.type.team.commission.validate': {
+    en: 'Commission statement',
+    id: 'Rekap komisi',
+    fr: 'Relevé de commissions',
+  },
+  'syncStatus.type.team.commission.void': {
+    en: 'Commission statement voided',
+    id: 'Pembatalan rekap komisi',
+    fr: 'Annulation de relevé',
+  },
+  'syncStatus.type.team.commission.pay': {
+    en: 'Commissions paid',
+    id: 'Pembayaran komisi',
+    fr: 'Paiement de commissions',
+  },
+  'syncStatus.type.team.pool.validate': {
+    en: 'Service charge pool',
+    id: 'Pembagian uang servis',
+    fr: 'Cagnotte du service',
+  },
+  'syncStatus.type.team.pool.void': {
+    en: 'Service charge pool voided',
+    id: 'Pembatalan uang servis',
+    fr: 'Annulation de cagnotte',
+  },
 } satisfies TextRows

@@ -1,0 +1,188 @@
+import { fail } from '../../core/errors.ts'
+import { sum } from '../../core/money.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertInteger,
+  assertString,
+  findById,
+  isDayString,
+  isPlainObject,
+  MAX_MONEY,
+} from '../../core/validate.ts'
+import type { Command } from '../../state/command.ts'
+import type { State } from '../../state/model.ts'
+import { saveRule } from './commission-rules.ts'
+import { computeCommissions } from './commissions.ts'
+import type { CommissionAdjustment, CommissionStatement, StaffCommission } from './rows.ts'
+import { daysIn } from './wita.ts'
+
+/** What the shop owes its sellers for a period, once somebody said so: paid or taken back, never worked out again. */
+
+export const MAX_STATEMENT_DAYS = 93
+const MAX_ADJUSTMENTS = 200
+const MIN_REASON = 3
+const MAX_REASON = 200
+
+type Row = CommissionStatement['rows'][number]
+
+export function standingStatements(
+  { commissionStatements }: Partial<Pick<State, 'commissionStatements'>>,
+  storeId: string,
+  { from, to }: { from: string; to: string },
+): CommissionStatement[] {
+  return (commissionStatements ?? []).filter(
+    (row) => row.storeId === storeId && row.status !== 'voided' && row.from <= to && row.to >= from,
+  )
+}
+
+/** The reason why something was taken back. */
+export function voidReason(value: unknown): string {
+  const reason = assertString(value, 'data.reason', { min: 1, max: MAX_REASON }).trim()
+  return reason.length < MIN_REASON ? fail('INVALID_REASON', 'A void needs a reason') : reason
+}
+
+function periodOf(from: unknown, to: unknown): { from: string; to: string } {
+  if (!isDayString(from) || !isDayString(to) || from > to) {
+    return fail('INVALID_PERIOD', 'from and to must be YYYY-MM-DD days, from first')
+  }
+  if (daysIn(from, to) > MAX_STATEMENT_DAYS) {
+    fail('INVALID_PERIOD', `A statement covers at most ${MAX_STATEMENT_DAYS} days`)
+  }
+  return { from, to }
+}
+
+function adjustmentsOf(state: State, value: unknown, earned: readonly StaffCommission[], by: string) {
+  const rows = value === undefined ? [] : assertArray(value, 'data.adjustments', { max: MAX_ADJUSTMENTS })
+  return rows.map((entry, index): CommissionAdjustment => {
+    const path = `data.adjustments[${index}]`
+    if (!isPlainObject(entry)) return fail('INVALID_ADJUSTMENT', `${path} must be an object`)
+    const row = allowKeys(entry, ['staffId', 'amount', 'reason'], path)
+    const staffId = assertId(row.staffId, `${path}.staffId`)
+    if (!findById(state.staff, staffId) && !earned.some((member) => member.staffId === staffId)) {
+      fail('UNKNOWN_STAFF', `Unknown staff member ${staffId}`)
+    }
+    const amount = assertInteger(row.amount, `${path}.amount`, { min: -MAX_MONEY, max: MAX_MONEY })
+    if (amount === 0) fail('INVALID_ADJUSTMENT', 'An adjustment is not zero')
+    const reason = assertString(row.reason, `${path}.reason`, { min: 1, max: MAX_REASON }).trim()
+    if (reason.length < MIN_REASON) fail('INVALID_ADJUSTMENT', 'An adjustment needs a reason')
+    return { staffId, amount, reason, by }
+  })
+}
+
+function rowsWith(earned: readonly StaffCommission[], adjustments: readonly CommissionAdjustment[]): Row[] {
+  const known = new Set(earned.map(({ staffId }) => staffId))
+  const others = [...new Set(adjustments.map(({ staffId }) => staffId))].filter((id) => !known.has(id))
+  const nothing = { base: 0, sold: 0, returns: 0, commission: 0, lines: 0, rules: [] }
+  return [...earned, ...others.map((staffId) => ({ staffId, ...nothing }))].map((row) => {
+    const own = adjustments.filter(({ staffId }) => staffId === row.staffId)
+    return { ...row, adjustments: own, total: row.commission + sum(own, ({ amount }) => amount) }
+  })
+}
+
+const VALIDATION = ['id', 'storeId', 'from', 'to', 'fingerprint', 'adjustments', 'note'] as const
+
+/** `team.commission.validate` */
+function validate(state: State, command: Command): void {
+  const { actor, at } = command
+  const data = allowKeys(command.data, VALIDATION, 'data')
+  const id = assertId(data.id, 'data.id')
+  const statements = state.commissionStatements ?? []
+  if (findById(statements, id)) fail('DUPLICATE', 'Statement already exists')
+  const storeId = assertId(data.storeId, 'data.storeId')
+  if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'Unknown store')
+  const period = periodOf(data.from, data.to)
+  if (standingStatements(state, storeId, period).length) {
+    fail('TEAM_COMMISSION_OVERLAP', 'This period overlaps a validated statement')
+  }
+  const preview = computeCommissions(state, storeId, period.from, period.to)
+  if (assertString(data.fingerprint, 'data.fingerprint', { min: 1, max: 64 }) !== preview.fingerprint) {
+    fail('TEAM_COMMISSION_STALE', 'Sales or rules changed since the preview: preview again')
+  }
+  const rows = rowsWith(preview.rows, adjustmentsOf(state, data.adjustments, preview.rows, actor))
+  const note = data.note === undefined ? '' : assertString(data.note, 'data.note', { max: 500 })
+  const statement: CommissionStatement = {
+    ...{ id, storeId, ...period, rows, commission: preview.total, total: sum(rows, ({ total }) => total) },
+    ...{ fingerprint: preview.fingerprint, note, status: 'validated', validatedBy: actor, at },
+  }
+  state.commissionStatements = [...statements, statement]
+}
+
+/** The statement that a command ends; it can be paid or taken back once. */
+function endStatement(
+  state: State,
+  data: Partial<Record<'id' | 'storeId', unknown>>,
+  end: () => Partial<CommissionStatement>,
+): void {
+  const statements = state.commissionStatements ?? []
+  const statement = findById(statements, data.id)
+  if (!statement) fail('TEAM_COMMISSION_UNKNOWN', 'Unknown statement')
+  if (data.storeId != null && data.storeId !== statement.storeId) {
+    fail('TEAM_COMMISSION_UNKNOWN', 'This statement belongs to another store')
+  }
+  if (statement.status === 'voided') fail('TEAM_COMMISSION_VOIDED', 'This statement was voided')
+  if (statement.status === 'paid') fail('TEAM_COMMISSION_PAID', 'This statement is already paid')
+  const ended = { ...statement, ...end() }
+  state.commissionStatements = statements.map((row) => (row === statement ? ended : row))
+}
+
+/** `team.commission.pay`: the money itself goes another way, with the wages or by transfer. */
+function pay(state: State, { data: sent, actor, at }: Command): void {
+  const data = allowKeys(sent, ['id', 'storeId', 'reference'], 'data')
+  endStatement(state, data, () => {
+    const reference = data.reference === undefined ? '' : assertString(data.reference, 'data.reference', { max: 120 })
+    return { status: 'paid', paidBy: actor, paidAt: at, reference }
+  })
+}
+
+/** `team.commission.void` */
+function takeBack(state: State, { data: sent, actor, at }: Command): void {
+  const data = allowKeys(sent, ['id', 'storeId', 'reason'], 'data')
+  endStatement(state, data, () => ({
+    ...{ status: 'voided', voidedBy: actor, voidedAt: at },
+    voidReason: voidReason(data.reason),
+  }))
+}
+
+const HANDLERS = {
+  'team.commission.rule': saveRule,
+  'team.commission.validate': validate,
+  'team.commission.void': takeBack,
+  'team.commission.pay': pay,
+} as const
+
+export const COMMISSION_COMMANDS = Object.keys(HANDLERS) as ReadonlyArray<keyof typeof HANDLERS>
+
+export function commissionCommand(state: State, command: Command): void {
+  const run = COMMISSION_COMMANDS.find((type) => type === command.type)
+  if (!run) fail('UNKNOWN_COMMAND', `Unknown command: ${command.type}`)
+  HANDLERS[run](state, command)
+}
+
+// ---------- payroll ----------
+
+const COLUMNS = [
+  ...['statement', 'store', 'from', 'to', 'status', 'staff_id', 'staff', 'base', 'returns', 'commission'],
+  ...['adjustments', 'adjustment_reasons', 'total'],
+]
+
+/** A spreadsheet runs what begins so. */
+const FORMULA = /^\s*[=+\-@\t\r]/
+
+/** Payroll programs read this file: what needs no quotes has none. */
+function cell(value: string | number): string {
+  const text = String(value)
+  const runs = typeof value !== 'number' && FORMULA.test(text)
+  return runs || /[",\r\n;]/.test(text) ? `"${runs ? "'" : ''}${text.replaceAll('"', '""')}"` : text
+}
+
+export function statementCsv(statement: CommissionStatement, nameOf = (staffId: string): string => staffId): string {
+  const { id, storeId, from, to, status } = statement
+  const lines = statement.rows.map((row) => [
+    ...[id, storeId, from, to, status, row.staffId, nameOf(row.staffId), row.sold ?? row.base, row.returns],
+    ...[row.commission, sum(row.adjustments, ({ amount }) => amount)],
+    ...[row.adjustments.map(({ reason }) => reason).join(' | '), row.total],
+  ])
+  return [COLUMNS, ...lines].map((line) => `${line.map(cell).join(',')}\n`).join('')
+}

@@ -1,0 +1,119 @@
+import { fail } from '../../core/errors.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertEnum,
+  assertFiniteNumber,
+  assertId,
+  assertInteger,
+  isDayString,
+  isPlainObject,
+} from '../../core/validate.ts'
+import { hasTwoDecimals } from './commission-rules.ts'
+import type { PoolOverride, ServicePool } from './rows.ts'
+import { daysIn } from './wita.ts'
+
+/** How a shop shares its service money: what the office chose, checked once for the preview and for what is validated. */
+
+export const POOL_PRESETS = {
+  restaurant: { enabled: true },
+  /** Off until the clauses of its regulation are confirmed: it can be tried, and not validated. */
+  hotel: { enabled: false, breakage: 3, training: 2, equalShare: 50 },
+} as const
+export const POOL_BASES = ['hours', 'days'] as const
+export const POOL_ROUNDINGS = [1, 100, 500, 1000] as const
+export const MAX_POOL_DAYS = 31
+export const MAX_RETENTION = 10
+
+const PRESET_NAMES = Object.keys(POOL_PRESETS) as Array<keyof typeof POOL_PRESETS>
+const MAX_PARTICIPANTS = 300
+
+export const OPTION_KEYS = [
+  ...(['preset', 'basis', 'retention', 'rounding', 'includeUnsettled'] as const),
+  ...(['breakage', 'training', 'equalShare', 'participants'] as const),
+]
+
+/** As a command or a query gives them. */
+export type PoolInput = Partial<Record<(typeof OPTION_KEYS)[number] | 'storeId' | 'from' | 'to' | 'exceptId', unknown>>
+
+export interface PoolOptions {
+  from: string
+  to: string
+  preset: ServicePool['preset']
+  basis: ServicePool['options']['basis']
+  rounding: ServicePool['options']['rounding']
+  includeUnsettled: boolean
+  retentions: ReadonlyArray<Omit<ServicePool['retentions'][number], 'amount'>>
+  equalShare: number
+  participants: PoolOverride[]
+}
+
+function percentOf(value: unknown, key: string, max: number): number {
+  const percent = assertFiniteNumber(value, key, { min: -1000, max: 1000 })
+  return percent >= 0 && percent <= max && hasTwoDecimals(percent)
+    ? percent
+    : fail('TEAM_POOL_RETENTION_INVALID', `${key} must be 0–${max} % with at most 2 decimals`)
+}
+
+function retentionsOf(input: PoolInput, preset: ServicePool['preset']): PoolOptions['retentions'] {
+  const { breakage, training } = POOL_PRESETS.hotel
+  const rows =
+    preset === 'hotel'
+      ? [
+          { key: 'breakage', percent: percentOf(input.breakage ?? breakage, 'breakage', 100) } as const,
+          { key: 'training', percent: percentOf(input.training ?? training, 'training', 100) } as const,
+        ]
+      : [{ key: 'retention', percent: percentOf(input.retention ?? 0, 'retention', MAX_RETENTION) } as const]
+  const kept = rows.reduce((sum, { percent }) => sum + percent, 0)
+  return kept >= 100 ? fail('TEAM_POOL_RETENTION_INVALID', 'The retentions take the whole pot') : rows
+}
+
+/** Only what was set by hand is kept. */
+function overrideOf(value: unknown, path: string): PoolOverride {
+  if (!isPlainObject(value)) return fail('INVALID_FIELD', `${path} must be an object`)
+  const row = allowKeys(value, ['staffId', 'points', 'coefficient', 'days', 'hours', 'exclude'], path)
+  const staffId = assertId(row.staffId, `${path}.staffId`)
+  return {
+    staffId,
+    ...(row.points !== undefined && { points: assertInteger(row.points, `${path}.points`, { min: 0, max: 10 }) }),
+    ...(row.coefficient !== undefined && {
+      coefficient: assertFiniteNumber(row.coefficient, `${path}.coefficient`, { min: 0, max: 10 }),
+    }),
+    ...(row.days !== undefined && { days: assertInteger(row.days, `${path}.days`, { min: 0, max: MAX_POOL_DAYS }) }),
+    ...(row.hours !== undefined && {
+      hours: assertFiniteNumber(row.hours, `${path}.hours`, { min: 0, max: 24 * MAX_POOL_DAYS }),
+    }),
+    ...(row.exclude !== undefined && { exclude: assertBoolean(row.exclude, `${path}.exclude`) }),
+  }
+}
+
+function overridesOf(value: unknown): PoolOverride[] {
+  if (value === undefined) return []
+  const rows = assertArray(value, 'participants', { max: MAX_PARTICIPANTS }).map((row, index) =>
+    overrideOf(row, `participants[${index}]`),
+  )
+  const isTwice = new Set(rows.map(({ staffId }) => staffId)).size < rows.length
+  return isTwice ? fail('INVALID_FIELD', 'participants lists a staff member twice') : rows
+}
+
+export function poolOptions(input: PoolInput): PoolOptions {
+  const { from, to } = input
+  if (!isDayString(from) || !isDayString(to) || from > to) {
+    return fail('TEAM_POOL_PERIOD_INVALID', 'from and to must be YYYY-MM-DD days, from first')
+  }
+  if (daysIn(from, to) > MAX_POOL_DAYS) {
+    fail('TEAM_POOL_PERIOD_INVALID', `A pool covers at most ${MAX_POOL_DAYS} days`)
+  }
+  const preset = assertEnum(input.preset ?? 'restaurant', PRESET_NAMES, 'preset')
+  const basis = assertEnum(input.basis ?? 'hours', POOL_BASES, 'basis')
+  const rounding =
+    POOL_ROUNDINGS.find((step) => step === (input.rounding ?? 1000)) ??
+    fail('INVALID_ENUM', `rounding must be one of ${POOL_ROUNDINGS.join(', ')}`)
+  const includeUnsettled = assertBoolean(input.includeUnsettled ?? false, 'includeUnsettled')
+  const retentions = retentionsOf(input, preset)
+  const hotelShare = input.equalShare ?? POOL_PRESETS.hotel.equalShare
+  const equalShare = preset === 'hotel' ? percentOf(hotelShare, 'equalShare', 100) : 0
+  const participants = overridesOf(input.participants)
+  return { from, to, preset, basis, rounding, includeUnsettled, retentions, equalShare, participants }
+}

@@ -1,0 +1,117 @@
+import { fail } from '../../core/errors.ts'
+import { proofPhotos } from '../../core/photos.ts'
+import { editRow } from '../../core/row-index.ts'
+import { allowKeys, assertId, assertISODate, findById } from '../../core/validate.ts'
+import type { Staff } from '../../schemas/people.ts'
+import type { Command } from '../../state/command.ts'
+import type { State } from '../../state/model.ts'
+import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
+import type { TimeEntry } from './rows.ts'
+import { isLive, openBreakOf, openEntryOf, recorded, selfieMode } from './time-entries.ts'
+
+/** What people record of their own time, each with their own PIN. */
+
+const EARLIER = 'This punch is earlier than the previous one'
+
+function puncher(state: State, { actor }: Command): Staff {
+  const member = findById(state.staff, actor)
+  return member && member.active !== false
+    ? member
+    : fail('TIMECLOCK_STAFF_REQUIRED', 'Only an active staff profile can clock in or out')
+}
+
+export function openStore(state: State, value: unknown): string {
+  const store = findById(state.stores, assertId(value, 'data.storeId'))
+  return store && store.active !== false ? store.id : fail('UNKNOWN_STORE', 'Unknown or inactive store')
+}
+
+function selfies(state: State, storeId: string, value: unknown): string[] {
+  const mode = selfieMode(state, storeId)
+  if (mode === 'off') {
+    if (Array.isArray(value) && value.length) fail('SELFIE_DISABLED', 'Selfies are not enabled for this store')
+    return []
+  }
+  const photos = proofPhotos(value, 'data.photos', 1, 'The selfie must be a local encoded image')
+  if (mode === 'required' && !photos.length) fail('SELFIE_REQUIRED', 'Take a selfie to clock in')
+  return photos
+}
+
+export function clockIn(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
+  const member = puncher(state, command)
+  const storeId = openStore(state, data.storeId)
+  const { at, deviceId } = command
+  const entries = recorded(state)
+  const id = assertId(data.id ?? command.id, 'data.id')
+  if (findById(entries, id)) fail('TIME_ENTRY_EXISTS', 'This punch was already recorded')
+  if (openEntryOf(state, member.id)) fail('CLOCK_ALREADY_IN', 'Already clocked in')
+  const left = entries.filter((entry) => entry.staffId === member.id && isLive(entry))
+  if (left.some(({ clockOut }) => Date.parse(clockOut ?? '') > Date.parse(at))) fail('CLOCK_TIME_ORDER', EARLIER)
+  entries.push({
+    id,
+    staffId: member.id,
+    staffName: member.name,
+    storeId,
+    deviceId,
+    clockIn: at,
+    clockOut: null,
+    breaks: [],
+    photos: selfies(state, storeId, data.photos),
+    source: 'pin',
+    corrections: [],
+    createdAt: at,
+    updatedAt: at,
+  })
+}
+
+/** The member's open entry, ready to be written to, after the last thing that happened in it. */
+function openEntry(state: State, command: Command, at: string): TimeEntry {
+  const open = openEntryOf(state, puncher(state, command).id) ?? fail('CLOCK_NOT_IN', 'Clock in first')
+  const last = open.breaks.at(-1)
+  const before = openBreakOf(open)?.start ?? last?.end ?? open.clockIn
+  if (Date.parse(at) < Date.parse(before)) fail('CLOCK_TIME_ORDER', EARLIER)
+  return editRow(recorded(state), open)
+}
+
+function pausing(state: State, command: Command): { entry: TimeEntry; storeId: string } {
+  const { storeId } = allowKeys(command.data, ['storeId'], 'data')
+  puncher(state, command)
+  const store = openStore(state, storeId)
+  const entry = openEntry(state, command, command.at)
+  entry.updatedAt = command.at
+  return { entry, storeId: store }
+}
+
+export function startBreak(state: State, command: Command): void {
+  const { entry, storeId } = pausing(state, command)
+  if (openBreakOf(entry)) fail('BREAK_ALREADY_STARTED', 'A break is already running')
+  entry.breaks.push({ start: command.at, end: null, storeId, deviceId: command.deviceId })
+}
+
+export function endBreak(state: State, command: Command): void {
+  const running = openBreakOf(pausing(state, command).entry) ?? fail('BREAK_NOT_STARTED', 'No break is running')
+  running.end = command.at
+}
+
+/**
+ * Who forgot to clock out types when they left, the next time they come. It is written down like a manager's correction,
+ * under their own name: whoever pays the hours sees that nobody punched it.
+ */
+export function clockOut(state: State, command: Command): void {
+  const data = allowKeys(command.data, ['storeId', 'clockOut', 'reason'], 'data')
+  const member = puncher(state, command)
+  const storeId = openStore(state, data.storeId)
+  const typed = data.clockOut === undefined ? null : assertISODate(data.clockOut, 'data.clockOut')
+  const reason = typed && reasonOf(data.reason)
+  const at = typed ?? command.at
+  const entry = openEntry(state, command, at)
+  const before = snapshotOf(entry)
+  if (typed) assertOrder(entry.clockIn, typed, command.at)
+  const running = openBreakOf(entry)
+  if (running) running.end = at
+  entry.clockOut = at
+  entry.outStoreId = storeId
+  entry.outDeviceId = command.deviceId
+  entry.updatedAt = command.at
+  if (reason) noteCorrection(entry, command, { id: command.id, actorName: member.name, reason, before })
+}

@@ -1,0 +1,260 @@
+import { saleAccountParts } from '../../accounts/ledger.ts'
+import { createUnpaid } from '../../accounts/unpaid.ts'
+import { EngineError } from '../../core/errors.ts'
+import { allocate, sum, wholePercentOf } from '../../core/money.ts'
+import { findById, isPlainObject } from '../../core/validate.ts'
+import { fingerprint } from '../../documents/fingerprint.ts'
+import { isCancelled, writtenAt } from '../../reports/receipts.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../../sale/receipt-rows.ts'
+import { effectiveSale } from '../../sale/records.ts'
+import { tipRows } from '../../sale/tip-movements.ts'
+import type { State } from '../../state/model.ts'
+import { MAIN_STORE } from '../../state/shops.ts'
+import { dayFormatter } from './commissions.ts'
+import { POOL_PRESETS, type PoolInput, type PoolOptions, poolOptions } from './pool-options.ts'
+import type { PoolShare, ServicePool } from './rows.ts'
+import { isLive } from './time-entries.ts'
+import { addDays, dayStartMs, MINUTE_MS, witaDay } from './wita.ts'
+
+/** The service money of a period and who gets how much of it, to the rupiah: nothing is lost, the rest is carried on. */
+
+type Base = ServicePool['base']
+type Late = ServicePool['late'][number]
+interface Period {
+  from: string
+  to: string
+}
+
+export interface PoolPreview
+  extends Omit<ServicePool, 'id' | 'from' | 'to' | 'note' | 'status' | 'validatedBy' | 'at' | 'voidedBy'> {
+  presetPending: boolean
+  empty: boolean
+}
+
+const within = (day: string, { from, to }: Period) => day !== '' && day >= from && day <= to
+
+/** What a store's receipts say of service and tips, read once however many periods are added up. */
+interface Books {
+  services: ReadonlyArray<{ day: string; row: ReceiptRow; amount: number }>
+  tips: ReadonlyArray<{ day: string; amount: number }>
+  unpaid: ReturnType<typeof createUnpaid>
+}
+
+function booksOf(state: State, storeId: string): Books {
+  const dayOf = dayFormatter(state)
+  const services = state.sales.flatMap((row) => {
+    const amount = Math.round(row.serviceCharge ?? 0)
+    const counts = amount !== 0 && (row.storeId || MAIN_STORE) === storeId && !isCancelled(row)
+    return counts ? [{ day: dayOf(writtenAt(row)), row, amount }] : []
+  })
+  const tips = tipRows(state, { storeId }).map(({ at, amount }) => ({ day: dayOf(at), amount }))
+  return { services, tips, unpaid: createUnpaid(state) }
+}
+
+/** The part of a sale's service that nobody paid for yet. */
+function unpaidService(sale: EffectiveSale | RefundRow, service: number, unpaid: Books['unpaid']): number {
+  if (sale.total <= 0) return 0
+  const owed = sum([...saleAccountParts(sale)], ([accountId, amount]) => Math.min(amount, unpaid(accountId, sale.id)))
+  return Math.round(service * Math.min(1, owed / sale.total))
+}
+
+export function poolBase(
+  state: State,
+  storeId: string,
+  period: Period,
+  includeUnsettled = false,
+  /** Whether tips count: as the store shares them today, unless a pool was validated another way. */
+  tipsPooled = findById(state.stores, storeId)?.tipsMode === 'pool',
+  books: Books = booksOf(state, storeId),
+): Base {
+  const base = { serviceCharge: 0, refunds: 0, unsettledExcluded: 0 }
+  for (const { day, row, amount } of books.services) {
+    if (!within(day, period)) continue
+    if (row.type === 'REFUND') {
+      base.refunds += amount
+      continue
+    }
+    base.serviceCharge += amount
+    if (!includeUnsettled) {
+      base.unsettledExcluded += unpaidService(effectiveSale(state, row), amount, books.unpaid)
+    }
+  }
+  const tips = tipsPooled ? sum(books.tips, ({ day, amount }) => (within(day, period) ? amount : 0)) : 0
+  const collected = base.serviceCharge - base.refunds - base.unsettledExcluded + tips
+  return { ...base, tips, tipsPooled, collected }
+}
+
+export interface Presence {
+  minutes: number
+  days: Set<string>
+  name: string
+  open: boolean
+}
+
+/** Who was at work in a period, and how long. Somebody who is still in counts their day and no minute yet. */
+export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string, { from, to }: Period) {
+  const [start, end] = [dayStartMs(from), dayStartMs(addDays(to, 1))]
+  const members = new Map<string, Presence>()
+  for (const entry of (state.timeEntries ?? []).filter(isLive)) {
+    const clockIn = Date.parse(entry.clockIn)
+    const open = !entry.clockOut
+    const arrived = Math.max(clockIn, start)
+    const left = entry.clockOut ? Math.min(Date.parse(entry.clockOut), end) : arrived
+    const counts = open ? clockIn >= start && clockIn < end : left > arrived
+    if ((entry.storeId || MAIN_STORE) !== storeId || !counts) continue
+    const paused = sum(entry.breaks, (pause) =>
+      Math.max(
+        0,
+        Math.min(pause.end ? Date.parse(pause.end) : left, left) - Math.max(Date.parse(pause.start), arrived),
+      ),
+    )
+    const minutes = open ? 0 : Math.round(Math.max(0, left - arrived - paused) / MINUTE_MS)
+    const member = members.get(entry.staffId) ?? { minutes: 0, days: new Set(), name: entry.staffName, open: false }
+    members.set(entry.staffId, member)
+    member.minutes += minutes
+    member.open ||= open
+    if (open || minutes > 0) member.days.add(witaDay(arrived))
+  }
+  return members
+}
+
+export const standingPools = ({ servicePools }: Pick<State, 'servicePools'>, storeId: string): ServicePool[] =>
+  (servicePools ?? [])
+    .filter((pool) => pool.storeId === storeId && pool.status !== 'voided')
+    .sort((one, other) => (one.from < other.from ? -1 : one.from > other.from ? 1 : 0))
+
+/** What earlier periods collected since they were shared, less what other pools already took of it. */
+export function lateArrivals(
+  state: State,
+  storeId: string,
+  from: string,
+  exceptId?: string,
+  books: Books = booksOf(state, storeId),
+): Late[] {
+  const standing = standingPools(state, storeId).filter(({ id }) => id !== exceptId)
+  const earlier = standing.filter((pool) => pool.to < from)
+  return earlier.flatMap(({ id: poolId, from: start, to, options, base }) => {
+    const period = { from: start, to }
+    const now = poolBase(state, storeId, period, options.includeUnsettled, base.tipsPooled, books)
+    const taken = sum(
+      standing.flatMap(({ late }) => late).filter((row) => row.poolId === poolId),
+      (row) => row.amount,
+    )
+    const amount = now.collected - base.collected - taken
+    return amount === 0 ? [] : [{ poolId, from: start, to, amount }]
+  })
+}
+
+interface Weights {
+  points?: number
+  coefficient?: number
+}
+
+/** Everybody who was there, or was put there by hand, before anything is shared. */
+function sharers(state: State, storeId: string, options: PoolOptions): PoolShare[] {
+  const presence = poolPresence(state, storeId, options)
+  const overrides = new Map(options.participants.map((row) => [row.staffId, row]))
+  const byHand = options.participants.filter(({ days, hours }) => days !== undefined || hours !== undefined)
+  const ids = [...new Set([...presence.keys(), ...byHand.map(({ staffId }) => staffId)])].sort()
+  return ids.map((staffId): PoolShare => {
+    const there = presence.get(staffId)
+    const member = findById(state.staff, staffId)
+    const { points, coefficient, days, hours, exclude } = overrides.get(staffId) ?? {}
+    const weights: Weights = (isPlainObject(member?.ext?.team) ? member.ext.team : {}) as Weights
+    return {
+      staffId,
+      name: member?.name || there?.name || staffId,
+      days: days ?? there?.days.size ?? 0,
+      minutes: hours === undefined ? (there?.minutes ?? 0) : Math.round(hours * 60),
+      points: exclude ? 0 : (points ?? weights.points ?? 1),
+      coefficient: coefficient ?? weights.coefficient ?? 1,
+      ...((days !== undefined || hours !== undefined) && { manual: true }),
+      ...(there?.open && { open: true }),
+      ...{ equal: 0, weighted: 0, total: 0 },
+    }
+  })
+}
+
+function takesPart({ preset, basis }: PoolOptions, { points, days, minutes }: PoolShare): boolean {
+  return points > 0 && (preset === 'hotel' || basis === 'days' ? days > 0 : minutes > 0)
+}
+
+function share(present: PoolShare[], distributable: number, options: PoolOptions): void {
+  const { preset, basis, rounding, equalShare } = options
+  const equalPot = preset === 'hotel' ? wholePercentOf(distributable, equalShare) : 0
+  const equal = allocate(
+    equalPot,
+    present.map(() => 1),
+  )
+  const weightOf = ({ coefficient, points, days, minutes }: PoolShare) =>
+    preset === 'hotel' ? Math.round(coefficient * 100) * days : points * (basis === 'days' ? days : minutes)
+  const weighted = allocate(distributable - equalPot, present.map(weightOf))
+  for (const [index, member] of present.entries()) {
+    member.equal = equal[index] ?? 0
+    member.weighted = weighted[index] ?? 0
+    const amount = member.equal + member.weighted
+    member.total = Math.max(0, amount - (amount % rounding))
+  }
+}
+
+export function computeServicePool(state: State, input: PoolInput): PoolPreview {
+  const storeId = typeof input.storeId === 'string' && input.storeId ? input.storeId : MAIN_STORE
+  const exceptId = typeof input.exceptId === 'string' ? input.exceptId : undefined
+  const options = poolOptions(input)
+  const { from, to, preset, basis, rounding, includeUnsettled, equalShare, participants: overrides } = options
+  const books = booksOf(state, storeId)
+  const base = poolBase(state, storeId, options, includeUnsettled, undefined, books)
+  const late = lateArrivals(state, storeId, from, exceptId, books)
+  const before = standingPools(state, storeId).filter((pool) => pool.id !== exceptId && pool.to < from)
+  const carriedIn = before.at(-1)?.carriedOut ?? 0
+
+  const pot = base.collected + sum(late, ({ amount }) => amount)
+  const retentions = options.retentions.map(({ key, percent }) => ({
+    ...{ key, percent, amount: pot > 0 ? wholePercentOf(pot, percent) : 0 },
+  }))
+  const distributable = pot - sum(retentions, ({ amount }) => amount) + carriedIn
+  const participants = sharers(state, storeId, options)
+  const present = participants.filter((member) => takesPart(options, member))
+  if (distributable > 0 && present.length) share(present, distributable, options)
+  const shared = sum(participants, ({ total }) => total)
+  const preview = {
+    ...{ storeId, period: { from, to }, preset, presetPending: !POOL_PRESETS[preset].enabled },
+    options: { basis, rounding, includeUnsettled, equalShare, participants: overrides },
+    ...{ base, late, carriedIn, retentions, distributable, participants, shared },
+    carriedOut: distributable - shared,
+    empty: distributable <= 0 || !present.length,
+  }
+  return { ...preview, fingerprint: fingerprint(JSON.stringify(preview)) }
+}
+
+// ---------- asked for by a query ----------
+
+type Filters = Readonly<Record<string, unknown>>
+
+const numberOf = (value: unknown) => (value === undefined || value === '' ? undefined : Number(value))
+const filled = (value: unknown) => (value === '' ? undefined : value)
+
+function inputOf(filters: Filters): PoolInput {
+  const { participants, includeUnsettled } = filters
+  return {
+    ...{ storeId: filters.storeId, from: filters.from, to: filters.to },
+    ...{ preset: filled(filters.preset), basis: filled(filters.basis) },
+    ...{ retention: numberOf(filters.retention), rounding: numberOf(filters.rounding) },
+    ...{ breakage: numberOf(filters.breakage), training: numberOf(filters.training) },
+    equalShare: numberOf(filters.equalShare),
+    includeUnsettled: filled(includeUnsettled) && (includeUnsettled === '1' || includeUnsettled === 'true'),
+    participants: filled(participants) && JSON.parse(String(participants)),
+  }
+}
+
+/** A report never fails for a bad question: its answer says what was wrong with it. */
+export function poolFromFilters(state: State, filters: Filters): PoolPreview | { error: string; message: string } {
+  try {
+    return computeServicePool(state, inputOf(filters))
+  } catch (error) {
+    return {
+      error: error instanceof EngineError ? error.code : 'INVALID_FIELD',
+      message: error instanceof Error ? error.message : '',
+    }
+  }
+}

@@ -1,0 +1,55 @@
+import type { State } from '../../state/model.ts'
+import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
+import { witaDay } from './wita.ts'
+
+/** Who is at work, read from their time entries. */
+
+export const SELFIE_MODES = ['off', 'optional', 'required'] as const
+export type SelfieMode = (typeof SELFIE_MODES)[number]
+export const DEFAULT_GRACE = 5
+/** Nobody works longer without going home: who came on another day and is still in forgot to clock out. */
+const LONGEST_SHIFT_MS = 14 * 3_600_000
+
+export type ClockState = Partial<Pick<State, 'timeEntries' | 'timeclockConfig'>>
+export type ClockStatus = 'out' | 'in' | 'break'
+
+/** The entries to write to; a shop has none until somebody clocks in. */
+export function recorded(state: State): TimeEntry[] {
+  state.timeEntries ??= []
+  return state.timeEntries
+}
+
+export const isLive = (entry: TimeEntry): boolean => !entry.voided
+
+export function openEntryOf({ timeEntries }: ClockState, staffId: string): TimeEntry | null {
+  return timeEntries?.find((entry) => entry.staffId === staffId && isLive(entry) && !entry.clockOut) ?? null
+}
+
+export function openBreakOf(entry: TimeEntry | null): Break | null {
+  return entry?.breaks.find((pause) => !pause.end) ?? null
+}
+
+export function clockStatus(state: ClockState, staffId: string): ClockStatus {
+  const entry = openEntryOf(state, staffId)
+  if (!entry) return 'out'
+  return openBreakOf(entry) ? 'break' : 'in'
+}
+
+/** Whether somebody went home without a word. */
+export function isForgotten({ clockIn, clockOut, voided }: TimeEntry, now: number): boolean {
+  return !clockOut && !voided && witaDay(clockIn) !== witaDay(now) && now - Date.parse(clockIn) > LONGEST_SHIFT_MS
+}
+
+export function selfieMode({ timeclockConfig }: ClockState, storeId: string): SelfieMode {
+  const modes = timeclockConfig?.selfie
+  return modes && Object.hasOwn(modes, storeId) ? (modes[storeId] ?? 'off') : 'off'
+}
+
+export function clockConfig({ timeclockConfig }: ClockState): TimeclockConfig {
+  const { selfie, plannedStart, lateGraceMinutes } = timeclockConfig ?? {}
+  return {
+    selfie: { ...selfie },
+    plannedStart: { ...plannedStart },
+    lateGraceMinutes: Number.isInteger(lateGraceMinutes) ? (lateGraceMinutes as number) : DEFAULT_GRACE,
+  }
+}
