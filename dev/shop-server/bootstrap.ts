@@ -10,6 +10,7 @@ import { prefixOf } from './devices.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
 import type { Shop } from './shop.ts'
+import { withoutEarnings } from './team.ts'
 import { createPinMarks, readShops, withBooksOf } from './views.ts'
 import { createWindow, windowStart } from './window.ts'
 
@@ -24,7 +25,8 @@ function viewFor(
   const shops = readShops(shop, principal)
   const held = heldBy(shops)
   const books = shops ? withBooksOf(shop.state, held, shops) : held
-  const recent = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
+  const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
+  const recent = withoutEarnings(shop, principal, team)
   if (kind !== 'device' || !deviceId) return recent
   const accounts = shop.state.accounts && { accounts: deviceAccounts(shop.state, storeId ?? MAIN_STORE) }
   const ofTill = { ...recent, ...accounts }

@@ -1,6 +1,7 @@
 import { grantStale } from '../../shared/access/decision.ts'
-import { dashboardShops, roleCan, staffRole } from '../../shared/access/roles.ts'
+import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { computeDigest } from '../../shared/reports/digest.ts'
 import { digestFormatter } from '../../shared/reports/digest-format.ts'
@@ -20,7 +21,7 @@ import type { Shop } from './shop.ts'
 /** What a report is asked for, but for its `kind`. */
 export type Query = Readonly<Record<string, string>>
 /** The reports of a subject, by their `kind`. */
-export type Reports = Readonly<Record<string, (query: Query, readable: Readable) => unknown>>
+export type Reports = Readonly<Record<string, (query: Query, readable: Readable, isOwner: boolean) => unknown>>
 /** The shops whose figures the reader may see; null for all. */
 export type Readable = readonly string[] | null
 
@@ -53,7 +54,8 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
     const { grant: _grant, kind = '', ...query } = Object.fromEntries(call.query)
     const readable = assertReads(shop, call, query.storeId || null)
     const [, make] = reports.get(kind) ?? refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
-    return make(query, readable)
+    const isOwner = call.principal.kind === 'owner' || roleBase(shop.state, reader(shop, call)?.role) === 'owner'
+    return make(query, readable, isOwner)
   }
 
   return { 'GET /api/reports': [['owner', 'device', 'staff'], answerReport] }
@@ -76,7 +78,8 @@ export function salesReports(shop: Shop): Reports {
 
   return {
     summary: (query) => report(shop.state, query),
-    breakdown: (query) => salesBreakdown(shop.state, query),
+    // Hours beside their cost would tell everybody what an hour costs.
+    breakdown: (query, _readable, isOwner) => salesBreakdown(isOwner ? shop.state : hideLaborCosts(shop.state), query),
     'sales-rows': (query) => ({ rows: exportRows(query) }),
   }
 }

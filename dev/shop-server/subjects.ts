@@ -16,6 +16,7 @@ import { setupRoutes } from './setup.ts'
 import type { Shop } from './shop.ts'
 import { grantRoutes } from './staff-grants.ts'
 import { stockReports, stockRoutes } from './stock.ts'
+import { teamReports, teamRoutes } from './team.ts'
 import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
 
 /** What the server answers, subject by subject: a new one adds its line. */
@@ -38,6 +39,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     sessionRoutes(shop),
     setupRoutes(shop),
     stockRoutes(shop),
+    teamRoutes(shop),
     twoFactorRoutes(shop, twoFactor),
   ]
 }
@@ -47,4 +49,5 @@ export const subjectReports = (shop: Shop): readonly Reports[] => [
   receivableReports(shop),
   salesReports(shop),
   stockReports(shop),
+  teamReports(shop),
 ]

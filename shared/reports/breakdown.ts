@@ -1,5 +1,6 @@
 import { rowById } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
+import { type LaborReport, laborReport } from '../plugins/team/labor.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import { runHooks } from '../state/hooks.ts'
@@ -78,6 +79,8 @@ export interface SalesBreakdown extends ReportHead, WithComparison<SalesBreakdow
   approvals: ApprovalSummary
   losses: LossSummary
   tips?: WindowTips
+  /** Only where the owner entered what an hour of work costs. */
+  labor?: LaborReport
 }
 
 type Receipt = EffectiveSale | RefundRow
@@ -184,6 +187,8 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
   const takers = lines.takers()
   const tips = windowTips(state, scope)
   const { selection } = scope
+  const { storeId = null, from = null, to = null } = filters
+  const labor = laborReport(state, { storeId, from, to, revenue: totals.netSales })
   const staffLabel = ({ staffName, staffId }: DiscountRow) => staffName ?? staffId
   return {
     ...reportHead(state, scope, filters),
@@ -206,6 +211,7 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
     approvals: approvalSummary(state, selection),
     losses: lossSummary(state, selection),
     ...(tips && { tips }),
+    ...(labor && { labor }),
   }
 }
 

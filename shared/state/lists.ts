@@ -45,6 +45,8 @@ type RowOf<Name extends ListName> = NonNullable<State[Name]>[number]
 const A_YEAR = 400
 /** The 42 business days that tell how fast goods sell, wherever they begin, and today. */
 const DEMAND_DAYS = 45
+/** The month whose wages are paid, until the next one is half over. */
+export const TIMESHEET_DAYS = 45
 
 /** What opened and closed tickets, what a manager allowed, and what ran out. The rest says who did what, and that passes. */
 const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
@@ -183,8 +185,13 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     phones: 'kept',
     training: 'leftOut',
   },
-  timeEntries: { tills: 'always', phones: 'kept', training: 'emptied', books: 'ofShop' },
-  // These tell what colleagues earn: the team plugin takes them out of what devices receive.
+  timeEntries: {
+    tills: { since: 'clockIn', days: TIMESHEET_DAYS, open: (row) => !row.clockOut && !row.voided },
+    phones: 'kept',
+    training: 'emptied',
+    books: 'ofShop',
+  },
+  // These tell what colleagues earn: no device receives them.
   commissionStatements: { tills: 'always', phones: 'kept', training: 'emptied', books: 'ofShop' },
   commissionRules: { tills: 'always', phones: 'kept', training: 'leftOut' },
   servicePools: { tills: 'always', phones: 'kept', training: 'kept', books: 'ofShop' },

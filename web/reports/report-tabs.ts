@@ -2,7 +2,7 @@ import { isMenu } from '../../shared/catalogue/menus.ts'
 import type { SalesBreakdown } from '../../shared/reports/breakdown.ts'
 import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type TextKey, t } from '../i18n.ts'
+import { formatNumber, type TextKey, t } from '../i18n.ts'
 import type { Figure } from '../ui/column-table.ts'
 import type { IconName } from '../ui/icons.ts'
 import type { TableName } from './report-tables.ts'
@@ -31,7 +31,18 @@ export interface ReportTab {
 const count = (key: TextKey, value: number, more = {}) => t(key, { count: value, ...more })
 
 const ROWS = [
-  { id: 'employees', icon: 'employees', tables: ['employees', 'takers'] },
+  {
+    id: 'employees',
+    icon: 'employees',
+    tables: ['employees', 'takers'],
+    figures({ breakdown: { labor }, money }) {
+      if (!labor) return []
+      const { hours, cost, percent, openEntries: open } = labor
+      const share = percent === null ? t('reports.noBaseline') : `${formatNumber(Math.round(percent * 10) / 10)} %`
+      const note = t('reports.laborHelp', { hours: formatNumber(Math.round(hours * 100) / 100), open })
+      return [{ label: t('reports.labor'), value: `${money(Math.round(cost))} · ${share}`, note }]
+    },
+  },
   { id: 'services', icon: 'categories', tables: ['services'] },
   { id: 'hours', icon: 'hours', tables: ['hours'] },
   { id: 'categories', icon: 'categories', tables: ['categories'] },

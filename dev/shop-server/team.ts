@@ -1,0 +1,55 @@
+import { roleBase } from '../../shared/access/roles.ts'
+import { isDay } from '../../shared/core/business-day.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
+import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
+import { addDays, dayStartMs } from '../../shared/plugins/team/wita.ts'
+import { runHooks } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Principal } from '../../web/device/envelope.ts'
+import { type Call, type Routes, refuse } from './call.ts'
+import type { Query, Reports } from './reports.ts'
+import type { Shop } from './shop.ts'
+import { ofShops, readShops } from './views.ts'
+
+/** What the team worked and earned over the whole history, and who may know it. */
+
+/** The plugin answers, where it is on: it reads years of receipts, which no device holds. */
+export function teamReports(shop: Shop): Reports {
+  const section = (kind: string) => (query: Query) => {
+    const { state } = shop
+    return runHooks(
+      'report.section',
+      state,
+      {},
+      { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } },
+    )
+  }
+  return { commissions: section('commissions'), 'service-pool': section('service-pool') }
+}
+
+const WEEK = 7
+
+/** Devices hold the recorded time of the last weeks; older timesheets are read here. */
+export function teamRoutes(shop: Shop): Routes {
+  function timesheet({ query, principal }: Call) {
+    const week = query.get('week')
+    if (!isDay(week)) return refuse(400, 'INVALID_FILTER', 'week must be a day')
+    const [from, to] = [dayStartMs(week), dayStartMs(addDays(week, WEEK))]
+    const isOwn = ofShops(shop.state, readShops(shop, principal))
+    const entries = (shop.state.timeEntries ?? []).filter((entry) => {
+      const at = Date.parse(entry.clockIn)
+      return at >= from && at < to && isOwn(entry)
+    })
+    return { entries }
+  }
+  return { 'GET /api/timesheet': [['owner', 'device', 'staff'], timesheet] }
+}
+
+/** A till never learns what colleagues earn, also while the plugin is off; what an hour costs is for owners alone. */
+export function withoutEarnings(shop: Shop, { kind, staffId }: Principal, view: State): State {
+  const member = kind === 'staff' ? findById(shop.state.staff, staffId) : undefined
+  const isOwner = kind === 'owner' || roleBase(shop.state, member?.role) === 'owner'
+  const shown = isOwner ? view : hideLaborCosts(view)
+  return kind === 'device' ? (hidePoolsFromDevices(hideFromDevices({ ...shown })) as unknown as State) : shown
+}
