@@ -35,7 +35,7 @@ test('a line that a crash cut short is dropped, and the next one stands on its o
   write({ kind: 'shop', id: 'one' })
   appendFileSync(path, '{"kind":"shop","i')
   const journal = fileJournal(path)
-  expect([...journal.read()]).toEqual([[1, { kind: 'shop', id: 'one' }]])
+  expect([...journal.rows]).toEqual([{ kind: 'shop', id: 'one' }])
   journal.append({ kind: 'shop', id: 'two' })
   expect(readFileSync(path, 'utf8')).toBe('{"kind":"shop","id":"one"}\n{"kind":"shop","id":"two"}\n')
 })
@@ -74,9 +74,9 @@ test('a full disk refuses the row that it has no room for, and keeps those befor
     console.log(count)`
   const run = 'ulimit -f 16 && exec "$0" --input-type=module -e "$1" "$2"'
   const written = Number(spawnSync('sh', ['-c', run, process.execPath, script, path]).stdout)
-  const rows = [...fileJournal(path).read()]
+  const rows = [...fileJournal(path).rows]
   expect(rows).toHaveLength(written)
   expect(written).toBeGreaterThan(10)
   expect(written).toBeLessThan(1e4)
-  expect(rows.at(-1)?.[1]).toMatchObject({ kind: 'shop' })
+  expect(rows.at(-1)).toMatchObject({ kind: 'shop' })
 })

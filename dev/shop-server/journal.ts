@@ -25,38 +25,26 @@ export interface Mark {
 }
 
 export interface Journal {
-  /** What people know it by. */
+  /** Read anew each time: years of them never stand in memory. */
+  readonly rows: Iterable<JournalRow>
+  /** The row is safe from the end of this program on; `flush` makes it safe from a power cut. */
+  append(row: JournalRow): void
+  flush(): void
+}
+
+export interface FileJournal extends Journal {
   readonly name: string
-  /** Every row with its line, read anew each time: years of them never stand in memory. */
-  read(from?: Mark): Iterable<readonly [line: number, row: JournalRow]>
+  after(mark: Mark): Iterable<JournalRow>
   /** The end, once it was read. */
   mark(): Mark
   /** Whether it still holds what it held up to that place. */
   holds(mark: Mark): boolean
-  /** The row is safe from the end of this program on; `flush` makes it safe from a power cut. */
-  append(row: JournalRow): void
-  flush(): void
   /** Goes on without some lines, and gives the name of the copy that keeps them all. */
   leaveOut(lines: readonly number[]): string
 }
 
 export function memoryJournal(rows: JournalRow[] = []): Journal & { readonly rows: readonly JournalRow[] } {
-  return {
-    name: 'memory',
-    rows,
-    *read(from) {
-      for (const [index, row] of rows.entries()) if (index >= (from?.line ?? 0)) yield [index + 1, row]
-    },
-    mark: () => ({ bytes: 0, line: rows.length, after: JSON.stringify(rows.at(-1) ?? null) }),
-    holds: ({ line, after }) => JSON.stringify(rows[line - 1] ?? null) === after,
-    append: (row) => void rows.push(structuredClone(row)),
-    flush: () => undefined,
-    leaveOut(lines) {
-      const copy = `memory-${rows.length}`
-      for (const line of lines.toSorted((one, other) => other - one)) rows.splice(line - 1, 1)
-      return copy
-    },
-  }
+  return { rows, append: (row) => void rows.push(structuredClone(row)), flush: () => undefined }
 }
 
 function isRunning(pid: number): boolean {
@@ -138,7 +126,7 @@ function cutOff(file: number): number {
   return 0
 }
 
-export function fileJournal(path: string): Journal {
+export function fileJournal(path: string): FileJournal {
   mkdirSync(dirname(path), { recursive: true })
   claim(`${path}.lock`)
   let file = openSync(path, 'a+', 0o600)
@@ -172,12 +160,20 @@ export function fileJournal(path: string): Journal {
     return kept
   }
 
+  function* read(from = { bytes: 0, line: 0 }): Generator<JournalRow> {
+    lines = from.line
+    for (const line of linesOf(file, from.bytes)) {
+      lines += 1
+      yield rowOf(line)
+    }
+  }
+
   return {
     name: resolve(path),
-    *read(from) {
-      lines = from?.line ?? 0
-      for (const line of linesOf(file, from?.bytes)) yield [++lines, rowOf(line)]
+    get rows() {
+      return read()
     },
+    after: read,
     mark: () => ({ bytes: size, line: lines, after: before(size) }),
     holds: ({ bytes, after }) => bytes <= size && before(bytes) === after,
     append(row) {

@@ -9,7 +9,7 @@ import { growthOf, workingCopy } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
 import type { SendMail } from '../mail.ts'
-import type { Journal, Mark } from './journal.ts'
+import type { FileJournal, Journal, Mark } from './journal.ts'
 import { chained, type KeptState, type Memory, unchained } from './kept-state.ts'
 import { type Photos, withReferences } from './media.ts'
 import type {
@@ -32,7 +32,7 @@ interface Catalogue {
 
 /** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */
 export interface Shop {
-  journal: Journal
+  journal: Journal & Partial<FileJournal>
   now(): number
   report(failure: unknown): void
   id: string
@@ -80,7 +80,7 @@ export interface Shop {
 }
 
 export interface ShopOptions {
-  journal: Journal
+  journal: Journal & Partial<FileJournal>
   mail: SendMail
   /** What a new shop starts from; the same at every start, for the journal holds changes only. */
   firstState?: () => State
@@ -200,12 +200,14 @@ function readJournal(shop: Shop, leaveOutDamaged: boolean, from?: Mark): void {
   // What is refused halfway must leave nothing behind, where the shop goes on without it.
   const apply = leaveOutDamaged || from ? growState : replayCommand
   if (!from) shop.state = workingCopy(shop.state)
-  for (const [line, row] of journal.read(from)) {
+  let line = from?.line ?? 0
+  for (const row of (from && journal.after?.(from)) ?? journal.rows) {
+    line += 1
     try {
       take(shop, row, (command) => applied(shop, command, apply))
     } catch (error) {
       const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
-      const fault = `Line ${line} of ${journal.name}${command} is of no use: ${(error as Error).message}.`
+      const fault = `Line ${line} of ${journal.name ?? 'the journal'}${command} is of no use: ${(error as Error).message}.`
       if (leaveOutDamaged) {
         report(fault)
         left.push(line)
@@ -217,7 +219,7 @@ function readJournal(shop: Shop, leaveOutDamaged: boolean, from?: Mark): void {
       )
     }
   }
-  if (left.length) report(`Left out ${left.length} lines. All that the journal held is in ${journal.leaveOut(left)}`)
+  if (left.length) report(`Left out ${left.length} lines. All that the journal held is in ${journal.leaveOut?.(left)}`)
 }
 
 const photoRow = (id: string, { type, bytes }: { type: string; bytes: Buffer }) => ({
@@ -253,7 +255,7 @@ function makeShop(newShop: () => Shop, { kept, leaveOutDamaged = false }: ShopOp
     return from
   }
   const found = leaveOutDamaged ? null : kept?.read()
-  if (found && shop.journal.holds(found.mark)) return goOn(shop, found)
+  if (found && shop.journal.holds?.(found.mark)) return goOn(shop, found)
   freezeCatalogue(shop, FIRST_CATALOGUE)
   try {
     readJournal(shop, leaveOutDamaged)
@@ -261,7 +263,7 @@ function makeShop(newShop: () => Shop, { kept, leaveOutDamaged = false }: ShopOp
   } catch (error) {
     // What was accepted counts, also where this version of the program makes nothing of it any more.
     const older = kept?.read({ anyVersion: true })
-    if (!older || !shop.journal.holds(older.mark)) throw error
+    if (!older || !shop.journal.holds?.(older.mark)) throw error
     shop.report(`${(error as Error).message}\nUntil then the shop goes on with all that it held.`)
     return goOn(newShop(), older)
   }
@@ -307,7 +309,7 @@ export function openShop(options: ShopOptions): Shop {
       if (shop.sinceKept <= most) return
       shop.takeBack()
       shop.memory = memoryOf(shop)
-      kept.write(shop.memory, journal.mark())
+      if (journal.mark) kept.write(shop.memory, journal.mark())
       shop.sinceKept = 0
     }
   }
