@@ -283,7 +283,8 @@ export const settings = {
   },
   'settings.audit.operation': { en: 'Operation', id: 'Operasi', fr: 'Opération' },
   'settings.audit.actor': { en: 'By', id: 'Oleh', fr: 'Par' },
-  'settings.audit.otherDevice': { en: 'Another device', id: 'Perangkat lain', fr: 'Autre appareil' },
+  'settings.audit.thisOne': { en: 'This one', id: 'Yang ini', fr: 'Celui-ci' },
+  'settings.audit.another': { en: 'Another', id: 'Yang lain', fr: 'Un autre' },
   'settings.audit.device': { en: 'Device', id: 'Perangkat', fr: 'Appareil' },
 
   // The customization page; its search words are what each language's users type, no translations.

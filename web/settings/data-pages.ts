@@ -85,7 +85,9 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       const who = (actor: string | null | undefined) =>
         findById(staff, actor)?.name ?? (tIf(`roles.base.${actor}`) || actor || '—')
       const device = (id: string) =>
-        id === client.envelope?.deviceId ? t('nav.device') : (deps.deviceName(id) ?? t('settings.audit.otherDevice'))
+        id === client.envelope?.deviceId
+          ? t('settings.audit.thisOne')
+          : (deps.deviceName(id) ?? t('settings.audit.another'))
       const rows = client.state.audit
         .slice(-SHOWN_AUDIT)
         .reverse()

@@ -5,6 +5,7 @@ import { classes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { pageSearch } from '../ui/states.ts'
 import type { Availability } from './availability.ts'
+import { tileStock } from './tiles.ts'
 
 /** For whoever is not at the till: what is paused or counted today, in any store. */
 
@@ -24,16 +25,16 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
     )
     const listed = items.map((item) => {
       const { paused, portions, left } = statusText(storeId, item.id, true)
-      const isOut = left !== null && left <= 0
+      const isOut = (left !== null && left <= 0) || tileStock(client.state, item, storeId).out
       const mark = paused ? t('avail.paused') : isOut && t('avail.ribbonOut')
       const row = listRow({
         title: item.name,
-        subtitle: [paused, portions].filter(Boolean).join(' · ') || t('avail.onSale'),
+        subtitle: [paused, portions].filter(Boolean).join(' · ') || t(isOut ? 'till.outOfStock' : 'avail.onSale'),
         trailing: mark && html`<span class="tag orange">${mark}</span>`,
         ...(may && { action: 'tile-more', id: item.id, attrs: { 'data-store': storeId } }),
       })
       // What guests can't have now is what somebody comes here for.
-      return { row, limited: Boolean(paused || portions), rank: isOut ? 0 : paused ? 1 : 2 }
+      return { row, limited: Boolean(paused || portions || isOut), rank: isOut ? 0 : paused ? 1 : 2 }
     })
     listed.sort((one, other) => one.rank - other.rank)
     const rows = (limited: boolean) => listed.filter((each) => each.limited === limited).map(({ row }) => row)
