@@ -116,6 +116,11 @@ test.each<[string, Partial<AccessRequest>, string]>([
     { role: 'stock', type: 'staff.count.submit', boundStoreId: 'B', data: { storeId: 'main' } },
     'otherShop',
   ],
+  [
+    'a customer’s new number',
+    { type: 'entity.upsert', entity: 'customers', data: { id: 'c', phone: '0812345', known: {} } },
+    'allowed',
+  ],
   ['a customer’s points', { type: 'entity.upsert', entity: 'customers', data: { id: 'c', points: 5 } }, 'loyalty'],
   [
     'a customer’s credit',

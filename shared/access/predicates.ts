@@ -22,7 +22,11 @@ export function changesPaymentQr(type: string, data: PlainObject, state: Rows): 
     .some((row) => row.qrImage !== undefined && qrOf(row) !== qrOf(findById(methods, row.id)))
 }
 
-export const CASHIER_CUSTOMER_FIELDS: readonly string[] = ['id', 'name', 'email', 'phone', 'note', 'points', 'active']
+export const CASHIER_CUSTOMER_FIELDS: readonly string[] = [
+  ...['id', 'name', 'email', 'phone', 'note', 'points', 'active'],
+  // What the form was opened with, which writes nothing by itself.
+  'known',
+]
 
 /** What a cashier or waiter may send of a customer's card. */
 export function allowedPayload(role: string, entity: string, data: PlainObject, state: Rows): PlainObject {
