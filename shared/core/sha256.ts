@@ -23,12 +23,13 @@ const START = PRIMES.slice(0, 8).map((prime) => fraction(Math.sqrt(prime)))
 
 const turned = (word: number, bits: number) => (word >>> bits) | (word << (32 - bits))
 
-function padded(text: string): DataView {
-  const bytes = utf8(text)
+/** The message with its length, in whole blocks. */
+function padded(bytes: ArrayLike<number>): DataView {
   const blocks = Math.ceil((bytes.length + 1 + LENGTH_BYTES) / BLOCK)
-  const view = new DataView(new ArrayBuffer(blocks * BLOCK))
-  for (const [index, byte] of bytes.entries()) view.setUint8(index, byte)
-  view.setUint8(bytes.length, 0x80)
+  const all = new Uint8Array(blocks * BLOCK)
+  all.set(bytes)
+  all[bytes.length] = 0x80
+  const view = new DataView(all.buffer)
   view.setUint32(view.byteLength - 4, bytes.length * 8)
   return view
 }
@@ -39,34 +40,46 @@ function utf8(text: string): number[] {
   )
 }
 
-function schedule(view: DataView, offset: number): number[] {
-  const words = Array.from({ length: 16 }, (_, index) => view.getInt32(offset + index * 4))
-  const at = (index: number) => words[index] as number
+/** One list for every block: a card's fingerprint takes two thousand of them. */
+const words = new Int32Array(ROUNDS)
+
+function schedule(view: DataView, offset: number): void {
+  for (let index = 0; index < 16; index++) words[index] = view.getInt32(offset + index * 4)
   for (let index = 16; index < ROUNDS; index++) {
-    const [early, late] = [at(index - 15), at(index - 2)]
+    const [early, late] = [words[index - 15] as number, words[index - 2] as number]
     const first = turned(early, 7) ^ turned(early, 18) ^ (early >>> 3)
     const second = turned(late, 17) ^ turned(late, 19) ^ (late >>> 10)
-    words.push((at(index - 16) + first + at(index - 7) + second) | 0)
+    words[index] = (words[index - 16] as number) + first + (words[index - 7] as number) + second
   }
-  return words
 }
 
-/** 64 hexadecimal digits. */
-export function sha256(text: string): string {
-  const view = padded(text)
-  let state = START
+export function sha256Bytes(bytes: ArrayLike<number>): Uint8Array {
+  const view = padded(bytes)
+  const state = Int32Array.from(START)
   for (let offset = 0; offset < view.byteLength; offset += BLOCK) {
-    const words = schedule(view, offset)
+    schedule(view, offset)
     let [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0, h = 0] = state
     for (let round = 0; round < ROUNDS; round++) {
       const mixed = turned(e, 6) ^ turned(e, 11) ^ turned(e, 25)
       const choice = (e & f) ^ (~e & g)
       const one = (h + mixed + choice + (CONSTANTS[round] as number) + (words[round] as number)) | 0
       const two = ((turned(a, 2) ^ turned(a, 13) ^ turned(a, 22)) + ((a & b) ^ (a & c) ^ (b & c))) | 0
-      ;[h, g, f, e, d, c, b, a] = [g, f, e, (d + one) | 0, c, b, a, (one + two) | 0]
+      h = g
+      g = f
+      f = e
+      e = (d + one) | 0
+      d = c
+      c = b
+      b = a
+      a = (one + two) | 0
     }
-    const added = [a, b, c, d, e, f, g, h]
-    state = state.map((word, index) => (word + (added[index] as number)) | 0)
+    for (const [index, word] of [a, b, c, d, e, f, g, h].entries()) state[index] = (state[index] as number) + word
   }
-  return state.map((word) => (word >>> 0).toString(16).padStart(8, '0')).join('')
+  const digest = new DataView(new ArrayBuffer(32))
+  for (const [index, word] of state.entries()) digest.setInt32(index * 4, word)
+  return new Uint8Array(digest.buffer)
 }
+
+/** 64 hexadecimal digits. */
+export const sha256 = (text: string): string =>
+  Array.from(sha256Bytes(utf8(text)), (byte) => byte.toString(16).padStart(2, '0')).join('')

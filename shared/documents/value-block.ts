@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { prepaidLots } from '../value/balances.ts'
+import { prepaidLots } from '../value/lots.ts'
 import type { PrepaidLot } from '../value/rows.ts'
 import type { ReceiptSource } from './source.ts'
 

@@ -116,8 +116,7 @@ const KNOWN = `
   restaurant.zone.save restaurant.table.save restaurant.table.move restaurant.table.merge
 `
 
-test('knows every command, also those that this version refuses', () => {
+test('knows every command', () => {
   expect([...COMMANDS.keys()]).toEqual(expect.arrayContaining(KNOWN.trim().split(/\s+/)))
   expect(COMMAND_TYPES.filter((type) => type.endsWith('*'))).toEqual([])
-  expect(refusal(() => run(shop(), command('value.adjust')))).toContain('NOT_AVAILABLE')
 })

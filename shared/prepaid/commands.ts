@@ -1,9 +1,12 @@
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
-import { later } from '../state/later.ts'
 import { anyShop, ofData, ofRow } from '../state/shops.ts'
+import { adjustLot } from './adjust.ts'
+import { issueBatch } from './batch.ts'
 import { refundDeposit, takeDeposit } from './deposits.ts'
+import { expireLots } from './expire.ts'
+import { issuePrepaid } from './issue.ts'
 
-const soldAsValue = { run: later, needs: 'account.settle', cashier: 'money', shops: ofData } as const
+const soldAsValue = { needs: 'account.settle', cashier: 'money', shops: ofData } as const
 
 /** Money goes back from the shop that took it, unless the command names another. */
 const ofDeposit: ShopsOf = (data, state) => (data.storeId ? ofData : ofRow('valueReceipts', 'depositId'))(data, state)
@@ -13,12 +16,12 @@ const ofDeposit: ShopsOf = (data, state) => (data.storeId ? ofData : ofRow('valu
  * above them; what a sale asks of such value stands in shared/value.
  */
 export const VALUE_COMMANDS = {
-  'deposit.take': { ...soldAsValue, run: takeDeposit },
+  'deposit.take': { run: takeDeposit, ...soldAsValue },
   'deposit.refund': { run: refundDeposit, needs: 'sale.refund', shops: ofDeposit },
-  'prepaid.issue': soldAsValue,
-  'prepaid.batch': { ...soldAsValue, needs: 'sale.complete' },
-  'prepaid.adjust': { run: later, needs: 'sale.refund', shops: anyShop },
-  'prepaid.expire': { run: later, needs: null, only: 'owner', shops: anyShop },
-  'value.adjust': { run: later, needs: 'sale.refund', shops: anyShop },
-  'value.expire': { run: later, needs: null, only: 'server', shops: anyShop },
+  'prepaid.issue': { run: issuePrepaid, ...soldAsValue },
+  'prepaid.batch': { run: issueBatch, ...soldAsValue, needs: 'sale.complete' },
+  'prepaid.adjust': { run: adjustLot, needs: 'sale.refund', shops: anyShop },
+  'prepaid.expire': { run: expireLots, needs: null, only: 'owner', shops: anyShop },
+  'value.adjust': { run: adjustLot, needs: 'sale.refund', shops: anyShop },
+  'value.expire': { run: expireLots, needs: null, only: 'server', shops: anyShop },
 } satisfies CommandTable

@@ -10,6 +10,7 @@ import type { ItemUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
 import { unitSalePrice } from '../stock/units.ts'
 import type { Ticket } from '../tickets/rows.ts'
+import type { TakenUses } from '../value/punch-cards.ts'
 import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
 
 /** What all lines of one basket share while they are priced. */
@@ -31,7 +32,7 @@ export interface PricingContext {
   /** How much of each item the whole basket holds. */
   quantities: ReadonlyMap<string, number>
   /** Punch-card units that earlier lines of the basket take. */
-  redeemedLots: Map<string, number>
+  redeemedLots: TakenUses
   /** The open ticket that is priced or paid. */
   ticket: Ticket | null
   /** What its guests have ordered already, wherever it stands by now. */

@@ -2,7 +2,7 @@ import { EngineError } from '../core/errors.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { assertCardAdmissible } from '../value/payments.ts'
+import { assertCardAdmissible } from '../value/cards.ts'
 import { impliedRefundPayments, isQris, refuseQris } from './refund-payments.ts'
 import { refundableSale, refundPreview } from './refunds.ts'
 import type { PaymentRow } from './rows.ts'
@@ -11,7 +11,7 @@ import type { PaymentRow } from './rows.ts'
 function paymentsAsPaid(state: State, data: unknown): PaymentRow[] {
   try {
     const { saleId, total, valueTotal = 0, lines } = refundPreview(state, data)
-    return impliedRefundPayments(state, refundableSale(state, saleId), total + valueTotal, lines)
+    return impliedRefundPayments(state, refundableSale(state, saleId), total + valueTotal, lines, valueTotal)
   } catch (error) {
     if (error instanceof EngineError) return []
     throw error

@@ -15,6 +15,7 @@ import { paymentProof } from '../payments/proofs.ts'
 import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
+import { redeemedBack } from '../value/punch-cards.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import type { EffectiveSale, RefundLine } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
@@ -115,7 +116,7 @@ function sourcesOf(sale: EffectiveSale, row: PaymentRow): Array<{ source: string
 
 /**
  * What each payment of the sale can still give back. Earlier refunds come off the account, deposit or card that they went
- * to; what can't be told so comes off the rows of its method in their order.
+ * to; what can't be told so comes off the rows of its method in their order. What a punch card paid went back with its line.
  */
 function remainingAmounts(state: State, sale: EffectiveSale): number[] {
   const returned = new Map<string, number>()
@@ -130,9 +131,15 @@ function remainingAmounts(state: State, sale: EffectiveSale): number[] {
     if (key !== methodId) add(key, -taken)
     return taken
   }
-  const left = sale.payments.map((row) => {
+  const byCards = redeemedBack(
+    sale,
+    refundedSoFar(state, sale.id).flatMap((refund) => refund.lines),
+  )
+  // Punch cards come first among the payments of a sale.
+  const left = sale.payments.map((row, index) => {
     const source = sourcesOf(sale, row)[0]?.source ?? ''
-    return row.amount - take(row.methodId, `${row.methodId} ${source}`, row.amount)
+    const most = row.redeem === undefined ? row.amount : (byCards[index] ?? 0)
+    return row.amount - take(row.methodId, `${row.methodId} ${source}`, most)
   })
   return sale.payments.map(({ methodId }, index) => (left[index] ?? 0) - take(methodId, methodId, left[index] ?? 0))
 }
@@ -157,7 +164,7 @@ function spreadDue(due: number, remaining: readonly number[]): number[] {
   return parts.map((part) => part.share)
 }
 
-type Returned = Pick<RefundLine, 'categoryId' | 'total'>
+type Returned = Pick<RefundLine, 'lineId' | 'quantity' | 'categoryId' | 'total'>
 
 /** Where an account had sent categories on to others, each line goes back to the account that was charged for it. */
 function followRoutes(sale: EffectiveSale, shares: number[], remaining: readonly number[], lines: readonly Returned[]) {
@@ -188,16 +195,45 @@ function followRoutes(sale: EffectiveSale, shares: number[], remaining: readonly
   }
 }
 
+const less = (rooms: readonly number[], shares: readonly number[]) =>
+  rooms.map((room, index) => room - (shares[index] ?? 0))
+
+/** What punch cards paid goes back with its own line, and the money of value that was sold with that value. */
+function spreadBack(state: State, sale: EffectiveSale, due: number, lines: readonly Returned[], valueTotal: number) {
+  const remaining = remainingAmounts(state, sale)
+  const before = refundedSoFar(state, sale.id).flatMap((refund) => refund.lines)
+  const back = less(redeemedBack(sale, [...before, ...lines]), redeemedBack(sale, before))
+  const byCards = back.map((amount, index) => {
+    const line = lines.find(({ lineId }) => lineId === sale.payments[index]?.redeem)
+    return Math.min(amount, remaining[index] ?? 0, line?.total ?? 0)
+  })
+
+  const returned = returnedRows(state, sale)
+  const forValue = sale.payments.map(({ methodId, value = 0 }, index) => {
+    const given = sum(returned, (row) => (row.methodId === methodId ? row.value : 0))
+    return Math.min(remaining[index] ?? 0, Math.max(0, value - given))
+  })
+  const value = valueTotal ? spreadDue(valueTotal, forValue) : forValue.map(() => 0)
+
+  const goods = less(remaining, forValue).map((room, index) => (sale.payments[index]?.redeem === undefined ? room : 0))
+  const rest = due - valueTotal - sum(byCards)
+  const shares = spreadDue(Math.min(rest, sum(goods)), goods)
+  followRoutes(sale, shares, goods, lines)
+  const all = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
+  // Earlier refunds may have given the money of one part for another.
+  const missing = spreadDue(due - sum(all), less(remaining, all))
+  return all.map((share, index) => share + (missing[index] ?? 0))
+}
+
 /** The payments of a refund "as paid": what is due goes back in the proportions in which the sale was paid. */
 export function impliedRefundPayments(
   state: State,
   sale: EffectiveSale,
   due: number,
   lines: readonly Returned[],
+  valueTotal = 0,
 ): PaymentRow[] {
-  const remaining = remainingAmounts(state, sale)
-  const shares = spreadDue(due, remaining)
-  followRoutes(sale, shares, remaining, lines)
+  const shares = spreadBack(state, sale, due, lines, valueTotal)
   const named = sale.payments.some((row) => row.type === 'account' && row.accountId)
   return sale.payments.flatMap((row, index): PaymentRow[] => {
     const { methodId, name, type, depositId, account } = row
@@ -221,9 +257,10 @@ export function refundPayments(
   payments: unknown,
   due: number,
   lines: readonly Returned[],
+  valueTotal = 0,
 ): PaymentRow[] {
   if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due)
-  const rows = impliedRefundPayments(state, sale, due, lines)
+  const rows = impliedRefundPayments(state, sale, due, lines, valueTotal)
   if (rows.some((row) => row.accountId)) refundAccountRows(state, sale, rows)
   if (rows.some((row) => paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual')) {
     fail('PAYMENT_ATTEMPT_REQUIRED', 'a refund of an integrated payment names its payments and their refund attempt')
@@ -231,20 +268,21 @@ export function refundPayments(
   return rows
 }
 
-/** Value goes back in money, never on credit or as other value; only a batch of cards was charged to an account. */
+/** Value goes back in money; what balances paid is for the goods. Only a batch of cards was charged to an account. */
 export function returnValueMoney(sale: EffectiveSale, rows: readonly PaymentRow[], valueTotal: number): void {
   if (valueTotal === 0) return
   if (sale.batch && rows.some((row) => row.type !== 'account')) {
     fail('VALUE_PAYMENT_METHOD', 'a card of a batch is refunded to the account it was charged to')
   }
-  if (!sale.batch && rows.some((row) => NOT_MONEY.includes(row.type))) {
+  const money = sale.batch ? rows : rows.filter((row) => !NOT_MONEY.includes(row.type))
+  if (amountOf(money) < valueTotal) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is given back in money; name the payments')
   }
   const shares = allocate(
     valueTotal,
-    rows.map((row) => row.amount),
+    money.map((row) => row.amount),
   )
-  for (const [index, row] of rows.entries()) {
+  for (const [index, row] of money.entries()) {
     const share = shares[index]
     if (share) row.value = share
   }

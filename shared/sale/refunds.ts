@@ -20,7 +20,7 @@ import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../tickets/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
-import { returnPrepaid } from '../value/payments.ts'
+import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { assertSaleIdFree } from './complete.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
 import { effectiveSale, summarizeTaxes } from './records.ts'
@@ -76,9 +76,13 @@ export function refundableSale(state: State, value: unknown): EffectiveSale {
   return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${saleId}" is a refund, not a sale`)
 }
 
-function asPaid(state: State, sale: EffectiveSale, due: number, lines: readonly RefundLine[]): PaymentRow[] | null {
+function asPaid(
+  state: State,
+  sale: EffectiveSale,
+  { lines, total, valueTotal }: Omit<RefundedLines, 'valueLines'>,
+): PaymentRow[] | null {
   try {
-    const rows = impliedRefundPayments(state, sale, due, lines)
+    const rows = impliedRefundPayments(state, sale, total + valueTotal, lines, valueTotal)
     return rows.some((row) => isQris(state, row)) ? null : rows
   } catch (error) {
     if (error instanceof EngineError) return null
@@ -106,7 +110,7 @@ export function refundPreview(state: State, value: unknown): RefundPreview {
     discount: sum(lines, (line) => line.discount + line.ticketDiscount),
     tax: sum(lines, (line) => line.tax),
     serviceCharge: sum(lines, (line) => line.serviceCharge),
-    asPaid: asPaid(state, sale, total + valueTotal, lines),
+    asPaid: asPaid(state, sale, { lines, total, valueTotal }),
     ...(valueLines.length && { valueLines, valueTotal }),
   }
 }
@@ -135,6 +139,12 @@ function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }
   if (!whole || valueLines.length !== (sale.valueLines?.length ?? 0)) {
     fail('VOID_NOT_FULL', 'a void cancels every line of the sale in full')
   }
+  const isUnspent = ({ lineId, lotAmount, units }: RefundValueLine) => {
+    const sold = sale.valueLines?.find((line) => line.id === lineId)
+    return lotAmount === sold?.facial && units === sold.units
+  }
+  if (!valueLines.every(isUnspent))
+    fail('VOID_NOT_ALLOWED', 'value of this sale was already spent; refund the rest instead')
   if (sale.shiftId) {
     if (findById(state.shifts, sale.shiftId)?.status === 'open') return
     fail('VOID_SHIFT_CLOSED', 'the shift of this sale is closed; refund it instead')
@@ -244,10 +254,10 @@ function returnMoney(
   { lines, total, valueTotal }: RefundedLines,
   { id, voided, full }: { id: string; voided: boolean; full: boolean },
 ): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> & TipFields {
-  const payments = refundPayments(state, sale, command.data.payments, total + valueTotal, lines)
+  const payments = refundPayments(state, sale, command.data.payments, total + valueTotal, lines, valueTotal)
   returnValueMoney(sale, payments, valueTotal)
   returnDeposits(state, sale, payments)
-  returnPrepaid(state, sale, payments, id, command.at)
+  returnPrepaid(state, sale, payments, id, command.at, lines)
   const refund = { original: sale, lines, total, payments }
   runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
   const surcharge = refundSurcharges(state, sale, payments)

@@ -15,8 +15,8 @@ import { MAX_IMPORT_ROWS } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import { anyShop } from '../state/shops.ts'
 import { openingShops } from '../stock/stock-shops.ts'
-import { customerPrepaid } from '../value/balances.ts'
 import { heldDeposits } from '../value/deposits.ts'
+import { customerPrepaid } from '../value/lots.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
 /** A customer who owes, or holds money of theirs with the shop, stays. */

@@ -11,6 +11,8 @@ export interface ValueMove {
   id: string
   amount: number
   units?: number
+  /** The money given back for value that was sold. */
+  paidBack?: number
 }
 
 /** What a payment takes from a deposit or from lots, or gives back to them. */
@@ -45,8 +47,8 @@ export function valueMoves(state: Pick<State, 'paymentCorrections'>, row: Receip
     }))
   if (row.type === 'SALE') return moves
   // Value that was sold and given back leaves its lot.
-  const returned = (row.valueLines ?? []).map(({ lotId, lotAmount, units }) => {
-    return { id: lotId, amount: -lotAmount, ...(units !== undefined && { units: -units }) }
+  const returned = (row.valueLines ?? []).map(({ lotId, lotAmount, amount, units }) => {
+    return { id: lotId, amount: -lotAmount, paidBack: amount, ...(units !== undefined && { units: -units }) }
   })
   return [...moves, ...returned]
 }

@@ -1,10 +1,18 @@
-import { unavailable } from '../core/errors.ts'
-import type { RefundValueLine, SaleRow } from '../sale/receipt-rows.ts'
-import type { BasketLine, PaymentRow, PricedBasket, RedeemedUnits, ValueLine } from '../sale/rows.ts'
-import type { Item } from '../schemas/items.ts'
+import { customerAccountId } from '../accounts/model.ts'
+import { fail } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { addDays } from '../core/time.ts'
+import { assertMoney, assertString, type PlainObject } from '../core/validate.ts'
+import type { EffectiveSale, RefundValueLine, SaleRow } from '../sale/receipt-rows.ts'
+import type { BasketLine, ValueLine } from '../sale/rows.ts'
+import type { Item, ValueConfig } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
+import { assertCode, cardAccount, cardExists, maskCode } from './cards.ts'
+import { prepaidLots } from './lots.ts'
+import type { PrepaidLot, ValueSale } from './rows.ts'
+import { isBearerValue } from './value-items.ts'
 
-/** Balances, punch cards and gift cards sold or used in a basket. They are refused until they can be kept. */
+/** Balances, punch cards and gift cards sold in a basket: money taken, and no revenue until it is spent. */
 
 export interface ValueLineOptions {
   at: string
@@ -14,36 +22,139 @@ export interface ValueLineOptions {
   codes: Set<string>
 }
 
-export function valueLine(_state: State, _item: Item, _line: BasketLine, _options: ValueLineOptions): ValueLine {
-  return unavailable('Selling prepaid value')
+const VALUE_LINE_KEYS: readonly string[] = ['id', 'itemId', 'quantity', 'price', 'code', 'note']
+const DEFAULT_GIFTCARD_MONTHS = 12
+const MAX_NOTE = 300
+
+function assertValueLine(state: State, value: ValueConfig, line: BasketLine, path: string): void {
+  const { prepaid, giftcards } = state.settings
+  if (!prepaid?.enabled || (value.type === 'giftcard' && !giftcards?.enabled)) {
+    fail('PREPAID_DISABLED', `${path}: prepaid value is not enabled in this shop`)
+  }
+  const other = Object.entries(line).find(([key, given]) => given != null && !VALUE_LINE_KEYS.includes(key))
+  if (other) fail('VALUE_ITEM_INVALID', `${path}.${other[0]}: a value line has no ${other[0]}`)
+  if (line.quantity !== 1) fail('VALUE_ITEM_INVALID', `${path}.quantity: a value line is sold one at a time`)
 }
 
-export function valueSalePiece(_sale: SaleRow, _line: ValueLine, _customerId: string | null): never {
-  return unavailable('Selling prepaid value')
+/** What the customer pays. */
+export function valueAmount(item: Item, price: unknown, path: string): number {
+  const { amountMode, min = 1, max = Number.MAX_SAFE_INTEGER } = item.value as ValueConfig
+  if (amountMode !== 'free') {
+    if (price != null) fail('PRICE_LOCKED', `${path}: "${item.name}" has a fixed amount`)
+    return item.price
+  }
+  if (price == null) fail('VALUE_AMOUNT_OUT_OF_RANGE', `${path}: the amount of "${item.name}" is typed at the till`)
+  const amount = assertMoney(price, path, { min: 1 })
+  if (amount < min || amount > max) fail('VALUE_AMOUNT_OUT_OF_RANGE', `${path} must be between ${min} and ${max}`)
+  return amount
 }
 
-export function valueRefundLines(
-  _state: State,
-  _sale: SaleRow,
-  entries: readonly unknown[],
-  _at: string,
-): RefundValueLine[] {
-  return entries.length ? unavailable('Refunding prepaid value') : []
+function valueAccount(state: State, item: Item, { code }: BasketLine, options: ValueLineOptions): string {
+  const { path, customerId, codes } = options
+  if (!isBearerValue(item)) {
+    if (code != null) fail('VALUE_ITEM_INVALID', `${path}.code: "${item.name}" is held by the customer`)
+    if (customerId !== null) return customerAccountId(customerId)
+    return fail('PREPAID_ACCOUNT_REQUIRED', `${path}: "${item.name}" is held by a customer: attach one to the sale`)
+  }
+  if (code == null) fail('INVALID_CODE', `${path}.code: a bearer card needs the code the till drew`)
+  const drawn = assertCode(code, `${path}.code`)
+  if (codes.has(drawn) || cardExists(state, drawn)) {
+    fail('CODE_TAKEN', `${path}.code ${maskCode(drawn)} is already a card`)
+  }
+  codes.add(drawn)
+  return cardAccount(drawn)
 }
 
-export interface RedeemOptions {
-  at: string
+function valueEnd(state: State, { type, validityDays }: ValueConfig, at: string): string | null {
+  if (validityDays) return addDays(at, validityDays)
+  const months = state.settings.giftcards?.expiryMonths ?? DEFAULT_GIFTCARD_MONTHS
+  if (type !== 'giftcard' || months <= 0) return null
+  const end = new Date(at)
+  end.setUTCMonth(end.getUTCMonth() + months)
+  return end.toISOString()
+}
+
+export function valueLine(state: State, item: Item, line: BasketLine, options: ValueLineOptions): ValueLine {
+  const { at, path } = options
+  const { value } = item
+  if (!value) return fail('VALUE_ITEM_INVALID', `${path}: "${item.name}" has no value settings`)
+  assertValueLine(state, value, line, path)
+  const amount = valueAmount(item, line.price, `${path}.price`)
+  const account = valueAccount(state, item, line, options)
+  const isBonusOn = state.settings.prepaid?.rechargeBonus === true
+  return {
+    itemId: item.id,
+    name: item.name,
+    quantity: 1,
+    valueType: value.type,
+    amount,
+    facial: (isBonusOn && value.facial) || amount,
+    account,
+    ...(value.units && { units: value.units, unitValue: Math.floor(amount / value.units) }),
+    expiresAt: valueEnd(state, value, at),
+    ...(value.targets && { eligible: clone(value.targets) }),
+    note: line.note == null ? '' : assertString(line.note, `${path}.note`, { max: MAX_NOTE }),
+    id: 0,
+  }
+}
+
+/** The lot of a value line. Its money stands on the payments of the sale, and counts there alone. */
+export function valueSalePiece(sale: SaleRow, line: ValueLine, customerId: string | null): ValueSale {
+  const { account, valueType, facial, amount: paid, units, unitValue, expiresAt, eligible } = line
+  return {
+    id: line.lotId ?? `${sale.id}:${line.id}`,
+    type: 'VALUE_SALE',
+    ...{ saleId: sale.id, lineId: line.id, valueType, account },
+    ...(customerId !== null && account === customerAccountId(customerId) && { customerId }),
+    ...{ amount: facial, paid },
+    ...(units !== undefined && { units, unitValue: unitValue ?? 0 }),
+    expiresAt,
+    ...(eligible && { eligible: clone(eligible) }),
+    ...{ storeId: sale.storeId, at: sale.at },
+  }
+}
+
+/** The money that goes back for what a lot still holds: a bonus was never paid. */
+export function refundableMoney({
+  remaining,
+  paid,
+  amount,
+}: Pick<PrepaidLot, 'remaining' | 'paid' | 'amount'>): number {
+  const left = Math.max(0, remaining)
+  return amount ? Math.min(left, Math.floor((left * (paid ?? amount)) / amount)) : 0
+}
+
+interface ValueEntry {
+  entry: PlainObject
   path: string
-  customerId: string | null
-  /** Punch-card units already taken by earlier lines of this basket. */
-  used: Map<string, number>
+  line: ValueLine
 }
 
-export function redeemUnits(_state: State, _item: Item, _line: BasketLine, _options: RedeemOptions): RedeemedUnits {
-  return unavailable('Using a punch card')
-}
-
-/** The automatic payment rows of the lines that redeem a punch card. */
-export function redeemRows(basket: PricedBasket): PaymentRow[] {
-  return basket.lines.some((line) => line.redeem) ? unavailable('Using a punch card') : []
+/** What is left of value that was sold goes back whole, and its card ends with it. */
+export function valueRefundLines(
+  state: State,
+  _sale: EffectiveSale,
+  entries: readonly ValueEntry[],
+  at: string,
+): RefundValueLine[] {
+  const named = new Set<number>()
+  return entries.map(({ entry, path, line }) => {
+    if (entry.quantity !== 1) {
+      fail('INVALID_REFUND_LINE', `${path}.quantity: a value line is refunded whole (what is left)`)
+    }
+    if (named.has(line.id)) fail('DUPLICATE_LINE', `${path} targets line ${line.id} twice`)
+    named.add(line.id)
+    const lots = prepaidLots(state, { account: line.account, at })
+    const lot = lots.find(({ lotId }) => lotId === line.lotId)
+    if (!lot) return fail('UNKNOWN_LOT', `${path}: no lot for line ${line.id}`)
+    if (lot.expired) fail('PREPAID_EXPIRED', `${path}: this value expired`)
+    const amount = refundableMoney(lot)
+    if (amount < 1) fail('PREPAID_ALREADY_USED', `${path}: this value was used already`)
+    const { lotId, account, remaining, remainingUnits } = lot
+    return {
+      ...{ lineId: line.id, itemId: line.itemId, name: line.name, valueType: line.valueType, lotId, account, amount },
+      lotAmount: Math.max(0, remaining),
+      ...(remainingUnits !== undefined && { units: Math.max(0, remainingUnits) }),
+    }
+  })
 }

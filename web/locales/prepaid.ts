@@ -396,5 +396,11 @@ export const prepaid = {
   'value.refunded': { en: '{amount} given back', id: '{amount} dikembalikan', fr: '{amount} rendus' },
   // What waits to be sent
   'syncStatus.type.deposit.take': { en: 'Deposit', id: 'Uang muka', fr: 'Acompte' },
+  'syncStatus.type.prepaid.issue': { en: 'Prepaid balance', id: 'Saldo prabayar', fr: 'Solde prépayé' },
+  'syncStatus.type.prepaid.batch': { en: 'Cards in bulk', id: 'Kartu massal', fr: 'Lot de cartes' },
+  'syncStatus.type.prepaid.adjust': { en: 'Balance correction', id: 'Koreksi saldo', fr: 'Correction de solde' },
+  'syncStatus.type.prepaid.expire': { en: 'Expired balances', id: 'Saldo kedaluwarsa', fr: 'Soldes expirés' },
+  'syncStatus.type.value.adjust': { en: 'Balance correction', id: 'Koreksi saldo', fr: 'Correction de solde' },
+  'syncStatus.type.value.expire': { en: 'Expired balances', id: 'Saldo kedaluwarsa', fr: 'Soldes expirés' },
   'syncStatus.type.deposit.refund': { en: 'Deposit given back', id: 'Uang muka dikembalikan', fr: 'Acompte rendu' },
 } satisfies TextRows

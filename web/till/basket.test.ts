@@ -59,7 +59,7 @@ test('a table that is asked for more of what is no longer given keeps its price'
 
 test.each([
   ['whose ingredient was switched off', { components: [{ itemId: 'beans', quantity: 1 }] }, 'COMPONENT_UNAVAILABLE'],
-  ['that sells value', { kind: 'value' }, 'not available'],
+  ['that sells value nobody set up', { kind: 'value' }, 'VALUE_ITEM_INVALID'],
 ])('an item %s is not rung up, and the rest keeps its price', (_, more, reason) => {
   const till = fakeTill({
     items: [item('tea', 15_000), item('beans', 1, { active: false }), item('odd', 20_000, more)],

@@ -1,0 +1,71 @@
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertId, assertInteger, assertISODate, assertString, type PlainObject } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { accountCode } from '../value/cards.ts'
+import { prepaidLots } from '../value/lots.ts'
+import { addPiece, pieceId } from '../value/new-piece.ts'
+import type { PrepaidAdjustment, PrepaidLot } from '../value/rows.ts'
+import { assertKnownCard, namedHolder } from './issue.ts'
+
+const KEYS = ['id', 'customerId', 'code', 'lotId', 'amount', 'expiresAt', 'reason', 'note'] as const
+const VALUE_KEYS = [...KEYS, 'accountId', 'units'] as const
+const MAX_CHANGE = 10_000_000_000_000
+const MAX_UNITS = 1000
+
+function adjustedAccount(state: State, data: PlainObject): string {
+  if (data.accountId == null) {
+    const { account } = namedHolder(state, data)
+    const code = accountCode(account)
+    if (code !== null) assertKnownCard(state, code)
+    return account
+  }
+  if (data.customerId != null || data.code != null) {
+    fail('PREPAID_ACCOUNT_REQUIRED', 'name one of data.accountId, data.customerId or data.code')
+  }
+  const account = assertId(data.accountId, 'data.accountId')
+  if (accountCode(account) !== null) fail('INVALID_PREPAID', 'data.accountId: a card is named by its code')
+  return account
+}
+
+/** What a correction adds, or takes away as far as there is something left. */
+function change(value: unknown, name: 'amount' | 'units', left: number, holds: string): number {
+  const most = name === 'units' ? MAX_UNITS : MAX_CHANGE
+  const added = assertInteger(value, `data.${name}`, { min: -most, max: most })
+  if (added === 0) fail('INVALID_PREPAID', `data.${name} cannot be 0`)
+  if (left + added < 0) fail('PREPAID_INSUFFICIENT', holds)
+  return added
+}
+
+function addedUnits({ remainingUnits }: PrepaidLot, value: unknown): number {
+  if (remainingUnits === undefined) return fail('INVALID_PREPAID', 'data.units is for a punch card')
+  return change(value, 'units', remainingUnits, `the punch card holds ${remainingUnits} units`)
+}
+
+/** `prepaid.adjust` and `value.adjust`: a correction of one lot, with its reason. */
+export function adjustLot(state: State, command: Command): PrepaidAdjustment {
+  const data: PlainObject = allowKeys(command.data, command.type === 'value.adjust' ? VALUE_KEYS : KEYS, 'data')
+  const id = pieceId(state, data, command)
+  const account = adjustedAccount(state, data)
+  const lotId = assertString(data.lotId, 'data.lotId', { min: 1, max: 200 })
+  // Without an instant: one that has ended can still be put right, or go on.
+  const lot = prepaidLots(state, { account }).find((row) => row.lotId === lotId)
+  if (!lot) return fail('UNKNOWN_LOT', `data.lotId: no lot "${lotId}" on this account`)
+  if (data.amount == null && data.units == null && data.expiresAt === undefined) {
+    fail('INVALID_PREPAID', 'an adjustment changes the amount, the units or the expiry')
+  }
+  const { remaining } = lot
+  const amount = data.amount == null ? 0 : change(data.amount, 'amount', remaining, `the lot holds ${remaining}`)
+  const units = data.units == null ? 0 : addedUnits(lot, data.units)
+  const expiresAt = data.expiresAt == null ? null : assertISODate(data.expiresAt, 'data.expiresAt')
+  return addPiece(state, {
+    id,
+    type: 'PREPAID_ADJUST',
+    ...{ account, lotId, amount },
+    ...(units && { units }),
+    ...(data.expiresAt !== undefined && { expiresAt }),
+    reason: assertString(data.reason, 'data.reason', { min: 1, max: 300 }),
+    note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
+    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+  })
+}

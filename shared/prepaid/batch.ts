@@ -1,0 +1,117 @@
+import { findAccount } from '../accounts/model.ts'
+import { fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
+import { allowKeys, assertId, findById, type PlainObject } from '../core/validate.ts'
+import { completeSale } from '../sale/complete.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { Item } from '../schemas/items.ts'
+import type { Command } from '../state/command.ts'
+import { runHooks } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
+import { namedShop } from '../state/shops.ts'
+import { assertCode, cardAccount } from '../value/cards.ts'
+import { isBearerValue } from '../value/value-items.ts'
+import { valueAmount } from '../value/value-lines.ts'
+
+export const BATCH_MAX = 200
+export const BATCH_ACCOUNT_KINDS = ['customer', 'folio', 'agent', 'company'] as const
+
+const BATCH_KEYS = [
+  'id',
+  'itemId',
+  'accountId',
+  'codes',
+  'price',
+  'methodId',
+  'storeId',
+  'shiftId',
+  'note',
+  'limitOverride',
+] as const
+
+function batchItem(state: State, value: unknown): Item {
+  const item = findById(state.items, assertId(value, 'data.itemId'))
+  if (!item) return fail('UNKNOWN_ITEM', `data.itemId references unknown item "${value}"`)
+  if (item.kind === 'value' && isBearerValue(item)) return item
+  return fail('VALUE_ITEM_INVALID', `data.itemId: a batch issues bearer cards or vouchers, not "${item.name}"`)
+}
+
+function batchCodes(value: unknown): string[] {
+  if (!Array.isArray(value) || value.length < 1 || value.length > BATCH_MAX) {
+    return fail('INVALID_PREPAID', `data.codes: a batch issues 1 to ${BATCH_MAX} cards`)
+  }
+  return value.map((code, index) => assertCode(code, `data.codes[${index}]`))
+}
+
+function batchAccount(state: State, value: unknown) {
+  const id = assertId(value, 'data.accountId')
+  const account = findAccount(state, id)
+  if (!account) return fail('UNKNOWN_ACCOUNT', `data.accountId references unknown account "${id}"`)
+  if ((BATCH_ACCOUNT_KINDS as readonly string[]).includes(account.kind)) return account
+  const allowed = 'a batch is charged to a customer, folio, agent or company account'
+  return fail('INVALID_PREPAID', `data.accountId: ${allowed}, not a ${account.kind}`)
+}
+
+/** The same batch sent once more; another sale with its id refuses it. */
+function sentBefore(state: State, id: string, itemId: string, accountId: string, codes: string[]): SaleRow | null {
+  const sale = rowById(state.sales, id)
+  if (!sale) return null
+  const { batch, valueLines = [] } = sale as SaleRow
+  const isSame =
+    batch?.itemId === itemId &&
+    batch.accountId === accountId &&
+    valueLines.length === codes.length &&
+    valueLines.every((line, index) => line.account === cardAccount(codes[index] ?? ''))
+  return isSame ? (sale as SaleRow) : fail('SALE_EXISTS', `data.id: a sale or refund with id "${id}" already exists`)
+}
+
+function accountMethod(state: State, methodId: unknown): string {
+  const methods = state.paymentMethods.filter(({ type, active }) => type === 'account' && active !== false)
+  const method = methodId == null ? methods[0] : findById(methods, methodId)
+  return method?.id ?? fail('UNKNOWN_PAYMENT_METHOD', 'a batch is charged with an active account method')
+}
+
+/** The shift that reports the batch, where it can be told. No money comes in, so there may be none. */
+function batchShift(state: State, data: PlainObject, { deviceId, actor }: Command): unknown {
+  if (data.shiftId != null) return data.shiftId
+  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === namedShop(data))
+  const here = open.filter((shift) => shift.deviceId === deviceId)
+  const own = here.filter((shift) => shift.staffId === actor)
+  return [open, here, own].find((shifts) => shifts.length === 1)?.[0]?.id
+}
+
+/** `prepaid.batch`: many cards of one kind, charged to an account as one sale. */
+export function issueBatch(state: State, command: Command): SaleRow {
+  const data = allowKeys(command.data, BATCH_KEYS, 'data')
+  const id = assertId(data.id ?? command.id, 'data.id')
+  const item = batchItem(state, data.itemId)
+  const codes = batchCodes(data.codes)
+  const account = batchAccount(state, data.accountId)
+  const before = sentBefore(state, id, item.id, account.id, codes)
+  if (before) return before
+  const methodId = accountMethod(state, data.methodId)
+  const price = valueAmount(item, data.price, 'data.price')
+  const isFree = item.value?.amountMode === 'free'
+  const shiftId = batchShift(state, data, command)
+  const sale = completeSale(
+    state,
+    {
+      ...command,
+      type: 'sale.complete',
+      data: {
+        id,
+        lines: codes.map((code) => ({ itemId: item.id, quantity: 1, code, ...(isFree && { price }) })),
+        payments: [{ methodId, amount: price * codes.length, accountId: account.id }],
+        ...(account.kind === 'customer' && { customerId: account.customerId }),
+        ...(data.storeId != null && { storeId: data.storeId }),
+        ...(shiftId != null && { shiftId }),
+        ...(data.note != null && { note: data.note }),
+        ...(data.limitOverride != null && { limitOverride: data.limitOverride }),
+      },
+    },
+    { batch: true },
+  )
+  sale.batch = { itemId: item.id, accountId: account.id, count: codes.length }
+  runHooks('sale.afterComplete', state, sale, { storeId: sale.storeId, command })
+  return sale
+}

@@ -1,0 +1,52 @@
+import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { allowKeys } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { prepaidLots } from '../value/lots.ts'
+import { addPiece, pieceId } from '../value/new-piece.ts'
+import type { ExpiredLot, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
+
+export const VALUE_SERVER_ACTOR = 'server:value'
+
+/** What lots that ended still hold, where somebody looks it up by hand. */
+function byHand({ lotId, account, remaining, remainingUnits = 0, expired }: PrepaidLot): ExpiredLot[] {
+  if (!expired || remaining <= 0) return []
+  return [{ lotId, account, amount: remaining, ...(remainingUnits > 0 && { units: remainingUnits }) }]
+}
+
+/** The same at night, with uses that are worth nothing any more, and what punch cards keep after their last use. */
+function atNight({ lotId, account, remaining, remainingUnits, expired }: PrepaidLot): ExpiredLot[] {
+  const [amount, units] = [Math.max(0, remaining), Math.max(0, remainingUnits ?? 0)]
+  const isUsedUp = !expired && remainingUnits !== undefined && units === 0
+  if (!(expired && (amount || units)) && !(isUsedUp && amount)) return []
+  const uses = remainingUnits !== undefined && { units }
+  return [{ lotId, account, amount, ...uses, ...(isUsedUp && { residual: true as const }) }]
+}
+
+/** `prepaid.expire` and `value.expire`: what nobody can spend any more is income, and leaves its lot. */
+export function expireLots(state: State, command: Command): PrepaidExpiry {
+  const isServer = command.type === 'value.expire'
+  const data = allowKeys(command.data, ['id'], 'data')
+  if (isServer && command.actor !== VALUE_SERVER_ACTOR) {
+    fail('SERVER_COMMAND', 'value.expire is run by the server only')
+  }
+  const id = pieceId(state, data, command)
+  const lots = prepaidLots(state, { at: command.at }).flatMap(isServer ? atNight : byHand)
+  if (!lots.length) fail('PREPAID_NOTHING_TO_EXPIRE', 'no expired lot holds value')
+  return addPiece(state, {
+    id,
+    type: 'PREPAID_EXPIRE',
+    lots,
+    amount: sum(lots, (lot) => lot.amount),
+    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+  })
+}
+
+/** The command of one night. Its id is that of the business day, so that it runs once. */
+export const valueExpireCommand = (day: string, at: string): Command => ({
+  id: `server:value-expire:${day}`,
+  type: 'value.expire',
+  data: {},
+  ...{ actor: VALUE_SERVER_ACTOR, deviceId: 'server', at },
+})

@@ -1,0 +1,85 @@
+import { customerAccountId } from '../accounts/model.ts'
+import { takeMoney } from '../cash/outside-sales.ts'
+import { fail } from '../core/errors.ts'
+import {
+  allowKeys,
+  assertBoolean,
+  assertISODate,
+  assertMoney,
+  assertString,
+  type PlainObject,
+} from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { assertCode, cardAccount, cardExists, cardTail, isCardRef, maskCode } from '../value/cards.ts'
+import { addPiece, pieceCustomer, pieceId, pieceStore } from '../value/new-piece.ts'
+import type { PrepaidIssue } from '../value/rows.ts'
+
+const ISSUE_KEYS = [
+  'id',
+  'customerId',
+  'code',
+  'topUp',
+  'amount',
+  'payments',
+  'expiresAt',
+  'storeId',
+  'shiftId',
+  'note',
+] as const
+
+type Holder = Pick<PrepaidIssue, 'account' | 'customerId' | 'customerName' | 'last4' | 'code'>
+
+/** Whoever holds what a command moves: a customer, or a card by its code. */
+export function namedHolder(state: State, { customerId, code }: PlainObject): Holder {
+  if ((customerId == null) === (code == null)) {
+    fail('PREPAID_ACCOUNT_REQUIRED', 'name either data.customerId or data.code')
+  }
+  if (code == null) {
+    const { id, name } = pieceCustomer(state, customerId)
+    return { account: customerAccountId(id), customerId: id, customerName: name }
+  }
+  const card = assertCode(code, 'data.code')
+  return { account: cardAccount(card), ...(isCardRef(card) ? { last4: cardTail(card) } : { code: card }) }
+}
+
+export function assertKnownCard(state: State, code: string): void {
+  if (!cardExists(state, code)) fail('UNKNOWN_CARD', `no card with code ${maskCode(code)}`)
+}
+
+/** Value is put on a new card, or added to one that there is: never to another than was meant. */
+function assertTopUp(state: State, code: unknown, topUp: boolean): void {
+  if (code == null) {
+    if (topUp) fail('INVALID_PREPAID', 'data.topUp is for a card code')
+  } else if (topUp) assertKnownCard(state, code as string)
+  else if (cardExists(state, code as string)) fail('CODE_TAKEN', `code ${maskCode(code as string)} is already a card`)
+}
+
+function endOf(value: unknown, at: string): string | null {
+  if (value == null) return null
+  const end = assertISODate(value, 'data.expiresAt')
+  if (Date.parse(end) <= Date.parse(at)) fail('PREPAID_EXPIRY_INVALID', 'data.expiresAt must be after the issue')
+  return end
+}
+
+/** `prepaid.issue`: value sold outside a basket. */
+export function issuePrepaid(state: State, command: Command): PrepaidIssue {
+  const data = allowKeys(command.data, ISSUE_KEYS, 'data')
+  const id = pieceId(state, data, command)
+  const topUp = data.topUp != null && assertBoolean(data.topUp, 'data.topUp')
+  const holder = namedHolder(state, data)
+  assertTopUp(state, data.code, topUp)
+  const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
+  const expiresAt = endOf(data.expiresAt, command.at)
+  const store = pieceStore(state, data)
+  const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId)
+  return addPiece(state, {
+    id,
+    type: 'PREPAID_ISSUE',
+    ...holder,
+    ...{ storeId: store.id, storeName: store.name, amount, expiresAt },
+    ...money,
+    note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
+    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+  })
+}

@@ -1,0 +1,244 @@
+import { describe, expect, it, test } from 'vitest'
+import { accountBalance } from '../accounts/ledger.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { command, NOON, refusal, run } from '../testing/shop.ts'
+import { byBalance, GIFT, giftCard, giveBack, OTHER_GIFT, sell, studio, withPass } from '../testing/studio.ts'
+import { customerPrepaid, prepaidBalance, prepaidLots, unitsBalance } from '../value/lots.ts'
+
+const LATER = '2026-03-20T04:00:00.000Z'
+const state = studio()
+const last = ({ sales }: State) => sales.at(-1) as SaleRow
+const left = (now: State, account = 'cust:sari', at = NOON) => prepaidBalance(now, account, at)
+const uses = (now: State) => unitsBalance(now, 'cust:sari', NOON)
+const card = `card:${GIFT}`
+
+describe('value sold in a basket', () => {
+  it('is no revenue, stands after the goods and becomes a lot with its bonus', () => {
+    const sold = run(state, sell(['class', 'balance', giftCard(200_000), 'tea'], 355_000, { id: 's' }))
+    expect(last(sold)).toMatchObject({ total: 65_000, valueTotal: 290_000 })
+    expect(last(sold).valueLines?.map(({ id, lotId }) => [id, lotId])).toEqual([
+      [3, 's:3'],
+      [4, 's:4'],
+    ])
+    expect([left(sold), left(sold, card)]).toEqual([100_000, 200_000])
+    expect(prepaidLots(sold, { account: card })[0]?.expiresAt).toBe('2027-03-02T04:00:00.000Z')
+  })
+
+  test.each<[string, Command]>([
+    ['CODE_TAKEN', sell([giftCard(50_000), giftCard(50_000)], 100_000)],
+    ['VALUE_AMOUNT_OUT_OF_RANGE', sell([giftCard(5_000)], 5_000)],
+    ['PREPAID_ACCOUNT_REQUIRED', sell(['balance'], 90_000, { customerId: null })],
+    ['INVALID_CODE', sell([{ itemId: 'gift', price: 50_000 }], 50_000)],
+    ['PRICE_LOCKED', sell([{ itemId: 'pass', price: 1 }], 1)],
+    ['VALUE_ITEM_INVALID', sell([{ itemId: 'pass', quantity: 2 }], 190_000)],
+    ['VALUE_PAYMENT_METHOD', sell(['class', 'yoga'], [byBalance(60_000), { methodId: 'cash', amount: 70_000 }])],
+  ])('%s', (code, record) => {
+    expect(refusal(() => run(state, sell(['balance'], 90_000), record))).toContain(code)
+  })
+
+  it('gives back in money what was paid for the rest, and ends its card', () => {
+    const sold = run(state, sell(['balance', 'class'], 140_000, { id: 's' }), sell(['class'], [byBalance(50_000)]))
+    expect(
+      refusal(() =>
+        run(
+          sold,
+          giveBack(
+            's',
+            [
+              [1, 1],
+              [2, 1],
+            ],
+            { void: true },
+          ),
+        ),
+      ),
+    ).toContain('VOID_NOT_ALLOWED')
+    const returned = run(sold, giveBack('s', [[2, 1]]))
+    expect(last(returned)).toMatchObject({
+      total: 0,
+      valueTotal: 45_000,
+      payments: [{ methodId: 'cash', value: 45_000 }],
+    })
+    expect(left(returned)).toBe(0)
+    expect(refusal(() => run(returned, giveBack('s', [[2, 1]])))).toContain('PREPAID_ALREADY_USED')
+  })
+
+  it('is voided with the dinner that a balance paid on the same bill', () => {
+    const payments = [byBalance(50_000), { methodId: 'cash', amount: 100_000 }]
+    const sold = run(state, sell(['balance'], 90_000), sell(['class', giftCard(100_000)], payments, { id: 's' }))
+    const voided = run(
+      sold,
+      giveBack(
+        's',
+        [
+          [1, 1],
+          [2, 1],
+        ],
+        { void: true },
+      ),
+    )
+    expect([left(voided), left(voided, card)]).toEqual([100_000, 0])
+    const gift = run(sold, giveBack('s', [[2, 1]]))
+    expect(last(gift).payments).toMatchObject([{ methodId: 'cash', amount: 100_000 }])
+  })
+})
+
+describe('a balance', () => {
+  const pays = (...payments: object[]) => sell([{ itemId: 'tea', quantity: 4 }], payments, { id: 's' })
+  const issue = (id: string, amount: number, more: object = {}) =>
+    command('prepaid.issue', { id, customerId: 'sari', amount, payments: [{ methodId: 'cash', amount }], ...more })
+
+  it('uses first what ends first, and what is missing is owed', () => {
+    const held = run(state, issue('old', 50_000), issue('soon', 10_000, { expiresAt: LATER }))
+    const sold = run(held, pays(byBalance(30_000), byBalance(30_000)))
+    expect(last(sold).payments).toMatchObject([
+      {
+        account: 'cust:sari',
+        lots: [
+          { lotId: 'soon', amount: 10_000 },
+          { lotId: 'old', amount: 20_000 },
+        ],
+      },
+      { lots: [{ lotId: 'old', amount: 30_000 }] },
+    ])
+    const over = run(held, sell([{ itemId: 'tea', quantity: 5 }], [byBalance(75_000)], { id: 's' }))
+    expect(accountBalance(over, 'sari')).toBe(15_000)
+    const returned = run(over, giveBack('s', [[1, 5]]))
+    expect([left(returned), accountBalance(returned, 'sari')]).toEqual([60_000, 0])
+    // The first had ended by the time of the sale.
+    expect(
+      last(run(held, { ...pays(byBalance(50_000), { methodId: 'cash', amount: 10_000 }), at: LATER })).payments[0],
+    ).toMatchObject({ lots: [{ lotId: 'old' }] })
+  })
+
+  it('for some items pays these, and not what a punch card already paid', () => {
+    const held = run(state, sell(['yoga', 'pass'], 175_000))
+    expect(refusal(() => run(held, pays(byBalance(60_000))))).toContain('PREPAID_NOT_ELIGIBLE')
+    expect(refusal(() => run(held, sell([withPass('class'), 'tea'], [byBalance(15_000)])))).toContain(
+      'PREPAID_NOT_ELIGIBLE',
+    )
+  })
+
+  it('is shared with its members only', () => {
+    const shared = run(state, issue('own', 60_000), command('account.update', { id: 'cust:sari', members: ['budi'] }))
+    const asBudi = { ...pays(byBalance(60_000, { accountId: 'cust:sari' })) }
+    const record = { ...asBudi, data: { ...asBudi.data, customerId: 'budi' } }
+    expect(left(run(shared, record))).toBe(0)
+    expect(refusal(() => run(run(state, issue('own', 60_000)), record))).toContain('PREPAID_ACCOUNT_DENIED')
+  })
+})
+
+describe('a gift card', () => {
+  const sold = run(state, sell([giftCard(40_000), giftCard(60_000, OTHER_GIFT)], 100_000))
+  const byCards = sell(
+    ['class', 'class'],
+    [byBalance(40_000, { code: GIFT }), byBalance(60_000, { code: OTHER_GIFT })],
+    { id: 's', customerId: null },
+  )
+
+  it('pays what it holds, and no more', () => {
+    const tooMuch = (at = NOON) => run(sold, sell(['class'], [byBalance(50_000, { code: GIFT })], { at }))
+    expect(refusal(tooMuch)).toContain('PREPAID_INSUFFICIENT: data.payments[0]: the card holds 40000 of 50000')
+    expect(refusal(() => tooMuch('2028-01-01T00:00:00.000Z'))).toContain('PREPAID_EXPIRED')
+    const paid = run(sold, byCards)
+    expect(JSON.stringify(paid)).not.toContain('0123456789ABCDE')
+    expect(last(paid).payments[0]).not.toHaveProperty('code')
+  })
+
+  it('gets its own back, also in halves', () => {
+    const returned = run(sold, byCards, giveBack('s', [[1, 1]]), giveBack('s', [[2, 1]]))
+    expect([left(returned, card), left(returned, `card:${OTHER_GIFT}`)]).toEqual([40_000, 60_000])
+  })
+
+  it('is made by a refund to nobody in particular', () => {
+    const cash = run(state, sell(['class'], 50_000, { id: 's', customerId: null }))
+    const voucher = byBalance(50_000, { code: GIFT, issue: true })
+    const credited = run(cash, giveBack('s', [[1, 1]], { payments: [voucher] }))
+    expect(left(credited, card)).toBe(50_000)
+    expect(refusal(() => run(sold, byCards, giveBack('s', [[1, 1]], { payments: [voucher] })))).toContain('CODE_TAKEN')
+  })
+})
+
+describe('a punch card', () => {
+  const held = run(state, sell(['pass'], 95_000, { id: 'p' }))
+
+  it('pays the class, and not the tea', () => {
+    const sold = run(held, sell([withPass('class'), 'tea'], 15_000, { id: 's' }))
+    expect(last(sold)).toMatchObject({
+      total: 24_500,
+      lines: [{ discountDetail: { name: 'Carnet', amount: 40_500 } }, {}],
+      payments: [
+        { amount: 9_500, redeem: 1, lots: [{ lotId: 'p:1', units: 1 }] },
+        { methodId: 'cash', amount: 15_000 },
+      ],
+    })
+    expect(uses(sold)).toBe(9)
+    expect(refusal(() => run(held, sell([withPass('tea')], [])))).toContain('PREPAID_NOT_ELIGIBLE')
+    // The tea gives money back, the class its use.
+    const tea = run(sold, giveBack('s', [[2, 1]]))
+    expect([last(tea).payments, uses(tea)]).toMatchObject([[{ methodId: 'cash', amount: 15_000 }], 9])
+    expect(uses(run(tea, giveBack('s', [[1, 1]])))).toBe(10)
+  })
+
+  it('is used up across lines and cards, and then owed where another till was first', () => {
+    const one = run(held, sell([withPass('class', { quantity: 9 })], []))
+    const twice = (redeem: object) => sell([withPass('class'), withPass('class', { redeem })], [])
+    expect(refusal(() => run(one, twice({})))).toContain('PREPAID_INSUFFICIENT')
+    const owed = run(one, twice({ lotId: 'p:1' }))
+    expect([uses(owed), accountBalance(owed, 'sari')]).toEqual([0, 9_500])
+    const more = run(one, sell(['pass'], 95_000))
+    expect(uses(run(more, sell([withPass('class', { quantity: 2 })], [])))).toBe(9)
+  })
+
+  it('gives uses back in step with the money', () => {
+    const sold = run(held, sell([withPass('class', { quantity: 4 })], [], { id: 's' }))
+    expect([uses(sold), uses(run(sold, giveBack('s', [[1, 2]]))), uses(run(sold, giveBack('s', [[1, 4]])))]).toEqual([
+      6, 8, 10,
+    ])
+  })
+
+  it('ends in full where prices hold tax and service', () => {
+    const taxed = { ...held, items: held.items.map((row) => (row.id === 'class' ? { ...row, price: 9_500 } : row)) }
+    const stores = held.stores.map((store) => ({ ...store, pricesInclude: 'all', serviceCharge: 5 }))
+    const sold = run({ ...taxed, stores } as unknown as State, sell([withPass('class')], []))
+    expect(last(sold).payments).toHaveLength(1)
+  })
+})
+
+test('corrections, and what ran out', () => {
+  const sold = run(state, sell(['pass', giftCard(50_000)], 145_000, { id: 's' }))
+  const adjust = (data: object, type = 'value.adjust') =>
+    run(sold, command(type, { customerId: 'sari', lotId: 's:1', reason: 'Mistake', ...data }))
+  expect(uses(adjust({ units: -3, amount: -28_500 }))).toBe(7)
+  expect(refusal(() => adjust({ units: -11 }))).toContain('PREPAID_INSUFFICIENT')
+  expect(refusal(() => adjust({ amount: 0 }))).toContain('INVALID_PREPAID')
+  expect(refusal(() => adjust({}))).toContain('INVALID_PREPAID')
+  const ended = adjust({ expiresAt: '2026-03-01T00:00:00.000Z' }, 'prepaid.adjust')
+  expect(customerPrepaid(ended, 'sari', NOON)).toMatchObject({
+    balance: 0,
+    lots: [{ expired: true, remaining: 95_000 }],
+  })
+  const recorded = run(ended, command('prepaid.expire'))
+  expect(recorded.valueReceipts?.at(-1)).toMatchObject({ lots: [{ lotId: 's:1', units: 10 }], amount: 95_000 })
+  expect(refusal(() => run(recorded, command('prepaid.expire')))).toContain('PREPAID_NOTHING_TO_EXPIRE')
+  const night = command('value.expire', {}, { actor: 'server:value' })
+  const cheaper = { ...sold, items: sold.items.map((row) => (row.id === 'class' ? { ...row, price: 8_000 } : row)) }
+  const used = run(cheaper, sell([withPass('class', { quantity: 10 })], []), night)
+  expect(used.valueReceipts?.at(-1)).toMatchObject({ lots: [{ amount: 15_000, units: 0, residual: true }] })
+})
+
+test('a batch of cards is charged to an account once, however often it is sent', () => {
+  const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
+  const start = studio({ paymentMethods: [tab] as State['paymentMethods'] })
+  const opened = run(start, command('account.open', { id: 'acme', kind: 'company', label: 'Acme' }))
+  const batch = (codes: string[]) => command('prepaid.batch', { id: 'b', itemId: 'voucher', accountId: 'acme', codes })
+  const issued = run(opened, batch([GIFT, OTHER_GIFT]))
+  expect(last(issued)).toMatchObject({ valueTotal: 100_000, batch: { count: 2 }, payments: [{ value: 100_000 }] })
+  expect(run(issued, batch([GIFT, OTHER_GIFT])).sales).toHaveLength(1)
+  expect(refusal(() => run(issued, batch([GIFT])))).toContain('SALE_EXISTS')
+  const redeemed = run(issued, sell([{ ...withPass('class'), redeem: { code: GIFT } }], [], { customerId: null }))
+  expect(last(redeemed)).toMatchObject({ total: 50_000 })
+  expect(last(run(issued, giveBack('b', [[2, 1]]))).payments).toMatchObject([{ type: 'account', accountId: 'acme' }])
+})
