@@ -88,7 +88,7 @@ export const ancestors = (tickets: readonly Ticket[]): string[] => [
 
 /** Whether a line may be one of these, under the id that a split or a merge has given it since. */
 export const mayBeOf = (lineId: string, ids: readonly string[]): boolean =>
-  /:line\d+$/.test(lineId) || ids.some((id) => id === lineId || lineId.endsWith(`:${id}`))
+  /:line\d+$/.test(lineId) || ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
 
 /** Puts a ticket back at its place among the open ones, or adds it at their end. */
 export function storeTicket(state: State, ticket: Ticket): void {

@@ -378,6 +378,25 @@ test.each([
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual(left)
 })
 
+test('what was taken off a bill waits until the shop has that bill', async () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
+  const server = judging(
+    applyCommand(table, command('ticket.lines.add', { id: 't1', lines: [{ itemId: 'tea', quantity: 1 }] })),
+  )
+  const half = { id: 't1', newId: 't2', lines: [{ lineId: 'a', quantity: 2 }], expectedRevision: 1 }
+  const split = command('ticket.split', half)
+  const off = command('ticket.save', {
+    id: 't2',
+    lines: [{ id: 't2:a', itemId: 'coffee', quantity: 1 }],
+    expectedRevision: 1,
+  })
+  const till = await refusedAt(server, table, [split, off])
+  expect(await till.sendAgain(split)).toEqual(['ticket.save'])
+  expect(await till.sendAgain(off)).toEqual([])
+  expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ quantity: 1 }])
+})
+
 test('a refused round stays as long as nobody knows whether the sale of its guests counts', async () => {
   const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
   const sale = coffee('s1', { ticketId: 't1' })
