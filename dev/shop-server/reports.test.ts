@@ -37,7 +37,7 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])
   expect(await owner(`GET /api/reports?kind=dormant&${restocking}`)).toMatchObject([200, { days: 60, rows: [] }])
   expect(await owner('GET /api/stock/elsewhere?itemId=coffee')).toMatchObject([200, { stores: {} }])
-  expect(await owner('GET /api/reports?kind=prepaid')).toMatchObject([501, { code: 'NOT_AVAILABLE' }])
+  expect(await owner('GET /api/reports?kind=unheard')).toMatchObject([501, { code: 'NOT_AVAILABLE' }])
 })
 
 test('one device’s broken report and one absurd price break no page for the others', async () => {

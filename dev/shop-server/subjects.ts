@@ -9,6 +9,7 @@ import { historyRoutes } from './history.ts'
 import { invitationRoutes } from './invitations.ts'
 import { mediaRoutes } from './media.ts'
 import { portalRoutes } from './portal.ts'
+import { prepaidReports, prepaidRoutes } from './prepaid.ts'
 import { receivableReports } from './receivables.ts'
 import { digestRoutes, type Reports, salesReports } from './reports.ts'
 import { sessionRoutes } from './sessions.ts'
@@ -36,6 +37,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     invitationRoutes(shop),
     mediaRoutes(shop),
     portalRoutes(shop, signIn),
+    prepaidRoutes(shop),
     sessionRoutes(shop),
     setupRoutes(shop),
     stockRoutes(shop),
@@ -46,6 +48,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
 
 /** What `/api/reports?kind=…` answers, in the same way. */
 export const subjectReports = (shop: Shop): readonly Reports[] => [
+  prepaidReports(shop),
   receivableReports(shop),
   salesReports(shop),
   stockReports(shop),

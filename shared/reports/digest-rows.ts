@@ -1,6 +1,7 @@
 import type { StockoutSummary } from '../catalogue/stockouts.ts'
 import type { HeldRow } from '../orders/reports.ts'
 import type { Engagement } from '../orders/rows.ts'
+import type { PrepaidOfDay } from '../prepaid/day.ts'
 import type { Favorite } from '../schemas/stores.ts'
 import type { ReplenishDigest } from '../stock/replenish-digest.ts'
 import type { ControlType } from './control.ts'
@@ -152,6 +153,7 @@ export interface Digest {
   openTickets: OpenTicketRow[]
   accounts: AgeingTab[]
   orders?: OrdersOfDay
+  prepaid?: PrepaidOfDay
   /** Sales that the server refused and nobody settled; null when the device can't know. */
   rejected: { count: number; amount: number; cash: number } | null
   lowStock: Array<{ itemId: string; name: string; quantity: number; variantId?: string }>

@@ -1,5 +1,6 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { sum } from '../core/money.ts'
+import type { PrepaidOfDay } from '../prepaid/day.ts'
 import type { DigestFormatter, DigestKey } from './digest-format.ts'
 import type {
   ConsolidatedDigest,
@@ -178,6 +179,24 @@ function ordersLines({ orders }: Digest, { tr, money, time }: DigestFormatter, {
   ]
 }
 
+function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormatter, { section }: Writer): string[] {
+  const row = ({ account, remaining, units, expiresAt }: PrepaidOfDay['expiring'][number]) =>
+    tr('digest.prepaidExpiringRow', {
+      account,
+      amount: units === undefined ? money(remaining) : tr('digest.prepaidUnits', { count: units }),
+      date: shortDay(expiresAt.slice(0, 10)),
+    })
+  return [
+    ...section(tr('digest.prepaid'), prepaid ? [prepaid] : [], ({ sold, used }) =>
+      tr('digest.prepaidRow', { sold: money(sold), used: money(used) }),
+    ),
+    ...section(tr('digest.prepaidExpiring'), prepaid?.expiring, row, {
+      limit: DIGEST_LIMITS.accounts,
+      amount: ({ remaining }) => remaining,
+    }),
+  ]
+}
+
 /** What is still open: tickets, tabs, refused sales and things to set right elsewhere. */
 function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
   const { section } = writer
@@ -203,6 +222,7 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
       { limit: DIGEST_LIMITS.accounts, amount: (row) => row.balance },
     ),
     ...ordersLines(digest, fmt, writer),
+    ...prepaidLines(digest, fmt, writer),
     ...section(tr('digest.rejected'), rejected?.count ? [rejected] : [], ({ count, amount, cash }) =>
       tr('digest.rejectedRow', { count, amount: money(amount), cash: money(cash) }),
     ),

@@ -4,6 +4,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
+import { prepaidDigest } from '../prepaid/day.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
@@ -210,6 +211,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
   const incidents = incidentsOf(options.incidents)
   const sections = pluginSections(state, store.id, day)
   const orders = ordersOfDay(state, store.id, end, window(shiftDay(day, 1)))
+  const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
 
   return {
     version: 1,
@@ -248,6 +250,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
     ...(orders && { orders }),
+    ...(prepaid && { prepaid }),
     rejected: refusedSales(options.rejected),
     lowStock: lowStock(state, store),
     approvals: {

@@ -6,6 +6,7 @@ import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { type EngagementShiftSummary, engagementShiftSummary } from '../orders/reports.ts'
+import { type PrepaidShiftSummary, prepaidShiftSummary } from '../prepaid/day.ts'
 import { heldPart, ticketParts } from '../sale/held-parts.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -99,6 +100,8 @@ export interface ShiftReport extends ShiftTotals {
   outsideRevenue?: OutsideRevenue
   /** Deposits that came in, went back or were kept. */
   engagements?: EngagementShiftSummary
+  /** Value sold ahead, and what was spent of it. */
+  prepaid?: PrepaidShiftSummary
   imputations?: ImputationRow[]
   dayStartsAt?: string
   businessDay?: string
@@ -262,6 +265,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   const bills = billSummary(state, shift)
   const outside = outsideRevenue(state, shift)
   const engagements = engagementShiftSummary(state, shift)
+  const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
   const built: ShiftReport = {
     ...{ id, storeId, staffId },
@@ -285,6 +289,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
     cashOuts: cashOutSummary(state, selection),
     ...(outside && { outsideRevenue: outside }),
     ...(engagements && { engagements }),
+    ...(prepaid && { prepaid }),
     ...read.imputations,
     ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
     control: controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf),

@@ -1,0 +1,51 @@
+import { sum } from '../core/money.ts'
+import type { State } from '../state/model.ts'
+import { maskAccount } from '../value/cards.ts'
+import { prepaidLots } from '../value/lots.ts'
+import { type LotMove, prepaidMoves } from './moves.ts'
+import { lotRow } from './report.ts'
+
+export const PREPAID_LOTS_CSV_HEADER = [
+  ...['lot', 'type', 'account', 'store', 'issued_at', 'expires_at', 'paid', 'facial', 'units'],
+  ...['consumed', 'expired', 'refunded', 'remaining', 'remaining_units', 'liability', 'status'],
+] as const
+export const PREPAID_MOVES_CSV_HEADER = [
+  ...['at', 'lot', 'type', 'account', 'store', 'movement', 'amount', 'units', 'reference'],
+] as const
+
+interface CsvOptions {
+  storeId?: string | null
+  at?: string
+  /** The movements instead of the lots. */
+  moves?: boolean
+  storeName?: (storeId: string) => string
+}
+type Cell = string | number
+
+/** The rows of the two files, without their header. */
+export function prepaidCsvRows(state: State, options: CsvOptions = {}): Cell[][] {
+  const { storeId = null, at = new Date().toISOString(), moves: isMoves = false, storeName = (id) => id } = options
+  const ofShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
+  const shop = (id: string | null) => (id ? storeName(id) : '')
+  const moves = prepaidMoves(state)
+  if (isMoves) {
+    return moves.filter(ofShop).map((move) => {
+      const { lotId, type, account, kind, amount, units, ref } = move
+      return [move.at, lotId, type, maskAccount(account), shop(move.storeId), kind, amount, units ?? '', ref]
+    })
+  }
+  const byLot = new Map<string, LotMove[]>()
+  for (const move of moves) byLot.set(move.lotId, [...(byLot.get(move.lotId) ?? []), move])
+  return prepaidLots(state, { at })
+    .filter(ofShop)
+    .map((lot): Cell[] => {
+      const left = (...kinds: Array<LotMove['kind']>) =>
+        -sum(byLot.get(lot.lotId) ?? [], (move) => (kinds.includes(move.kind) ? move.amount : 0)) || 0
+      const row = lotRow(lot)
+      return [
+        ...[row.lotId, row.type, row.account, shop(row.storeId), row.at, row.expiresAt ?? '', row.paid, row.facial],
+        ...[row.units ?? '', left('use', 'return'), left('expire', 'residual'), left('refund')],
+        ...[row.remaining, row.remainingUnits ?? '', row.liability, row.status],
+      ]
+    })
+}

@@ -1,0 +1,95 @@
+import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
+import { DAY_MS } from '../core/time.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { effectivePayments } from '../sale/records.ts'
+import type { State } from '../state/model.ts'
+import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
+import { accountLabel, endingLots } from './report.ts'
+
+/** What a shift and a day sold ahead, and what was spent of it. */
+
+export interface PrepaidShiftSummary {
+  sold: { count: number; amount: number; cash: number; methods: Record<string, { name: string; amount: number }> }
+  /** Given back in money for value that was sold. */
+  refunded: number
+  used: number
+  units: number
+  /** What refunds left as store credit. */
+  credit: number
+}
+
+const isCancelled = (row: ReceiptRow, voided: ReadonlySet<string>) =>
+  row.type === 'REFUND' ? row.void === true : voided.has(row.id)
+
+/** The section of a shift's report; a void and its sale cancel out. */
+export function prepaidShiftSummary(
+  state: State,
+  shift: { id: string; voided: ReadonlySet<string> },
+): PrepaidShiftSummary | null {
+  const summary: PrepaidShiftSummary = {
+    sold: { count: 0, amount: 0, cash: 0, methods: {} },
+    ...{ refunded: 0, used: 0, units: 0, credit: 0 },
+  }
+  const { sold } = summary
+  let any = false
+  for (const row of rowsWith(state.sales, 'shiftId', shift.id)) {
+    if (isCancelled(row, shift.voided)) continue
+    const sign = row.type === 'SALE' ? 1 : -1
+    if (row.valueLines?.length) {
+      any = true
+      if (row.type === 'REFUND') summary.refunded += row.valueTotal ?? 0
+      else {
+        sold.count += row.valueLines.length
+        sold.amount += row.valueTotal ?? 0
+        for (const { methodId, name, type, value = 0 } of row.payments) {
+          if (!value) continue
+          sold.methods[methodId] = { name: name || methodId, amount: (sold.methods[methodId]?.amount ?? 0) + value }
+          if (type === 'cash') sold.cash += value
+        }
+      }
+    }
+    for (const { type, amount, newLot, lots } of effectivePayments(state, row)) {
+      if (type !== 'prepaid') continue
+      any = true
+      const credit = newLot?.amount ?? 0
+      summary.credit += credit
+      summary.used += sign * (amount - credit)
+      summary.units += sign * sum(lots ?? [], (lot) => lot.units)
+    }
+  }
+  return any ? summary : null
+}
+
+export interface PrepaidOfDay {
+  sold: number
+  used: number
+  /** What ends within a week. */
+  expiring: Array<{ type: PrepaidKind; account: string; remaining: number; units?: number; expiresAt: string }>
+}
+
+const SOON = 7 * DAY_MS
+
+export function prepaidDigest(
+  state: State,
+  { storeId, start, end }: { storeId: string; start: number; end: number },
+): PrepaidOfDay | null {
+  const inDay = ({ at, storeId: shop }: ReceiptRow) =>
+    shop === storeId && Date.parse(at) >= start && Date.parse(at) < end
+  let [sold, used] = [0, 0]
+  for (const row of state.sales) {
+    if (!row.valueTotal && !row.payments?.some(({ type }) => type === 'prepaid')) continue
+    if (!inDay(row)) continue
+    const sign = row.type === 'SALE' ? 1 : -1
+    sold += sign * (row.valueTotal ?? 0)
+    const spent = effectivePayments(state, row).filter(({ type, newLot }) => type === 'prepaid' && !newLot)
+    used += sign * sum(spent, ({ amount }) => amount)
+  }
+  const lots = prepaidLots(state, { at: new Date(end).toISOString() }).filter((lot) => lot.storeId === storeId)
+  const expiring = endingLots(lots, new Date(end + SOON).toISOString()).map((lot) => ({
+    ...{ type: lotKind(lot), account: accountLabel(state, lot.account), remaining: lot.remaining },
+    ...(lot.remainingUnits !== undefined && { units: lot.remainingUnits }),
+    expiresAt: lot.expiresAt,
+  }))
+  return sold || used || expiring.length ? { sold, used, expiring } : null
+}

@@ -1,0 +1,31 @@
+import { sum } from '../core/money.ts'
+import type { State } from '../state/model.ts'
+import { maskCode, resolveCard } from '../value/cards.ts'
+import { prepaidLots } from '../value/lots.ts'
+
+/** What whoever holds a card may know of it; never whose it was. */
+export interface CardLookup {
+  code: string
+  balance: number
+  units?: number
+  /** The first end among what it still holds. */
+  expiresAt: string | null
+  status: 'active' | 'empty' | 'expired'
+}
+
+export function cardLookup(state: State, code: string, at: string): CardLookup | null {
+  const account = resolveCard(state, code)
+  if (account === null) return null
+  const lots = prepaidLots(state, { account, at })
+  const live = lots.filter((lot) => !lot.expired)
+  const balance = sum(live, (lot) => (lot.units === undefined ? Math.max(0, lot.remaining) : 0))
+  const units = sum(live, (lot) => Math.max(0, lot.remainingUnits ?? 0))
+  const [expiresAt = null] = live.flatMap((lot) => lot.expiresAt ?? []).sort()
+  return {
+    code: maskCode(code),
+    balance,
+    ...(lots.some((lot) => lot.units !== undefined) && { units }),
+    expiresAt,
+    status: live.length ? (balance || units ? 'active' : 'empty') : 'expired',
+  }
+}

@@ -1,0 +1,88 @@
+import { rowsWith } from '../core/row-index.ts'
+import { effectivePayments } from '../sale/records.ts'
+import type { State } from '../state/model.ts'
+import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
+import type { PrepaidAdjustment, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
+
+/** Everything that ever happened to prepaid value, one row each. */
+export interface LotMove {
+  lotId: string
+  kind: 'issue' | 'use' | 'return' | 'refund' | 'adjust' | 'expire' | 'residual'
+  amount: number
+  /** What was paid for an issue, and the money that a refund gave back. */
+  paid?: number
+  money?: number
+  units: number | null
+  storeId: string | null
+  at: string
+  /** The receipt or the row that caused it. */
+  ref: string
+  reason?: string
+  customerId?: string
+  account: string
+  type: PrepaidKind
+}
+
+type Move = Omit<LotMove, 'account' | 'type'>
+
+const issued = (lot: PrepaidLot): Move => ({
+  ...{ lotId: lot.lotId, kind: 'issue', amount: lot.amount, paid: lot.paid ?? lot.amount, units: lot.units ?? null },
+  ...{ storeId: lot.storeId ?? null, at: lot.at, ref: lot.saleId ?? lot.lotId },
+})
+
+const minus = (units: number | undefined) => (units === undefined ? null : -units)
+
+function receiptMoves(state: State): Move[] {
+  return state.sales.flatMap((row): Move[] => {
+    const { id: ref, at, storeId, customerId } = row
+    const shared = { storeId, at, ref }
+    const isSale = row.type === 'SALE'
+    const paid = effectivePayments(state, row).flatMap(({ type, lots }) => (type === 'prepaid' ? (lots ?? []) : []))
+    const moves = paid.map(({ lotId, amount, units }): Move => {
+      const moved = isSale
+        ? ({ kind: 'use', amount: -amount, units: minus(units) } as const)
+        : ({ kind: 'return', amount, units: units ?? null } as const)
+      return { lotId, ...moved, ...shared, ...(customerId && { customerId }) }
+    })
+    if (isSale) return moves
+    const returned = (row.valueLines ?? []).map(({ lotId, lotAmount, amount: money, units }): Move => {
+      return { lotId, kind: 'refund', amount: -lotAmount, money, units: minus(units), ...shared }
+    })
+    return [...moves, ...returned]
+  })
+}
+
+function pieceMoves(state: State): Move[] {
+  const adjusted = (row: PrepaidAdjustment): Move[] => {
+    const { lotId, amount, units = null, at, id: ref, reason } = row
+    return [{ lotId, kind: 'adjust', amount, units, storeId: null, at, ref, reason }]
+  }
+  const expired = ({ lots, at, id: ref }: PrepaidExpiry): Move[] =>
+    lots.map(({ lotId, amount, units, residual }) => {
+      return {
+        lotId,
+        kind: residual ? 'residual' : 'expire',
+        amount: -amount,
+        units: minus(units),
+        storeId: null,
+        at,
+        ref,
+      }
+    })
+  const of = <Row>(type: string) => rowsWith(state.valueReceipts, 'type', type) as Row[]
+  return [
+    ...of<PrepaidAdjustment>('PREPAID_ADJUST').flatMap(adjusted),
+    ...of<PrepaidExpiry>('PREPAID_EXPIRE').flatMap(expired),
+  ]
+}
+
+export function prepaidMoves(state: State): LotMove[] {
+  const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
+  return [...[...lots.values()].map(issued), ...receiptMoves(state), ...pieceMoves(state)]
+    .flatMap((move): LotMove[] => {
+      const lot = lots.get(move.lotId)
+      if (!lot) return []
+      return [{ ...move, storeId: move.storeId ?? lot.storeId ?? null, account: lot.account, type: lotKind(lot) }]
+    })
+    .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { shiftReport } from '../reports/shift.ts'
+import type { State } from '../state/model.ts'
+import { command, NOON, openShift, run } from '../testing/shop.ts'
+import { byBalance, GIFT, giftCard, giveBack, sell, studio, withPass } from '../testing/studio.ts'
+import { prepaidCsvRows } from './csv.ts'
+import { prepaidDigest } from './day.ts'
+import { cardLookup } from './lookup.ts'
+import { prepaidReport } from './report.ts'
+
+const state = run(
+  studio({ shifts: [openShift('one')] }),
+  sell(['balance', 'pass', giftCard(200_000)], 385_000, { id: 's' }),
+  sell(['class'], [byBalance(30_000), { methodId: 'cash', amount: 20_000 }]),
+  sell([withPass('class')], []),
+  sell(['class'], 50_000, { id: 'v' }),
+  giveBack('v', [[1, 1]], { payments: [byBalance(50_000)] }),
+)
+
+test('the owner sees what is owed by kind, without the bonus, and what runs out', () => {
+  const report = prepaidReport(state, { at: NOON, code: GIFT })
+  expect(
+    report.byType.map(({ type, issued, paid, consumed, liability }) => [type, issued, paid, consumed, liability]),
+  ).toEqual([
+    ['stored', 100_000, 90_000, 30_000, 63_000],
+    ['units', 95_000, 95_000, 9_500, 85_500],
+    ['giftcard', 200_000, 200_000, 0, 200_000],
+    ['credit', 50_000, 50_000, 0, 50_000],
+  ])
+  expect(report.card).toMatchObject({ code: '****CDEF', lots: [{ status: 'open' }], moves: [{ kind: 'issue' }] })
+  const ending = (at: string) => prepaidReport(state, { at }).upcoming.map(({ account }) => account)
+  expect([ending('2027-02-01T04:00:00.000Z'), ending('2027-01-30T04:00:00.000Z')]).toEqual([['card:****CDEF'], []])
+  const files = [prepaidCsvRows(state, { at: NOON }), prepaidCsvRows(state, { moves: true })]
+  expect(files.map((rows) => rows.length)).toEqual([4, 6])
+  expect(JSON.stringify([report, files])).not.toContain(GIFT)
+})
+
+test('a shift and a day tell what they sold ahead, but for what was voided', () => {
+  expect(shiftReport(state, 'one').prepaid).toMatchObject({
+    ...{ sold: { count: 3, amount: 385_000, cash: 385_000 }, used: 39_500, units: 1, credit: 50_000 },
+  })
+  const empty = studio({ shifts: [openShift('one')] })
+  const voided = run(empty, sell(['pass'], 95_000, { id: 's' }), giveBack('s', [[1, 1]], { void: true }))
+  expect(shiftReport(voided, 'one').prepaid).toBeUndefined()
+  const day = { storeId: 'main', start: Date.parse('2026-03-02'), end: Date.parse('2026-03-03') }
+  expect(prepaidDigest(state, day)).toEqual({ sold: 385_000, used: 39_500, expiring: [] })
+})
+
+test('whoever holds a card learns what is left on it, and nobody its holder', () => {
+  const at = (instant: string, now: State = state) => cardLookup(now, '0123456789ABCDEF', instant)
+  expect(at(NOON)).toEqual({
+    code: '****CDEF',
+    balance: 200_000,
+    expiresAt: '2027-03-02T04:00:00.000Z',
+    status: 'active',
+  })
+  expect(at('2027-03-02T04:00:00.000Z')).toMatchObject({ status: 'expired', balance: 0 })
+  const spent = run(state, command('prepaid.adjust', { code: GIFT, lotId: 's:3', amount: -200_000, reason: 'Lost' }))
+  expect(at(NOON, spent)?.status).toBe('empty')
+  expect(cardLookup(state, 'NOCARD99', NOON)).toBeNull()
+})

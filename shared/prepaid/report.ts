@@ -1,0 +1,153 @@
+import { accountCustomerId, findAccount } from '../accounts/model.ts'
+import { sum } from '../core/money.ts'
+import { addDays } from '../core/time.ts'
+import { assertISODate } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { accountCode, assertCode, cardAccount, maskAccount, maskCards, maskCode, resolveCard } from '../value/cards.ts'
+import { lotKind, lotLiability, PREPAID_KINDS, type PrepaidKind, prepaidLots } from '../value/lots.ts'
+import type { PrepaidLot } from '../value/rows.ts'
+import { type LotMove, prepaidMoves } from './moves.ts'
+
+/** What was sold ahead, what became of it, and what the shop still owes. Cards are told by their end. */
+
+const UPCOMING_DAYS = 30
+
+const FLOWS = ['issued', 'paid', 'consumed', 'returned', 'refunded', 'adjusted', 'expired', 'residual'] as const
+type Figures = Record<(typeof FLOWS)[number] | 'outstanding' | 'liability' | 'lots' | 'open', number>
+
+const noFigures = (): Figures => ({
+  ...{ issued: 0, paid: 0, consumed: 0, returned: 0, refunded: 0, adjusted: 0, expired: 0, residual: 0 },
+  ...{ outstanding: 0, liability: 0, lots: 0, open: 0 },
+})
+
+export interface LotRow {
+  lotId: string
+  type: PrepaidKind
+  account: string
+  storeId: string | null
+  at: string
+  expiresAt: string | null
+  paid: number
+  facial: number
+  units: number | null
+  remaining: number
+  remainingUnits: number | null
+  liability: number
+  status: 'expired' | 'open' | 'closed'
+}
+
+export interface UpcomingLot {
+  lotId: string
+  type: PrepaidKind
+  account: string
+  remaining: number
+  units?: number
+  expiresAt: string
+}
+
+export interface PrepaidReport {
+  kind: 'prepaid'
+  at: string
+  storeId: string | null
+  from: string | null
+  to: string | null
+  totals: Figures
+  byType: Array<Figures & { type: PrepaidKind }>
+  /** What runs out within the next days. */
+  upcoming: UpcomingLot[]
+  card?: { code: string; lots: LotRow[]; moves: LotMove[] }
+}
+
+export interface PrepaidFilters {
+  storeId?: string | null | undefined
+  from?: string | null | undefined
+  to?: string | null | undefined
+  at?: string | undefined
+  /** The history of one card. */
+  code?: string | undefined
+}
+
+export function lotRow(lot: PrepaidLot): LotRow {
+  const liability = lotLiability(lot)
+  const { lotId, storeId = null, at, expiresAt, amount, paid = amount, units = null, remaining } = lot
+  return {
+    ...{ lotId, type: lotKind(lot), account: maskAccount(lot.account), storeId, at, expiresAt, paid, facial: amount },
+    ...{ units, remaining, remainingUnits: lot.remainingUnits ?? null, liability },
+    status: lot.expired ? 'expired' : liability > 0 ? 'open' : 'closed',
+  }
+}
+
+/** The figure that a movement counts in; every one of them is told as a positive amount, but for corrections. */
+const FLOW_OF: Readonly<Record<LotMove['kind'], readonly [(typeof FLOWS)[number], 1 | -1]>> = {
+  issue: ['issued', 1],
+  use: ['consumed', -1],
+  return: ['returned', 1],
+  refund: ['refunded', -1],
+  adjust: ['adjusted', 1],
+  expire: ['expired', -1],
+  residual: ['residual', -1],
+}
+
+function addMove(figures: Figures, { kind, amount, paid = 0 }: LotMove): void {
+  const [flow, sign] = FLOW_OF[kind]
+  figures[flow] += sign * amount
+  figures.paid += paid
+}
+
+function addLot(figures: Figures, lot: PrepaidLot): void {
+  const liability = lotLiability(lot)
+  figures.lots += 1
+  if (!liability) return
+  figures.open += 1
+  figures.outstanding += Math.max(0, lot.remaining)
+  figures.liability += liability
+}
+
+/** Lots that still hold something and end between two instants, the first to end before the others. */
+export const endingLots = (lots: readonly PrepaidLot[], until: string): Array<PrepaidLot & { expiresAt: string }> =>
+  lots.filter((lot): lot is PrepaidLot & { expiresAt: string } => {
+    return !lot.expired && lot.expiresAt !== null && lot.expiresAt <= until && lotLiability(lot) > 0
+  })
+
+function cardHistory(state: State, code: string, lots: readonly PrepaidLot[], moves: readonly LotMove[]) {
+  const account = resolveCard(state, code) ?? cardAccount(code)
+  return {
+    code: maskCode(code),
+    lots: lots.filter((lot) => lot.account === account).map(lotRow),
+    moves: maskCards(moves.filter((move) => move.account === account)),
+  }
+}
+
+export function prepaidReport(state: State, filters: PrepaidFilters = {}): PrepaidReport {
+  const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
+  const code = filters.code ? assertCode(filters.code, 'filters.code') : null
+  const { storeId = null, from = null, to = null } = filters
+  const ofShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
+  const lots = prepaidLots(state, { at }).filter(ofShop)
+  const moves = prepaidMoves(state)
+  const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, noFigures()]))
+  for (const lot of lots) addLot(kinds.get(lotKind(lot)) as Figures, lot)
+  for (const move of moves) {
+    const inPeriod = move.at <= at && (!from || move.at >= from) && (!to || move.at <= to)
+    if (ofShop(move) && inPeriod) addMove(kinds.get(move.type) as Figures, move)
+  }
+  const byType = [...kinds].map(([type, figures]) => ({ type, ...figures }))
+  const totals = noFigures()
+  for (const name of Object.keys(totals) as Array<keyof Figures>) totals[name] = sum(byType, (row) => row[name])
+  return {
+    ...{ kind: 'prepaid', at, storeId: storeId || null, from: from || null, to: to || null, totals },
+    byType: byType.filter((row) => row.lots || row.issued),
+    upcoming: endingLots(lots, addDays(at, UPCOMING_DAYS)).map((lot) => ({
+      ...{ lotId: lot.lotId, type: lotKind(lot), account: maskAccount(lot.account), remaining: lot.remaining },
+      ...(lot.remainingUnits !== undefined && { units: lot.remainingUnits }),
+      expiresAt: lot.expiresAt,
+    })),
+    ...(code && { card: cardHistory(state, code, lots, moves) }),
+  }
+}
+
+/** Whose value it is, as people read it. */
+export function accountLabel(state: State, account: string): string {
+  if (accountCode(account) !== null) return maskAccount(account)
+  return accountCustomerId(account) === null ? account : (findAccount(state, account)?.label ?? account)
+}
