@@ -11,6 +11,7 @@ import { fill, html } from '../web/ui/html.ts'
 import { ACCOUNT_SCENES, openAccounts } from './gallery.accounts.ts'
 import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
+import { ORDER_SCENES, openOrders } from './gallery.orders.ts'
 import { REFUSAL_SCENES, refuseWork } from './gallery.refusals.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 import { openStations, SEND_SCENES } from './gallery.send.ts'
@@ -62,6 +63,7 @@ const SCENES: Record<string, readonly string[]> = {
   ],
   ...ACCOUNT_SCENES,
   ...FLOOR_SCENES,
+  ...ORDER_SCENES,
   ...REFUSAL_SCENES,
   ...RESTOCK_SCENES,
   ...SEND_SCENES,
@@ -196,6 +198,7 @@ async function open(): Promise<void> {
   if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
   if (shown in ACCOUNT_SCENES || ['folios', 'accounts', 'receivables', 'customers'].includes(shown))
     await openAccounts(client)
+  if (shown in ORDER_SCENES || shown === 'orders') await openOrders(client)
   if (shown in SEND_SCENES) await openStations(client, shown)
   if (shown === 'kitchen') await seatParty(client)
   if (shown in REFUSAL_SCENES) await refuseWork(client)

@@ -47,6 +47,12 @@ function assertReads(shop: Shop, call: Call, storeId: string | null): Readable {
   return shops
 }
 
+/** All the shops whose figures the reader may see, for a table of them all. */
+export function readableShops(shop: Shop, call: Call): Readable {
+  const own = call.principal.kind === 'owner' ? null : dashboardShops(shop.state, reader(shop, call))
+  return assertReads(shop, call, own?.[0] ?? null)
+}
+
 export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
   const reports = joined(tables)
 

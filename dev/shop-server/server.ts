@@ -10,7 +10,7 @@ import { createRouter } from './router.ts'
 import { issue, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE } from './sessions.ts'
 import { keep, MOST_SINCE_KEPT, openShop, type Shop, type ShopOptions } from './shop.ts'
-import { subjectReports, subjectRoutes } from './subjects.ts'
+import { subjectJobs, subjectReports, subjectRoutes } from './subjects.ts'
 import { visitorOf } from './visitor.ts'
 
 /** A request as it arrives, from a browser or from a test in the same process. */
@@ -26,9 +26,10 @@ export interface ServerCall {
 }
 
 const NOBODY: Principal = { kind: 'device' }
+const MINUTE = 60_000
 const OWNER: Principal = { kind: 'owner' }
 /** Paths of what this server does not do yet. They refuse, so that nothing seems done that was not. */
-const LATER = /^\/api\/(relay|export|stock|value|payments|p|import|staff)\//
+const LATER = /^\/api\/(relay|stock|value|payments|p|import|staff)\//
 
 function tokenOf({ headers }: ServerCall): string {
   const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]
@@ -103,8 +104,24 @@ export function createShopServer(options: ShopOptions) {
     return isAnswer(result) ? result : answer(200, result)
   }
 
+  let worked = 0
+
+  /** Before anybody is told how the shop stands. */
+  function work(): void {
+    if (shop.now() - worked < MINUTE) return
+    worked = shop.now()
+    for (const job of subjectJobs) {
+      try {
+        job(shop)
+      } catch (error) {
+        shop.report(error)
+      }
+    }
+  }
+
   async function handle(request: ServerCall): Promise<Answer> {
     try {
+      work()
       const made = await respond(request)
       shop.keepState(MOST_SINCE_KEPT)
       return made

@@ -8,6 +8,7 @@ import { displayRoutes } from './displays.ts'
 import { historyRoutes } from './history.ts'
 import { invitationRoutes } from './invitations.ts'
 import { mediaRoutes } from './media.ts'
+import { cancelUnpaid, orderRoutes } from './orders.ts'
 import { portalRoutes } from './portal.ts'
 import { prepaidReports, prepaidRoutes } from './prepaid.ts'
 import { receivableReports } from './receivables.ts'
@@ -36,6 +37,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     historyRoutes(shop),
     invitationRoutes(shop),
     mediaRoutes(shop),
+    orderRoutes(shop),
     portalRoutes(shop, signIn),
     prepaidRoutes(shop),
     sessionRoutes(shop),
@@ -45,6 +47,9 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     twoFactorRoutes(shop, twoFactor),
   ]
 }
+
+/** What the server does by itself, about once a minute. */
+export const subjectJobs: ReadonlyArray<(shop: Shop) => void> = [cancelUnpaid]
 
 /** What `/api/reports?kind=…` answers, in the same way. */
 export const subjectReports = (shop: Shop): readonly Reports[] => [

@@ -1,16 +1,16 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { Engagement, OpenStatus } from '../orders/rows.ts'
 import type { State } from '../state/model.ts'
-import { deposits, type HeldDeposit } from './deposits.ts'
+import { deposits, findDeposit, type HeldDeposit } from './deposits.ts'
+import type { Deposit } from './rows.ts'
 
 /** Customers' orders as everybody reads them: the open ones, the closed ones, and the money held for each. */
 
 export const OPEN_STATUSES = ['to_make', 'ready', 'no_show'] as const satisfies readonly OpenStatus[]
 export const CLOSED_STATUSES = ['picked_up', 'cancelled'] as const
-
-export type OpenEngagement = Engagement & { status: OpenStatus }
 
 export const openEngagements = ({ engagements = [] }: State): readonly Engagement[] => engagements
 export const archivedEngagements = ({ engagementArchive = [] }: State): readonly Engagement[] => engagementArchive
@@ -30,7 +30,9 @@ export function openEngagement(state: State, id: unknown, path: string): Engagem
 }
 
 export const engagementDeposits = (state: State, id: string): HeldDeposit[] =>
-  deposits(state).filter(({ engagementId }) => engagementId === id)
+  rowsWith(state.valueReceipts as Deposit[] | undefined, 'engagementId', id).flatMap(
+    (row) => findDeposit(state, row.id) ?? [],
+  )
 
 const left = ({ remaining }: HeldDeposit) => Math.max(0, remaining)
 

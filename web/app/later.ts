@@ -4,8 +4,6 @@
  */
 
 export const LATER = {
-  /** Orders for another day, taken at the till. */
-  pos: { ordersAhead: false },
   /** A menu read from its photo. */
   catalogue: { menuImport: false },
   fleet: { latestVersion: null },

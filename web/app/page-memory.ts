@@ -75,6 +75,10 @@ export function attachCustomer(page: PageMemory, customerId: string): void {
   page.customerId = customerId
 }
 
+/** The basket hands over what somebody ordered: it is theirs, and sold whole. */
+export const isPickup = ({ basket }: Pick<PageMemory, 'basket'>): boolean =>
+  basket.some((line) => line.engagementLineId !== undefined)
+
 /** A new customer: nothing of the last one stays. */
 export function resetBasket(page: PageMemory): void {
   Object.assign(page, emptyBasket())

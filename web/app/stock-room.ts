@@ -1,6 +1,6 @@
 import { createEntityTable } from '../catalogue/entity-table.ts'
 import { createPeopleForms } from '../catalogue/people-forms.ts'
-import { download } from '../shell/files.ts'
+import { download, fetchText } from '../shell/files.ts'
 import { createDocumentLines } from '../stock/document-lines.ts'
 import { createDocumentSheet } from '../stock/document-sheet.ts'
 import { createDocumentsPage } from '../stock/documents-page.ts'
@@ -31,12 +31,7 @@ export function stockRoom({ client, platform }: Core, { photos }: Till, panel: I
   const inventory = createInventory(client, {
     ...panel,
     save: (name, content) => download(platform.page, name, content, 'text/csv;charset=utf-8'),
-    fetchText: async (path) => {
-      const answer = await fetch(platform.apiUrl() + path, { credentials: 'same-origin' })
-      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-      // `text()` would drop the mark by which a spreadsheet knows its letters.
-      return new TextDecoder('utf-8', { ignoreBOM: true }).decode(await answer.arrayBuffer())
-    },
+    fetchText: (path) => fetchText(platform.apiUrl() + path),
   })
   return {
     parts: [inventory, documents, adjust, lines, receipt, reception, transfer, sheet, order],

@@ -47,7 +47,6 @@ import { createPosUI } from '../till/till-screen.ts'
 import { createTrainingUI } from '../training/training.ts'
 import type { Client } from './client.ts'
 import type { Core } from './core.ts'
-import { LATER } from './later.ts'
 import { restoreCart } from './saved-basket.ts'
 
 /** The office's own form of a person, which comes when somebody asks for it. */
@@ -180,7 +179,6 @@ export function createTill(core: Core, hands: TillHands) {
     basket,
     preferences,
     document: page,
-    ...LATER.pos,
     needsShift: shifts.needsShift,
     shiftGate: shifts.shiftGate,
     scheduleCart,
@@ -319,6 +317,8 @@ export function createTill(core: Core, hands: TillHands) {
     screens,
     askApproval: hands.askApproval,
     older,
+    basket,
+    chooseCustomer: customers.chooseCustomer,
     hardware,
     printers,
     prints,

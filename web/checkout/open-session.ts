@@ -9,7 +9,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { addRow, type PayExtra, type PayMethod, type PaySession, providerOf, rowDue } from './pay-session.ts'
+import { addRow, type PayExtra, type PayMethod, type PaySession, payDue, providerOf, rowDue } from './pay-session.ts'
 import { basketDue } from './sale-data.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
@@ -70,7 +70,12 @@ export function openSession(
     printReceipt: state.settings.autoPrint === true,
     extras,
   }
-  const row = addRow(session, first.id)
-  row.amount = rowDue(session, row)
+  const ahead = extras.map((extra) => extra.ahead?.(payload, payDue(session))).find((paid) => paid)
+  if (ahead) addRow(session, ahead.methodId, ahead.amount)
+  const next = ahead ? methods.find(({ id }) => id !== ahead.methodId) : first
+  if (next && (!ahead || ahead.amount < payDue(session))) {
+    const row = addRow(session, next.id)
+    row.amount = rowDue(session, row)
+  }
   return session
 }

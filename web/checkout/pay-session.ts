@@ -92,6 +92,8 @@ export interface PayExtra {
   whole?(session: PaySession): Markup
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */
   methods?(payload: SalePayload): readonly PayMethod[]
+  /** What has been paid already: it stands in the sheet when it opens, and the rest is asked for. */
+  ahead?(payload: SalePayload, due: number): Pick<PayRow, 'methodId' | 'amount'> | null
   /** A payment has just taken this method: what has to be chosen first is asked now. True when it asked. */
   chosen?(row: PayRow, session: PaySession): boolean
   /** Why the sale can't be made yet. */

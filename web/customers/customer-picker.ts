@@ -4,7 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { attachCustomer } from '../app/page-memory.ts'
+import { attachCustomer, isPickup } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
@@ -80,7 +80,9 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div class="customer-list" role="radiogroup" aria-label="${t('customer.chooseTitle')}" data-customer-list>${list}</div><div class="customer-foot" data-customer-foot>${foot}</div>`
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
-      attachCustomer(page, formText(form, 'customerId'))
+      const customerId = formText(form, 'customerId')
+      if (isPickup(page) && customerId !== page.customerId) throw new Error(t('error.ENGAGEMENT_MISMATCH'))
+      attachCustomer(page, customerId)
       client.closeModal()
       client.render()
       const after = deps.total()

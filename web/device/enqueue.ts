@@ -43,7 +43,9 @@ export function changesCatalog({ entity, type }: ClientCommand): boolean {
 /** Whether the command takes the basket at hand: the floor also saves orders of tables that are not at the till. */
 export function takesBasket(type: string, data: object, { basket }: Pick<OpenBasket, 'basket'>): boolean {
   const { lines = [] } = data as { lines?: readonly BasketLine[] }
-  return type === 'sale.complete' || basket.some(({ id }) => lines.some((line) => line.id === id))
+  return (
+    ['sale.complete', 'engagement.save'].includes(type) || basket.some(({ id }) => lines.some((line) => line.id === id))
+  )
 }
 
 /** A version of this device's own, until the server names the catalogue that holds the change. */

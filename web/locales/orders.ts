@@ -27,6 +27,8 @@ export const orders = {
   'orders.status.toMake': { en: 'To make', id: 'Perlu dibuat', fr: 'À préparer' },
   'orders.status.ready': { en: 'Ready', id: 'Siap', fr: 'Prête' },
   'orders.status.late': { en: 'Late', id: 'Terlambat', fr: 'En retard' },
+  'orders.status.pickedUp': { en: 'Picked up', id: 'Sudah diambil', fr: 'Retirée' },
+  'orders.status.cancelled': { en: 'Cancelled', id: 'Dibatalkan', fr: 'Annulée' },
   'orders.status.noShow': { en: 'No-show', id: 'Tidak diambil', fr: 'Non retirée' },
   'orders.paid': { en: 'Paid in advance', id: 'Sudah lunas', fr: 'Payée d’avance' },
   'orders.depositHeld': { en: 'Deposit {amount}', id: 'Uang muka {amount}', fr: 'Acompte {amount}' },
@@ -54,6 +56,11 @@ export const orders = {
     en: 'Order #{number} saved',
     id: 'Pesanan #{number} disimpan',
     fr: 'Commande #{number} enregistrée',
+  },
+  'orders.totalDiffers': {
+    en: 'The till shows {amount}, the order will be {total}: set choices, agreed prices and what is off the whole bill don’t go into an order.',
+    id: 'Kasir menunjukkan {amount}, pesanan menjadi {total}: pilihan paket, harga nego, dan diskon struk tidak ikut ke pesanan.',
+    fr: 'La caisse affiche {amount}, la commande sera de {total} : choix de menu, prix négociés et remise du ticket n’y entrent pas.',
   },
   'orders.needCustomer': {
     en: 'Pick the customer of the order first.',

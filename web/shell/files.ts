@@ -23,3 +23,10 @@ export function pickFile(page: Document, accept: string): Promise<File | null> {
     input.click()
   })
 }
+
+/** A file of the shop server as text. `text()` would drop the mark by which a spreadsheet knows its letters. */
+export async function fetchText(address: string, headers: Record<string, string> = {}): Promise<string> {
+  const answer = await fetch(address, { credentials: 'same-origin', headers })
+  if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(await answer.arrayBuffer())
+}

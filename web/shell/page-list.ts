@@ -334,7 +334,6 @@ const ROWS = [
   },
   {
     key: 'orders',
-    later: true,
     group: 'operations',
     sidebar: 4.8,
     roles: DESK,

@@ -170,6 +170,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const { basket } = page
     const line = basket[index]
     if (!line) return
+    // An order is handed over whole.
+    if (line.engagementLineId) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
     const name = lineName(line)
     basket.splice(index, 1)
     changed()
@@ -200,7 +202,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const line = page.basket[index]
     if (!line) return
     const quantity = roundQuantity(line.quantity - 1)
-    if (quantity > 0) putLine({ ...line, quantity }, index)
+    if (quantity > 0 || line.engagementLineId) putLine({ ...line, quantity }, index)
     else page.basket.splice(index, 1)
     client.render()
   }

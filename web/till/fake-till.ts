@@ -62,7 +62,6 @@ export function fakeTill(more: Partial<State> = {}) {
     orderTypeControl: () => null,
     basket,
     preferences: createTillPreferences({ preferences: undefined, viewport: undefined, native: () => false }),
-    ordersAhead: true,
     needsShift: () => false,
     shiftGate: () => false,
     scheduleCart: () => undefined,

@@ -1,10 +1,12 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
+import { ordersEnabled } from '../../shared/orders/settings.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
+import { isPickup } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -24,8 +26,6 @@ export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can'>
 export interface PaneDeps {
   basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName' | 'stockMinus' | 'lineName'>
   tiles: Pick<TileGrid, 'tileStyle' | 'lineBadge'>
-  /** An order for another day can be taken here. */
-  ordersAhead: boolean
   orderTypeControl(): Content
   /** The offer to make a cheaper set of what stands in the basket. */
   menuChip(): Content
@@ -146,8 +146,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
 
   function bar(sale: TillSale, paid: number, count: number): Markup {
     const disabled = !page.basket.length
+    const kept = { disabled: disabled || isPickup(page) }
     const sells = client.can('sale.complete')
-    const orders = (client.state.settings.orders as { enabled?: boolean } | undefined)?.enabled === true
     const label = t('pos.basketPrefix', { count: formatNumber(count) })
     return live(
       'div',
@@ -157,11 +157,10 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       }</button>`,
       sells &&
         client.can('ticket.save') &&
-        ghost(t('common.save'), 'save-ticket', { disabled, attrs: { title: t('pos.hold') } }),
-      deps.ordersAhead &&
-        orders &&
+        ghost(t('common.save'), 'save-ticket', { ...kept, attrs: { title: t('pos.hold') } }),
+      ordersEnabled(client.state) &&
         sells &&
-        ghost(t('orders.button'), 'order-create', { disabled, attrs: { title: t('orders.create') } }),
+        ghost(t('orders.button'), 'order-create', { ...kept, attrs: { title: t('orders.create') } }),
       nextStep(sale, paid, sells),
     )
   }

@@ -35,7 +35,7 @@ export interface AvailabilityControls {
   favoriteTab(): Markup | false
 }
 
-export interface PosDeps extends Pick<PaneDeps, 'ordersAhead' | 'orderTypeControl' | 'menuChip'> {
+export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip'> {
   basket: Basket
   preferences: TillPreferences
   /** None where markup is made without a page. */

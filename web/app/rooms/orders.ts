@@ -1,3 +1,37 @@
+import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
+import { createOpenExternal } from '../../documents/whatsapp.ts'
+import { customerOrders } from '../../orders/customer-orders.ts'
+import { createPickupPayment } from '../../orders/pickup-payment.ts'
+import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import { whenOpened } from '../screen.ts'
+import type { Till } from '../till.ts'
 
-export const orders: Room = {}
+async function pages({ client, platform, resetBasket, cart }: Core, { hardware: queue, basket, chooseCustomer }: Till) {
+  const [{ createOrdersUI }, { createOrderExport }, { createOrderPapers }] = await Promise.all([
+    import('../../orders/orders.ts'),
+    import('../../orders/export-orders.ts'),
+    import('../../documents/order-papers.ts'),
+  ])
+  const { page: document, bridge, apiUrl } = platform
+  const print = (markup: string) => printBrowser(document, markup, client.state.settings.paperWidth)
+  return createOrdersUI(client, {
+    ...{ document, resetBasket, chooseCustomer },
+    ...createOrderPapers(client, createDispatch(client, { bridge, queue, printBrowser: print })),
+    openExternal: createOpenExternal(document, bridge),
+    total: () => basket.safeSale().total,
+    freezeCatalog: basket.freezeCatalog,
+    scheduleCart: cart.schedule,
+    // The app has no files to save to.
+    exportOrders: bridge.native() ? null : createOrderExport(client, { document, apiUrl }),
+  })
+}
+
+export const orders: Room = {
+  atOnce({ client, adds }) {
+    adds.add('customer', (customerId) => customerOrders(client, customerId))
+    adds.add('payment', createPickupPayment(client))
+    return []
+  },
+  whenAsked: (core, till) => [whenOpened(['orders'], () => pages(core, till))],
+}

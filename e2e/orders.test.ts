@@ -1,0 +1,157 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { DEFAULT_POLICY } from '../shared/orders/settings.ts'
+import { useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
+import { confirm, enrol, goTo, receiptText, says, tapItem, unlock } from './till.ts'
+
+const shop = useShop()
+const open = useBrowser(shop)
+
+const HALF = { ...DEFAULT_POLICY, id: 'half', name: 'Half', afterWindow: { outcome: 'keep', percent: 50 } }
+const HOUR = 3_600_000
+
+beforeAll(async () => {
+  const { order, upsert, hire } = shop
+  await upsert('items', { id: 'cake', name: 'Cake', price: 400_000, trackStock: false })
+  await upsert('items', { id: 'candle', name: 'Candle', price: 5_000, trackStock: false })
+  const policies = [{ ...HALF, noShow: HALF.afterWindow, deposit: { type: 'percent', value: 30, min: 0 } }]
+  await order('settings.update', { orders: { enabled: true, policies, defaultPolicyId: 'half' } })
+  await upsert('customers', { id: 'wayan', name: 'Wayan Darma', phone: '0812 3456 7890' })
+  await hire('Dewi', { role: 'manager' })
+  await hire('Ana')
+  await order('shift.open', { id: 'day', storeId: 'main', staffId: 'ana', startingCash: 100_000 })
+})
+
+async function till(name: string, width = 390, height = 844) {
+  const opened = await open({ viewport: { width, height }, hasTouch: width < 1000 })
+  await enrol(opened.page, shop)
+  await opened.context.route('https://wa.me/**', (route) => route.fulfill({ body: 'WhatsApp' }))
+  await unlock(opened.page, name)
+  await opened.page.getByText('Candle').waitFor()
+  return opened
+}
+
+const sheet = (page: Page) => page.getByRole('dialog')
+const close = (page: Page) => sheet(page).getByRole('button', { name: 'Close' }).click()
+const ordered = async () => (await shop.state()).engagements ?? []
+
+test('a cake is ordered with a deposit, found by the end of a phone number, and paid at its old price', async () => {
+  const { page } = await till('Ana')
+  await tapItem(page, 'Cake')
+  await page
+    .getByRole('button', { name: /^View basket|basket/i })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Order', exact: true }).click()
+  // Nobody is named yet: the till asks who it is for, and adds them.
+  await page.locator('#customer-search').fill('Rina')
+  await confirm(page, /Rina/)
+  await page.getByLabel('Phone', { exact: true }).fill('0812 4407 1925')
+  await confirm(page, 'Save')
+  await page.getByRole('button', { name: 'Order', exact: true }).click()
+  await sheet(page).getByText('Tomorrow').click()
+  await page.getByLabel('Pickup time').fill('17:00')
+  await confirm(page, /^Save the order/)
+  expect(await receiptText(page)).toMatch(/DEPOSIT .* Rp 400\.000 .* Rp 120\.000/)
+  await close(page)
+  await expect.poll(async () => (await ordered()).length).toBe(1)
+
+  await shop.upsert('items', { id: 'cake', name: 'Cake', price: 500_000, trackStock: false })
+  await page.reload()
+  await unlock(page, 'Ana')
+  await page.getByText('Rp 500.000').waitFor()
+  await goTo(page, 'Orders')
+  await page.getByRole('searchbox').fill('1925')
+  await page.getByRole('button', { name: /Rina/ }).click()
+  await confirm(page, 'Pick up')
+  await tapItem(page, 'Candle')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await confirm(page, /^Confirm payment/)
+  expect(await receiptText(page)).toMatch(/Rp 405\.000/)
+  await expect.poll(async () => (await shop.state()).engagementArchive?.[0]?.status).toBe('picked_up')
+  const [sale] = (await shop.state()).sales
+  expect(sale?.payments).toMatchObject([
+    { type: 'deposit', amount: 120_000 },
+    { type: 'cash', amount: 285_000 },
+  ])
+})
+
+/** An order that stands in the shop since before the story. */
+const promise = (id: string, more: object = {}) =>
+  shop.order('engagement.save', {
+    ...{ id, kind: 'order', customerId: 'wayan', lines: [{ itemId: 'cake', quantity: 1 }] },
+    dueAt: new Date(Date.now() + HOUR).toISOString(),
+    ...more,
+  })
+
+test('goods that arrive are set aside for who waits, and the customer hears of it', async () => {
+  await shop.upsert('suppliers', { id: 'atelier', name: 'Atelier' })
+  await shop.upsert('items', { id: 'sofa', name: 'Sofa', price: 900_000, trackStock: true })
+  const paper = { storeId: 'main', supplierId: 'atelier', lines: [{ itemId: 'sofa', quantity: 1, cost: 1 }] }
+  await shop.order('document.save', { ...paper, id: 'po', type: 'purchase_order', status: 'ordered' })
+  const lines = [{ itemId: 'sofa', quantity: 1, toOrder: 1, documentId: 'po' }]
+  await promise('sofa-wayan', { kind: 'special_order', lines })
+  const { page, context } = await till('Dewi', 1280, 800)
+  await shop.order('document.save', {
+    ...paper,
+    id: 'came',
+    type: 'purchase_receipt',
+    status: 'received',
+    purchaseId: 'po',
+  })
+
+  await page.reload()
+  await unlock(page, 'Dewi')
+  await goTo(page, 'Orders')
+  await page.getByRole('button', { name: /^Ready 1/ }).click()
+  await page.getByRole('button', { name: /Wayan Darma/ }).click()
+  const chat = context.waitForEvent('page')
+  await confirm(page, 'Tell the customer (WhatsApp)')
+  expect(decodeURIComponent((await chat).url())).toMatch(/6281234567890.*WAYAN/s)
+  expect((await ordered()).find(({ id }) => id === 'sofa-wayan')?.reservations).toMatchObject([{ quantity: 1 }])
+})
+
+test('two tills change one order, one of them without the network: both changes count; then nobody comes for it', async () => {
+  const due = Date.now() + 12_000
+  const dueAt = new Date(due).toISOString()
+  await promise('cake-wayan', { dueAt })
+  const { page: desk } = await till('Dewi', 1280, 800)
+  const { page: oven, context } = await till('Ana')
+  const openOrder = async (page: Page) => {
+    await goTo(page, 'Orders')
+    await page.getByRole('searchbox').fill('7890')
+    await page.locator('[data-order-row="cake-wayan"]').click()
+  }
+  await openOrder(oven)
+  await context.setOffline(true)
+  await confirm(oven, 'Mark ready')
+
+  const lines = [
+    { id: 1, itemId: 'cake', quantity: 1 },
+    { itemId: 'candle', quantity: 7 },
+  ]
+  await promise('cake-wayan', { dueAt, lines })
+  await openOrder(desk)
+  await confirm(desk, 'Take a deposit')
+  await desk.getByLabel('Amount').fill('200000')
+  await confirm(desk, /^Take/)
+  await says(desk, /Deposit of .*200\.000/)
+  await close(desk)
+  await context.setOffline(false)
+  const cake = async () => (await ordered()).find(({ id }) => id === 'cake-wayan')
+  await expect.poll(async () => (await cake())?.status, { timeout: 20_000 }).toBe('ready')
+  expect((await cake())?.lines).toHaveLength(2)
+  await desk.waitForTimeout(Math.max(0, due - Date.now()))
+
+  await openOrder(desk)
+  await confirm(desk, 'Mark no-show')
+  await confirm(desk, 'Cancel the order')
+  await sheet(desk).getByText('The policy keeps 50 % of the deposit.').waitFor()
+  await desk.getByLabel('Reason').fill('Nobody came')
+  await confirm(desk, /^Cancel the order/)
+  await says(desk, 'Order cancelled')
+  const { sales, engagementArchive } = await shop.state()
+  expect(engagementArchive?.at(-1)?.cancellation).toMatchObject({ phase: 'noShow', kept: 100_000, returned: 100_000 })
+  expect(sales.at(-1)).toMatchObject({ system: 'deposit_kept', total: 100_000 })
+})

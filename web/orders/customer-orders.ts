@@ -1,0 +1,31 @@
+import { isClosed, openEngagements } from '../../shared/value/orders.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { leftToPay, numbered, statusOf } from './order-words.ts'
+
+/** In the sheet of a customer, what waits for them here: whoever comes for it is found by their phone. */
+export function customerOrders(
+  client: Pick<Client, 'state' | 'page' | 'money' | 'now' | 'canView'>,
+  customerId: string,
+): Markup | false {
+  const { state, page, money } = client
+  const orders = openEngagements(state).filter(
+    (order) => order.customerId === customerId && order.storeId === page.activeStore && !isClosed(order),
+  )
+  const rows = orders.map((order) =>
+    listRow({
+      title: `${formatDate(order.dueAt)} · ${numbered(order)}`,
+      subtitle: statusOf(order, client.now()),
+      trailing: html`<span class="amount">${money(leftToPay(state, order))}</span>`,
+      action: 'order-open',
+      id: order.id,
+    }),
+  )
+  return (
+    rows.length > 0 &&
+    client.canView('orders') &&
+    html`<section><h3>${t('nav.orders')}</h3>${listGroup(rows)}</section>`
+  )
+}

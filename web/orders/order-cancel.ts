@@ -1,0 +1,116 @@
+import { allowedOutcomes, policyOutcome } from '../../shared/orders/policy.ts'
+import type { Engagement } from '../../shared/orders/rows.ts'
+import type { Outcome } from '../../shared/schemas/features.ts'
+import { engagementHeld } from '../../shared/value/orders.ts'
+import type { Client } from '../app/client.ts'
+import { type NewsClient, news } from '../app/news.ts'
+import { t } from '../i18n.ts'
+import { owed } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { attributes, html, type Markup } from '../ui/html.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
+import { numbered } from './order-words.ts'
+
+/** Cancels an order: what happens to its deposit was agreed when it was taken. */
+
+export type CancelClient = NewsClient &
+  Pick<
+    Client,
+    | 'state'
+    | 'page'
+    | 'command'
+    | 'money'
+    | 'now'
+    | 'role'
+    | 'showModal'
+    | 'closeModal'
+    | 'render'
+    | 'toast'
+    | 'currentShift'
+  >
+
+/** No money goes back by a code that only takes some. */
+const ONE_WAY: readonly string[] = ['account', 'qris']
+
+export function createCancelSheet(client: CancelClient, document: Document) {
+  const { money } = client
+
+  const chip = (outcome: Outcome, checked: boolean): Markup =>
+    html`<label class="chip"><input type="radio" ${attributes({ name: 'outcome', value: outcome, checked })}>${t(`orders.outcome.${outcome}`)}</label>`
+
+  function outcomesOf(proposal: ReturnType<typeof policyOutcome>): readonly Outcome[] {
+    const decides = ['owner', 'manager'].includes(client.role())
+    return allowedOutcomes(proposal).filter((outcome) => outcome !== 'keep' || decides)
+  }
+
+  return function cancel(order: Engagement): void {
+    const { id, customerName } = order
+    const held = engagementHeld(client.state, id)
+    const proposal = policyOutcome(order, client.now())
+    const outcomes = outcomesOf(proposal)
+    const [first] = outcomes
+    if (!first) {
+      client.showModal(t('orders.cancel'), html`<p>${t('orders.keepNeedsManager')}</p>`, null, {
+        kind: 'dialog',
+        footer: false,
+        name: 'order-cancel-blocked',
+      })
+      return
+    }
+    const about = [customerName, numbered(order), t(`orders.phase.${proposal.phase}`)].join(' · ')
+    const says = t(`orders.policySays.${proposal.outcome}`, { percent: proposal.percent })
+    const methods = client.state.paymentMethods.filter(
+      ({ active, type }) => active !== false && !ONE_WAY.includes(type),
+    )
+    const refunds = (outcome: unknown) => held > 0 && outcome === 'refund'
+    const choice =
+      held > 0 &&
+      html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => chip(outcome, outcome === first))}</div></div>`
+    const way =
+      refunds(first) &&
+      html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
+    const reason = field('reason', t('value.reason'), '', 'text', {
+      required: true,
+      full: true,
+      attrs: { maxlength: 300 },
+    })
+    const body = html`${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says}</p>${choice}${way}${reason}`
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const why = formText(form, 'reason')
+      if (!why) throw new Error(t('value.reasonRequired'))
+      const outcome = (held > 0 && formText(form, 'outcome')) || first
+      const shift = client.currentShift()
+      const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false
+      if (needsShift && !shift) throw new Error(t('orders.needShift'))
+      // Another till may have taken a deposit, or handed it over.
+      await news(client)
+      await client.command('engagement.cancel', {
+        ...{ id, outcome, reason: why, storeId: client.page.activeStore },
+        ...(shift && { shiftId: shift.id }),
+        ...(refunds(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: held }] }),
+      })
+      client.closeModal()
+      client.render()
+      client.toast(t('orders.cancelled'))
+    }
+
+    client.showModal(t('orders.cancel'), body, submit, {
+      kind: 'sheet',
+      cta: true,
+      danger: true,
+      submit: t('orders.cancelSubmit'),
+      name: 'order-cancel',
+      change: [
+        {
+          on: '[name="outcome"]',
+          run: ({ value }) =>
+            document.querySelector('#modal-form [data-refund-way]')?.toggleAttribute('hidden', value !== 'refund'),
+        },
+      ],
+    })
+    // What is kept of it is said above.
+    if (held > 0 && first !== 'keep') nameAmount(document.querySelector('#modal-form'), money(held))
+  }
+}

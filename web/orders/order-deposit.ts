@@ -1,0 +1,65 @@
+import type { Engagement } from '../../shared/orders/rows.ts'
+import type { Client } from '../app/client.ts'
+import { type NewsClient, news } from '../app/news.ts'
+import { t } from '../i18n.ts'
+import { owed } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { methodChoice } from '../ui/method-choice.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
+import { leftToPay, numbered } from './order-words.ts'
+
+/** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
+
+export type DepositClient = NewsClient &
+  Pick<Client, 'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid' | 'currentShift'>
+
+/** Money that is held can't be owed at the same time. */
+export function depositMethods({ state }: Pick<Client, 'state'>) {
+  const methods = state.paymentMethods.filter(({ active, type }) => active !== false && type !== 'account')
+  if (!methods.length) throw new Error(t('checkout.noMethod'))
+  return methods
+}
+
+export function createDepositSheet(client: DepositClient, taken: (id: string) => unknown) {
+  return function takeDeposit(order: Engagement): void {
+    const { id, kind, customerId, customerName, storeId } = order
+    const methods = depositMethods(client)
+    const left = leftToPay(client.state, order)
+    const shift = client.currentShift()
+    const figure = owed({ label: `${customerName} · ${numbered(order)}`, amount: client.money(left) })
+    const amount = field('amount', t('value.amount'), '', 'number', { required: true, min: 1, max: left, full: true })
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const amount = Number(formText(form, 'amount'))
+      if (!Number.isInteger(amount) || amount < 1 || amount > left) throw new Error(t('error.DEPOSIT_EXCEEDS_TOTAL'))
+      if (!shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
+      // Paid at another till a minute ago, it would be refused once this money has been taken too.
+      await news(client)
+      await client.command('deposit.take', {
+        ...{ id: client.uid(), customerId, amount, storeId, engagementId: id, reference: numbered(order) },
+        payments: [{ methodId: formText(form, 'methodId'), amount }],
+        ...(shift && { shiftId: shift.id }),
+      })
+      client.closeModal()
+      client.render()
+      client.toast(t('value.depositTaken', { amount: client.money(amount) }))
+      await taken(id)
+    }
+
+    const title = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')
+    client.showModal(title, html`${figure}${amount}${methodChoice('methodId', methods)}`, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('value.takeSubmit'),
+      name: 'order-deposit',
+      input: [
+        {
+          on: '[name="amount"]',
+          run: ({ form, value }) => nameAmount(form, Number(value) > 0 ? client.money(Number(value)) : ''),
+        },
+      ],
+    })
+  }
+}

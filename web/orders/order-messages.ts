@@ -1,0 +1,48 @@
+import { findById } from '../../shared/core/validate.ts'
+import { orderNumber } from '../../shared/documents/order-block.ts'
+import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
+import type { Engagement } from '../../shared/orders/rows.ts'
+import type { Client } from '../app/client.ts'
+import { receiptWords } from '../documents/receipt-words.ts'
+import { formatDate, t } from '../i18n.ts'
+import { leftToPay } from './order-words.ts'
+
+/** What a customer hears of their order: written here, and sent by whoever stands at the till. */
+
+export function createOrderMessages(client: Pick<Client, 'state' | 'toast'>, openExternal: (address: string) => void) {
+  /** Who comes for it hears first. */
+  function phoneOf({ pickupBy, customerId }: Engagement): string | null {
+    const customer = findById(client.state.customers, customerId)
+    return normalizeWhatsAppNumber(pickupBy?.phone) ?? normalizeWhatsAppNumber(customer?.phone)
+  }
+
+  function send(order: Engagement, text: string): void {
+    const phone = phoneOf(order)
+    if (!phone) {
+      client.toast(t('orders.noPhone'), { error: true })
+      return
+    }
+    openExternal(whatsappUrl(phone, text))
+    client.toast(t('whatsapp.opened'))
+  }
+
+  function about({ id, pickupBy, customerName }: Engagement) {
+    const { businessName = '' } = client.state.settings
+    return { name: pickupBy?.name || customerName, number: orderNumber(id), business: businessName }
+  }
+
+  function tellReady(order: Engagement): void {
+    const { t: word } = receiptWords(client.state.settings)
+    send(order, word('orders.wa.ready', about(order)))
+  }
+
+  function remind(order: Engagement): void {
+    const { t: word, money } = receiptWords(client.state.settings)
+    const owed = { amount: money(leftToPay(client.state, order)), date: formatDate(order.dueAt) }
+    send(order, word('orders.wa.remind', { ...about(order), ...owed }))
+  }
+
+  return { send, tellReady, remind }
+}
+
+export type OrderMessages = ReturnType<typeof createOrderMessages>

@@ -1,0 +1,136 @@
+import type { Engagement } from '../../shared/orders/rows.ts'
+import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
+import { deal, owed } from '../ui/deal.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { type IconName, payIcon, uiIcon } from '../ui/icons.ts'
+import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { notice } from '../ui/states.ts'
+import type { OrderMessages } from './order-messages.ts'
+import { leftToPay, numbered, statusOf } from './order-words.ts'
+
+/** One order, with its next step: made, then handed over. */
+
+const WHEN: Intl.DateTimeFormatOptions = {
+  weekday: 'short',
+  day: 'numeric',
+  month: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+}
+
+export type OrderSheetClient = Pick<
+  Client,
+  'state' | 'command' | 'money' | 'now' | 'can' | 'showModal' | 'closeModal' | 'render'
+>
+
+export interface OrderSheetDeps {
+  messages: OrderMessages
+  pickup(order: Engagement): unknown
+  takeDeposit(order: Engagement): unknown
+  cancel(order: Engagement): unknown
+  showPaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
+}
+
+export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps) {
+  const { money } = client
+
+  function orderOf({ dataset }: HTMLElement): Engagement {
+    const order = findEngagement(client.state, dataset.id)
+    if (!order) throw new Error(t('error.UNKNOWN_ENGAGEMENT'))
+    return order
+  }
+
+  const lines = ({ lines: rows, note }: Engagement): Markup =>
+    html`<section>${note && notice(note, 'warn', { icon: 'chat' })}${listGroup(
+      rows.map(({ quantity, name, variantName, modifiers = [], note: wish, total }) =>
+        listRow({
+          title: html`${formatNumber(quantity)} × ${[name, variantName].filter(Boolean).join(' ')}`,
+          subtitle: [...modifiers.map((option) => option.name), wish].filter(Boolean).join(' · '),
+          trailing: html`<span class="amount">${money(total)}</span>`,
+        }),
+      ),
+    )}</section>`
+
+  /** The till charges what is left. */
+  function nextSteps({ id, status }: Engagement, left: number): Content {
+    const hand = t('orders.pickup')
+    if (status === 'to_make') {
+      return html`${ghost(hand, 'order-pickup', { id })}${primary(t('orders.markReady'), 'order-ready', id, {
+        attrs: { title: t('orders.markReadyHelp') },
+      })}`
+    }
+    const due = left > 0 ? money(left) : t('orders.pickupPaid')
+    return primary(html`<span>${hand}</span><span class="submit-amount amount">${due}</span>`, 'order-pickup', id)
+  }
+
+  function tiles({ id, kind }: Engagement, left: number, held: number): Markup {
+    const tile = (icon: string, text: string, action: string) =>
+      ghost(html`${payIcon(icon)}<span>${text}</span>`, action, { id })
+    const deposit = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')
+    return html`<div class="action-tiles">${left > 0 && tile('cash', deposit, 'order-deposit')}${tile('print', t('orders.voucher'), 'order-voucher')}${
+      held > 0 && tile('receipt', t('orders.depositReceipt'), 'order-receipt')
+    }</div>`
+  }
+
+  function otherSteps({ id, kind, status, dueAt }: Engagement, left: number): Markup {
+    const row = (icon: IconName, title: string, action: string, className?: string) =>
+      listRow({ title, leading: uiIcon(icon), action, id, className })
+    const isDue = Date.parse(client.now()) >= Date.parse(dueAt)
+    return listGroup(
+      html`${status === 'ready' && row('whatsapp', t('orders.waReady'), 'order-wa')}${
+        status !== 'to_make' && row('refunds', t('orders.markToMake'), 'order-unready')
+      }${kind === 'layaway' && left > 0 && row('whatsapp', t('orders.remind'), 'order-remind')}${
+        isDue && status !== 'no_show' && row('alert', t('orders.noShow'), 'order-noshow')
+      }${client.can('sale.refund') && row('close', t('orders.cancel'), 'order-cancel', 'danger')}`,
+    )
+  }
+
+  function openSheet(id: string | undefined): void {
+    const order = findEngagement(client.state, id)
+    if (!order || isClosed(order)) return
+    const { kind, dueAt, total } = order
+    const [left, held] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
+    const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} · ${statusOf(order, client.now())}`
+    const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, order.id)), total: money(total) })
+    const figure = html`<div data-order-left="${left}" data-order-held="${held}">${owed({ label: when, amount: money(left), notes: [paid] })}</div>`
+    const side = html`${figure}${tiles(order, left, held)}${otherSteps(order, left)}`
+    client.showModal(
+      `${order.customerName} · ${numbered(order)}`,
+      deal({ side, next: nextSteps(order, left), main: lines(order), className: 'main-first' }),
+      null,
+      { wide: true, footer: false, name: 'order-sheet' },
+    )
+  }
+
+  function reopen(id: string): void {
+    client.closeModal()
+    client.render()
+    openSheet(id)
+  }
+
+  const mark = (status: Engagement['status']) => async (element: HTMLElement) => {
+    const id = element.dataset.id ?? ''
+    await client.command('engagement.status', { id, status })
+    reopen(id)
+  }
+
+  const actions: ActionTable = {
+    'order-open': ({ dataset }) => openSheet(dataset.id),
+    'order-ready': async (element) => {
+      await mark('ready')(element)
+      deps.messages.tellReady(orderOf(element))
+    },
+    'order-unready': mark('to_make'),
+    'order-noshow': mark('no_show'),
+    'order-wa': (element) => deps.messages.tellReady(orderOf(element)),
+    'order-remind': (element) => deps.messages.remind(orderOf(element)),
+    'order-pickup': (element) => deps.pickup(orderOf(element)),
+    'order-deposit': (element) => deps.takeDeposit(orderOf(element)),
+    'order-cancel': (element) => deps.cancel(orderOf(element)),
+    'order-voucher': (element) => deps.showPaper(orderOf(element), 'voucher'),
+    'order-receipt': (element) => deps.showPaper(orderOf(element), 'deposit'),
+  }
+  return { openSheet, orderOf, actions }
+}

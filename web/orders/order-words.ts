@@ -1,0 +1,44 @@
+import { addDays } from '../../shared/core/time.ts'
+import { orderNumber } from '../../shared/documents/order-block.ts'
+import type { Engagement } from '../../shared/orders/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { engagementHeld } from '../../shared/value/orders.ts'
+import { dayOf } from '../app/page-memory.ts'
+import { t } from '../i18n.ts'
+import type { Markup } from '../ui/html.ts'
+import { statusLine, type Tone } from '../ui/kit.ts'
+
+/** How the screens speak of an order. Its day is that of the shop, whatever clock the device has. */
+
+export const BUCKETS = ['overdue', 'today', 'tomorrow', 'later'] as const
+export type Bucket = (typeof BUCKETS)[number]
+
+/** A day of the shop, so many days from now: counted from noon. */
+export const dayAhead = (now: string, days: number): string => dayOf(addDays(`${dayOf(now)}T12:00:00+08:00`, days))
+
+export function bucketOf({ dueAt }: Pick<Engagement, 'dueAt'>, now: string): Bucket {
+  const day = dayOf(dueAt)
+  const today = dayOf(now)
+  if (day < today) return 'overdue'
+  if (day === today) return 'today'
+  return day === dayAhead(now, 1) ? 'tomorrow' : 'later'
+}
+
+const TONES = { toMake: 'off', ready: 'ok', late: 'warn', noShow: 'error' } as const satisfies Record<string, Tone>
+
+export function statusKey(order: Pick<Engagement, 'status' | 'dueAt'>, now: string): keyof typeof TONES {
+  if (order.status === 'no_show') return 'noShow'
+  if (order.status === 'ready') return 'ready'
+  return bucketOf(order, now) === 'overdue' ? 'late' : 'toMake'
+}
+
+export function statusOf(order: Pick<Engagement, 'status' | 'dueAt'>, now: string): Markup {
+  const key = statusKey(order, now)
+  return statusLine(t(`orders.status.${key}`), TONES[key])
+}
+
+export const leftToPay = (state: State, { id, total }: Pick<Engagement, 'id' | 'total'>): number =>
+  Math.max(0, total - engagementHeld(state, id))
+
+/** As people call it across the counter. */
+export const numbered = ({ id }: Pick<Engagement, 'id'>): string => `#${orderNumber(id)}`

@@ -1,0 +1,190 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import { customerMatcher } from '../../shared/customers/search.ts'
+import { depositsHeldReport, type HeldRow } from '../../shared/orders/reports.ts'
+import type { Engagement } from '../../shared/orders/rows.ts'
+import { engagementHeld, isClosed, openEngagements } from '../../shared/value/orders.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+import { formatDate, t } from '../i18n.ts'
+import { classes, html, type Markup } from '../ui/html.ts'
+import { chips, dataAttr, ghost, listGroup, listRow } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { empty, pageSearch, phoneFold } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { BUCKETS, bucketOf, dayAhead, leftToPay, numbered, statusKey, statusOf } from './order-words.ts'
+
+/** What the shop promised, by day and hour, and the money that it holds for it. */
+
+export const FILTERS = ['today', 'overdue', 'ready', 'tomorrow', 'all'] as const
+type Filter = (typeof FILTERS)[number] | 'day'
+
+const CALENDAR_DAYS = 14
+const MIN_NUMBER = 3
+const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
+const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+
+export type OrdersPageClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'render'>
+
+export interface OrdersPageDeps {
+  document: Document
+  /** Saves the list of the shop's orders as a file; null where the device has no files. */
+  exportOrders: (() => unknown) | null
+}
+
+export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps) {
+  const { money } = client
+  let filter: Filter = 'today'
+  let pickedDay = ''
+
+  const openRows = (): Engagement[] =>
+    openEngagements(client.state)
+      .filter((order) => !isClosed(order) && order.storeId === client.page.activeStore)
+      .sort((one, other) => (one.dueAt < other.dueAt ? -1 : 1))
+
+  function shows(order: Engagement, by: Filter, now: string): boolean {
+    if (by === 'all') return true
+    if (by === 'ready') return order.status === 'ready'
+    if (by === 'day') return dayOf(order.dueAt) === pickedDay
+    return bucketOf(order, now) === by
+  }
+
+  const countOf = (rows: readonly Engagement[], now: string) =>
+    Object.fromEntries(FILTERS.map((by) => [by, rows.filter((order) => shows(order, by, now)).length])) as Record<
+      (typeof FILTERS)[number],
+      number
+    >
+
+  /** Whoever comes says a name, the end of a phone number, or that of the order. */
+  function matcher(query: string): (order: Engagement) => boolean {
+    const matches = customerMatcher(query)
+    const number = query.trim().replace(/^#/, '').toUpperCase()
+    const isNumber = (order: Engagement) => number.length >= MIN_NUMBER && numbered(order).includes(number)
+    return (order) => {
+      const { id, customerId, customerName, pickupBy } = order
+      const customer = rowById(client.state.customers, customerId) ?? { id: customerId, name: customerName }
+      return matches(customer) || (!!pickupBy && matches({ id, ...pickupBy })) || isNumber(order)
+    }
+  }
+
+  // ---------- the list ----------
+
+  function paidWords({ id, total }: Engagement): string {
+    const held = engagementHeld(client.state, id)
+    if (held <= 0) return ''
+    return held >= total ? t('orders.paid') : t('orders.depositHeld', { amount: money(held) })
+  }
+
+  /** The hour leads, as on the slip in the kitchen; the day only where the heading doesn't say it. */
+  function row(order: Engagement, now: string): Markup {
+    const { id, kind, customerName, dueAt } = order
+    const bucket = bucketOf(order, now)
+    const day = (bucket === 'overdue' || bucket === 'later') && formatDate(dueAt, DAY)
+    const left = leftToPay(client.state, order)
+    const words = [kind !== 'order' && t(`orders.kind.${kind}`), paidWords(order)].filter(Boolean)
+    return listRow({
+      leading: html`<span class="due"><b>${formatDate(dueAt, HOUR)}</b>${day && html`<small>${day}</small>`}</span>`,
+      title: customerName,
+      subtitle: html`${statusOf(order, now)}${words.map((word) => html` · ${word}`)}`,
+      trailing: html`<span class="to-pay"><b class="${classes('amount', left === 0 && 'nil')}">${money(left)}</b><small>${numbered(order)}</small></span>`,
+      action: 'order-open',
+      id,
+      attrs: { 'data-order-row': id, 'data-order-bucket': bucket, 'data-order-status': statusKey(order, now) },
+    })
+  }
+
+  function dayList(rows: readonly Engagement[], now: string): Markup {
+    if (!rows.length) return html`<section class="panel">${empty(t('orders.empty'), '', { icon: 'orders' })}</section>`
+    return html`${BUCKETS.map((bucket) => {
+      const due = rows.filter((order) => bucketOf(order, now) === bucket)
+      return (
+        due.length > 0 &&
+        html`<section class="${classes('order-group', bucket === 'overdue' && 'is-overdue')}"><h2>${t(`orders.group.${bucket}`)}</h2>${listGroup(due.map((order) => row(order, now)))}</section>`
+      )
+    })}`
+  }
+
+  // ---------- beside it ----------
+
+  function calendar(rows: readonly Engagement[], late: number, now: string): Markup {
+    const counts = new Map<string, number>()
+    for (const { dueAt } of rows) counts.set(dayOf(dueAt), (counts.get(dayOf(dueAt)) ?? 0) + 1)
+    const days = Array.from({ length: CALENDAR_DAYS }, (_, at) => {
+      const day = dayAhead(now, at)
+      const noon = `${day}T12:00:00+08:00`
+      const count = counts.get(day) ?? 0
+      const isPicked = filter === 'day' && day === pickedDay
+      return html`<button type="button" class="${classes('day', !count && 'nil')}" aria-pressed="${String(isPicked)}" ${dataAttr('order-day', day)}><small>${formatDate(noon, { weekday: 'short' })}</small><b>${formatDate(noon, { day: 'numeric' })}</b><span class="option-count">${count || ''}</span></button>`
+    })
+    const overdue =
+      late > 0 &&
+      html`<button type="button" class="late-days" ${dataAttr('order-filter', 'overdue')}>${t('orders.group.overdue')}<span class="tag orange">${late}</span></button>`
+    return html`<section class="panel calendar"><div class="panel-head"><h3>${t('orders.calendar')}</h3>${overdue}</div><div class="days">${days}</div></section>`
+  }
+
+  function heldRow({ engagementId, depositIds, customerName, ageDays, overdue, held }: HeldRow): Markup {
+    const order = engagementId ? numbered({ id: engagementId }) : t('orders.held.noOrder')
+    return listRow({
+      title: customerName || '—',
+      subtitle: html`${order} · ${t('orders.held.age', { days: ageDays })}${overdue && html` · <span class="is-late">${t('orders.status.late')}</span>`}`,
+      trailing: html`<span class="amount">${money(held)}</span>`,
+      attrs: { 'data-held-row': engagementId ?? depositIds[0] },
+    })
+  }
+
+  function heldReport(now: string): Markup {
+    const { rows, total } = depositsHeldReport(client.state, { at: now, storeId: client.page.activeStore })
+    const sum = t('orders.held.total', { amount: money(total), count: rows.length })
+    const list = rows.length
+      ? html`<p class="muted">${sum}</p>${listGroup(rows.map(heldRow))}`
+      : html`<p class="muted">${t('orders.held.none')}</p>`
+    return html`<section class="panel deposits" data-held-total="${total}"><h3>${t('orders.held.title')}</h3>${list}</section>`
+  }
+
+  function renderOrders() {
+    const now = client.now()
+    const rows = openRows()
+    const counts = countOf(rows, now)
+    const isOffice = client.can('reports.view')
+    const options = FILTERS.map((id) => ({ id: id as Filter, label: t(`orders.filter.${id}`), count: counts[id] }))
+    const day = { id: 'day' as const, label: pickedDay, count: undefined }
+    const filters = chips({
+      label: t('orders.filters'),
+      action: 'order-filter',
+      value: filter,
+      options: filter === 'day' ? [...options, day] : options,
+    })
+    const tools = isOffice && deps.exportOrders && ghost(t('orders.export'), 'order-export', { icon: 'download' })
+    // Who is looked for is found whatever the day.
+    const asked = client.page.search.trim()
+    const shown = asked ? rows.filter(matcher(asked)) : rows.filter((order) => shows(order, filter, now))
+    return live(
+      'main',
+      { class: 'main office orders-page' },
+      filters,
+      pageHeading('', '', tools) || null,
+      pageSearch(t('customers.search')),
+      phoneFold(t('orders.calendar'), filter === 'day'),
+      calendar(rows, counts.overdue, now),
+      html`<div class="order-list">${dayList(shown, now)}</div>`,
+      isOffice && heldReport(now),
+    )
+  }
+
+  function choose(next: Filter, day = ''): void {
+    filter = next
+    pickedDay = day
+    client.page.search = ''
+    // What was looked for is no part of the markup.
+    const field = deps.document.querySelector<HTMLInputElement>('[data-page-search] input')
+    if (field) field.value = ''
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    // The chosen day is pressed already.
+    'order-filter': ({ dataset }) => dataset.id !== 'day' && choose(dataset.id as Filter),
+    'order-day': ({ dataset }) => choose('day', dataset.id),
+    'order-export': () => deps.exportOrders?.(),
+  }
+  return { renderOrders, counts: () => countOf(openRows(), client.now()), actions }
+}

@@ -1,0 +1,40 @@
+import '../ui/styles/orders.css'
+import type { Engagement } from '../../shared/orders/rows.ts'
+import { findEngagement } from '../../shared/value/orders.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { createCancelSheet } from './order-cancel.ts'
+import { createDepositSheet } from './order-deposit.ts'
+import { createOrderMessages } from './order-messages.ts'
+import { createOrderPaper, type OrderPapers } from './order-paper.ts'
+import { createOrderSheet } from './order-sheet.ts'
+import { createOrdersPage, type OrdersPageDeps } from './orders-page.ts'
+import { createPickup, type PickupDeps } from './pickup.ts'
+import { createTakeOrder, type TakeOrderDeps } from './take-order.ts'
+
+/** What customers ordered for another day: taken at the till, made, and handed over there. */
+
+export interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'showPaper'> {
+  openExternal(address: string): void
+}
+
+export function createOrdersUI(client: Client, deps: OrdersDeps) {
+  const messages = createOrderMessages(client, deps.openExternal)
+  const showReceipt = (id: string) => {
+    const order = findEngagement(client.state, id)
+    if (order) paper.showPaper(order, 'deposit')
+  }
+  const page = createOrdersPage(client, deps)
+  const sheet = createOrderSheet(client, {
+    messages,
+    pickup: createPickup(client, deps),
+    takeDeposit: createDepositSheet(client, showReceipt),
+    cancel: createCancelSheet(client, deps.document),
+    showPaper: (order: Engagement, variant) => paper.showPaper(order, variant),
+  })
+  const paper = createOrderPaper(client, { ...deps, messages, orderOf: sheet.orderOf })
+  const takeOrder = createTakeOrder(client, { ...deps, showPaper: paper.showPaper })
+
+  const actions: ActionTable = { 'order-create': takeOrder }
+  return { pages: { orders: page.renderOrders }, actions, parts: [page, sheet, paper] } satisfies Screen
+}

@@ -1,0 +1,66 @@
+import { sum } from '../../shared/core/money.ts'
+import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
+import { deposits, type HeldDeposit } from '../../shared/value/deposits.ts'
+import { engagementDeposits, findEngagement } from '../../shared/value/orders.ts'
+import { DEPOSIT_METHOD_ID } from '../../shared/value/payments.ts'
+import type { Client } from '../app/client.ts'
+import type { PayExtra, PaySession } from '../checkout/pay-session.ts'
+import { t } from '../i18n.ts'
+
+/** What was paid ahead pays first for an order that is picked up; the till asks for the rest. */
+
+const left = ({ remaining }: HeldDeposit) => remaining
+
+export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): PayExtra {
+  /** Those of the order, then what its customer left for nothing in particular. */
+  function pool(engagementId: string | undefined): HeldDeposit[] {
+    const order = findEngagement(client.state, engagementId)
+    if (!order) return []
+    const free = deposits(client.state, { customerId: order.customerId }).filter((row) => !row.engagementId)
+    return [...engagementDeposits(client.state, order.id), ...free].filter((row) => left(row) > 0)
+  }
+
+  const total = ({ engagementId }: SalePayload) => sum(pool(engagementId), left)
+
+  /** What the payments before took, while one sale is put together. */
+  let taken = new Map<string, number>()
+
+  function shares({ amount, ...payment }: PaymentInput, engagementId: string): PaymentInput[] {
+    let open = amount
+    const parts = pool(engagementId).flatMap((deposit) => {
+      const before = taken.get(deposit.id) ?? 0
+      const share = Math.min(open, left(deposit) - before)
+      if (share <= 0) return []
+      taken.set(deposit.id, before + share)
+      open -= share
+      return [{ ...payment, amount: share, depositId: deposit.id }]
+    })
+    if (open > 0) throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
+    return parts
+  }
+
+  const orderOf = ({ basket }: PaySession) =>
+    (basket as ReadonlyArray<{ pickupEngagementId?: string }>).find((line) => line.pickupEngagementId)
+      ?.pickupEngagementId
+
+  return {
+    name: 'pickup',
+    methods(payload) {
+      const amount = total(payload)
+      const name = `${t('value.deposit')} · ${client.money(amount)}`
+      return amount > 0 ? [{ id: DEPOSIT_METHOD_ID, name, type: 'deposit' }] : []
+    },
+    ahead(payload, due) {
+      const amount = Math.min(due, total(payload))
+      return amount > 0 ? { methodId: DEPOSIT_METHOD_ID, amount } : null
+    },
+    sale() {
+      taken = new Map()
+      return {}
+    },
+    splits(payment, session) {
+      const engagementId = orderOf(session)
+      return engagementId && payment.methodId === DEPOSIT_METHOD_ID ? shares(payment, engagementId) : [payment]
+    },
+  }
+}

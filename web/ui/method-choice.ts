@@ -1,0 +1,17 @@
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { t } from '../i18n.ts'
+import { attributes, html, type Markup } from './html.ts'
+import { payIcon } from './icons.ts'
+
+/** How money is taken: every way in sight, the first one chosen. */
+export function methodChoice(
+  name: string,
+  methods: ReadonlyArray<Pick<PaymentMethod, 'id' | 'name' | 'type'>>,
+  chosen = methods[0]?.id,
+): Markup {
+  const choices = methods.map(({ id, name: text, type }) => {
+    const own = attributes({ name, value: id, checked: id === chosen })
+    return html`<label class="method"><input type="radio" class="visually-hidden" ${own}>${payIcon(type)}${text}</label>`
+  })
+  return html`<div class="methods" role="radiogroup" aria-label="${t('payment.method')}">${choices}</div>`
+}
