@@ -14,6 +14,7 @@ import { endOutdatedLinks } from './invitations.ts'
 import { assertAllowed } from './judge.ts'
 import { noteMaker } from './makers.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
+import { assertArchiveMonthOpen } from './tax-closings.ts'
 
 const MOST_COMMANDS = 100
 
@@ -105,6 +106,7 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
     assertCatalogue(shop, command)
     assertNoAttempt(command)
     assertRefundAdmissible(shop.state, command)
+    assertArchiveMonthOpen(shop, command)
     return { state: applied(shop, command) }
   } catch (error) {
     return { refusal: refusalOf(shop, command, error) }

@@ -18,6 +18,7 @@ import { setupRoutes } from './setup.ts'
 import type { Shop } from './shop.ts'
 import { grantRoutes } from './staff-grants.ts'
 import { stockReports, stockRoutes } from './stock.ts'
+import { taxRoutes } from './tax.ts'
 import { teamReports, teamRoutes } from './team.ts'
 import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
 
@@ -43,6 +44,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     sessionRoutes(shop),
     setupRoutes(shop),
     stockRoutes(shop),
+    taxRoutes(shop),
     teamRoutes(shop),
     twoFactorRoutes(shop, twoFactor),
   ]
