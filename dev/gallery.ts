@@ -15,6 +15,7 @@ import { ORDER_SCENES, openOrders } from './gallery.orders.ts'
 import { REFUSAL_SCENES, refuseWork } from './gallery.refusals.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 import { openStations, SEND_SCENES } from './gallery.send.ts'
+import { openTeam, TEAM_SCENES } from './gallery.team.ts'
 
 /** The first item of the demo asks for options. */
 const ITEM = '.item-card:nth-child(2)'
@@ -67,6 +68,7 @@ const SCENES: Record<string, readonly string[]> = {
   ...REFUSAL_SCENES,
   ...RESTOCK_SCENES,
   ...SEND_SCENES,
+  ...TEAM_SCENES,
 }
 
 const asked = new URLSearchParams(location.search)
@@ -200,6 +202,7 @@ async function open(): Promise<void> {
     await openAccounts(client)
   if (shown in ORDER_SCENES || shown === 'orders') await openOrders(client)
   if (shown in SEND_SCENES) await openStations(client, shown)
+  if (shown in TEAM_SCENES || ['timeclock', 'service-pool'].includes(shown)) await openTeam(client)
   if (shown === 'kitchen') await seatParty(client)
   if (shown in REFUSAL_SCENES) await refuseWork(client)
   const pages = navigationKeys().filter(client.canView)

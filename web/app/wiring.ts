@@ -54,7 +54,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   }
   const till = createTill(core, {
     act,
-    askApproval: access.askApproval,
+    ...{ askApproval: access.askApproval, verifyStaffPin: access.verifyStaffPin },
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
   })
 

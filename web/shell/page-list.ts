@@ -180,7 +180,6 @@ const ROWS = [
   },
   {
     key: 'timeclock',
-    later: true,
     group: 'mine',
     sidebar: 14,
     roles: ALL,
