@@ -185,7 +185,7 @@ const ROWS = [
     roles: ALL,
     needs: null,
     tab: { stock: 4, waiter: 4 },
-    surface: 'app',
+    surface: 'both',
   },
   {
     key: 'shifts',

@@ -1,4 +1,4 @@
-import { punchButton, shiftAttendanceHtml } from '../../plugins/team/attendance.ts'
+import { punchButton, punchIcon, shiftAttendanceHtml } from '../../plugins/team/attendance.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
@@ -19,8 +19,9 @@ async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }:
 }
 
 export const team: Room = {
-  atOnce({ client, adds }) {
+  atOnce({ client, adds, platform }) {
     adds.add('lock', punchButton, 'team')
+    if (platform.host === 'app') adds.add('topBar', punchIcon, 'team')
     adds.add('shift', (shift) => shiftAttendanceHtml(client.state, shift, Date.parse(client.now())))
     return []
   },

@@ -7,6 +7,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { clockAction, timeText } from './clock-words.ts'
 
@@ -14,6 +15,10 @@ import { clockAction, timeText } from './clock-words.ts'
 
 export const punchButton = (): Markup =>
   html`<button type="button" class="ghost" ${clockAction('punch')}>${t('timeclock.lockButton')}</button>`
+
+/** One tap away from whatever the till is doing: the team comes and goes while somebody sells. */
+export const punchIcon = (): Markup =>
+  html`<button type="button" class="icon-button punch-icon" aria-label="${t('timeclock.lockButton')}" title="${t('timeclock.lockButton')}" ${clockAction('punch')}>${uiIcon('timeclock')}</button>`
 
 export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Markup | '' {
   const storeId = shift.storeId || MAIN_STORE
