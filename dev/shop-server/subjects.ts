@@ -9,6 +9,7 @@ import { historyRoutes } from './history.ts'
 import { invitationRoutes } from './invitations.ts'
 import { mediaRoutes } from './media.ts'
 import { cancelUnpaid, orderRoutes } from './orders.ts'
+import { paymentRoutes } from './payments.ts'
 import { portalRoutes } from './portal.ts'
 import { prepaidReports, prepaidRoutes } from './prepaid.ts'
 import { receivableReports } from './receivables.ts'
@@ -39,6 +40,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     invitationRoutes(shop),
     mediaRoutes(shop),
     orderRoutes(shop),
+    paymentRoutes(shop),
     portalRoutes(shop, signIn),
     prepaidRoutes(shop),
     sessionRoutes(shop),

@@ -183,7 +183,7 @@ function tipMethod(state: State, value: unknown): PaymentMethod {
   const method = findById(state.paymentMethods, assertId(value, 'data.methodId'))
   if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `data.methodId references unknown payment method "${value}"`)
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
-  assertTipMethod(method.type)
+  assertTipMethod(method)
   return method
 }
 

@@ -33,6 +33,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     syncEnded: () => till.fleet.synced(),
     synced() {
       till.news.check()
+      for (const watcher of core.adds.to('session')) watcher.synced?.()
       void access.revokeStaleGrants().then(render)
     },
     queued: (command) => till.production.after(command),

@@ -19,6 +19,7 @@ import {
   type PaySession,
   payDue,
   payFigures,
+  providerOf,
   rowDue,
   rowMethod,
 } from './pay-session.ts'
@@ -142,6 +143,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
     parts[`#pay-method-${row.id}`] = methodChip(row, method, texts)
     parts[`#pay-edc-${row.id}`] = html`${
       method?.type === 'card' &&
+      !providerOf(session.extras, method) &&
       field(`edcReference${row.id}`, t('payment.edcReference'), row.edcReference, 'text', {
         autocomplete: 'off',
         attrs: { maxlength: 120, 'data-edc': method.id },
