@@ -21,6 +21,7 @@ import { grantRoutes } from './staff-grants.ts'
 import { stockReports, stockRoutes } from './stock.ts'
 import { taxRoutes } from './tax.ts'
 import { teamReports, teamRoutes } from './team.ts'
+import { transferRoutes } from './transfers.ts'
 import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
 
 /** What the server answers, subject by subject: a new one adds its line. */
@@ -48,6 +49,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     stockRoutes(shop),
     taxRoutes(shop),
     teamRoutes(shop),
+    transferRoutes(shop),
     twoFactorRoutes(shop, twoFactor),
   ]
 }

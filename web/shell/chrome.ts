@@ -1,5 +1,7 @@
+import { staffActor } from '../../shared/access/owner-key.ts'
 import type { RoleBase } from '../../shared/access/permissions.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { managesPapers, staffPendingCount } from '../../shared/staff/waiting.ts'
 import type { Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { pendingCount } from '../device/sync.ts'
@@ -58,6 +60,9 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
 
   function familyCount(family: string): number {
     if (family === 'printjobs') return prints.attentionCount()
+    if (family === 'team' && identity.canView('staff-activity')) {
+      return staffPendingCount(client.state, identity.actor(), client.page.activeStore)
+    }
     return family === 'tickets' ? client.state.tickets.length : 0
   }
 
@@ -175,7 +180,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
 
   /** Papers of the staff that wait for whoever may judge them. */
   function reviewCount(): number {
-    if (!['owner', 'manager'].includes(identity.role())) return 0
+    if (!managesPapers(client.state, staffActor(client.state, identity.actor()))) return 0
     const { activeStore } = client.page
     return client.state.staffDocuments.filter((row) => row.storeId === activeStore && row.status === 'submitted').length
   }

@@ -126,7 +126,6 @@ const ROWS = [
   },
   {
     key: 'staff-stockops',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 10,
@@ -136,7 +135,6 @@ const ROWS = [
   },
   {
     key: 'staff-counts',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 7,
@@ -147,7 +145,6 @@ const ROWS = [
   },
   {
     key: 'staff-deliveries',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 8,
@@ -158,7 +155,6 @@ const ROWS = [
   },
   {
     key: 'staff-transfers',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 9,
@@ -168,7 +164,6 @@ const ROWS = [
   },
   {
     key: 'staff-activity',
-    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 12,
@@ -269,7 +264,6 @@ const ROWS = [
   },
   {
     key: 'tasks',
-    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 13,
