@@ -81,7 +81,11 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   })
   const render = createRender(core, {
     screens,
-    chrome: createChrome(client, identity, { ...till, topBar: () => core.adds.to('topBar').map((draw) => draw()) }),
+    chrome: createChrome(client, identity, {
+      ...till,
+      banners: () => core.adds.to('banner').map((draw) => draw()),
+      topBar: () => core.adds.to('topBar').map((draw) => draw()),
+    }),
     applyLanguage: language.applyLanguage,
     markTraining: till.training.apply,
     signIn: access.renderLogin,

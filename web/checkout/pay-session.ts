@@ -106,6 +106,8 @@ export interface PayExtra {
   /** Its place in a row is `#pay-<name>-<row>`, and below all rows `#pay-<name>`. */
   readonly name: string
   part?(row: PayRow, session: PaySession): Markup
+  /** What the cashier is told under the amount, once for the whole bill. */
+  headline?(session: PaySession): Markup | false
   /** What it asks once for the whole bill. */
   whole?(session: PaySession): Markup
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */

@@ -33,6 +33,8 @@ export interface ChromeDeps {
   prints: { attentionCount(): number; chip(): Content }
   /** What the server has to say. */
   fleet: { notice(): Markup | false }
+  /** What other subjects say over every page. */
+  banners(): Content
   /** What other subjects show beside the state of the printers. */
   topBar(): Content
 }
@@ -47,7 +49,7 @@ const names = (full: string, short: string): Content =>
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
-export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet, topBar }: ChromeDeps) {
+export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet, banners, topBar }: ChromeDeps) {
   function families(): Family[] {
     return FAMILIES.flatMap((family) => {
       const pages = family.pages.filter(({ key }) => identity.canView(key))
@@ -235,6 +237,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
         { class: 'workspace' },
         topbar(sync, storeName),
         fleet.notice() || NOTHING,
+        html`<div class="banners">${banners()}</div>`,
         subnav() || NOTHING,
         content,
         tabBar() || NOTHING,

@@ -347,7 +347,6 @@ const ROWS = [
   },
   {
     key: 'fiscal',
-    later: true,
     group: 'management',
     sidebar: 19.3,
     roles: OWNER,
