@@ -169,29 +169,27 @@ test('a delivery is received blind, with a photo and two broken bottles, and its
 test('twelve crates leave one shop, eleven arrive, and the missing one is seen', async () => {
   const before = (await stock('goods-2')) ?? 0
   await shop.order('stock.adjust', { itemId: 'goods-2', storeId: 'main', quantity: 20, reason: 'Found' })
+  await shop.order('stock.rules.set', { storeId: 'ubud', rules: [{ itemId: 'goods-2', min: 5, max: 12 }] })
   const { page } = await open(PHONE)
   await connect(page, shop)
   /** The owner drives from one shop to the other. */
   const inShop = async (name: string) => {
     await page.locator('.store-pill').dispatchEvent('click')
-    await page.getByLabel('Store', { exact: true }).selectOption({ label: name })
+    await page.getByRole('dialog').getByLabel('Store', { exact: true }).selectOption({ label: name })
     await confirm(page, 'Save')
     await goTo(page, 'Stock')
     await page.getByRole('navigation', { name: 'Stock' }).getByRole('button', { name: 'Transfers' }).click()
   }
-  const quantity = page.getByLabel(/quantity · goods-2|needed · goods-2/)
+  const quantity = page.getByLabel(/quantity · goods-2/)
   await page.locator('.mobile-toggle').waitFor()
   await inShop('Ubud')
-  await tap(page, 'Request a transfer')
-  await page.getByRole('combobox', { name: /Scan or search/ }).fill('goods-2')
-  await page.getByRole('option', { name: 'goods-2 ' }).first().click()
-  await quantity.fill('12')
-  await confirm(page, 'Send report')
-  await says(page, 'Report saved')
-  await tap(page, 'Approve')
-  await confirm(page, 'Approve')
-  await says(page, 'Transfer approved')
-
+  // The shop runs low, and Restock knows by how much. An owner needs nobody's approval.
+  await page.getByRole('navigation', { name: 'Stock' }).getByRole('button', { name: 'Restock' }).click()
+  await page.getByLabel('Take from').selectOption({ label: 'Sanur' })
+  await page.getByLabel('Method').selectOption('max')
+  await page.getByText('goods-2').waitFor()
+  await tap(page, 'Request transfer')
+  await says(page, 'Transfer requested')
   await inShop('Sanur')
   await tap(page, 'Prepare and ship')
   await quantity.fill('12')

@@ -1,5 +1,6 @@
 import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { clockStatus, openBreakOf, openEntryOf } from '../../shared/plugins/team/time-entries.ts'
 import type { StaffConfig } from '../../shared/staff/config.ts'
 import { isCountExcluded } from '../../shared/staff/counts.ts'
 import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../../shared/staff/rows.ts'
@@ -192,14 +193,10 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   function clockRow(): Markup | false {
     if (!client.canView('timeclock')) return false
-    const entry = client.state.timeEntries?.findLast((row) => row.staffId === actorId() && !row.clockOut && !row.voided)
-    const pause = entry?.breaks.find(({ end }) => end === null)
+    const entry = openEntryOf(client.state, actorId())
+    const pause = openBreakOf(entry)
     const time = formatDate(pause?.start ?? entry?.clockIn, { hour: '2-digit', minute: '2-digit' })
-    const text = pause
-      ? t('timeclock.status.break', { time })
-      : entry
-        ? t('timeclock.status.in', { time })
-        : t('timeclock.status.out')
+    const text = t(`timeclock.status.${clockStatus(client.state, actorId())}`, { time })
     return html`<button type="button" class="list-row door-clock" ${dataAttr('navigate', 'timeclock')}><span class="list-leading">${uiIcon('timeclock')}</span><span class="list-text"><span class="list-title">${t('nav.timeclock')}</span></span><span class="list-trailing">${statusLine(text, entry && !pause ? 'ok' : 'warn')}</span>${uiIcon('chevron', 'list-chevron')}</button>`
   }
 

@@ -3,6 +3,7 @@ import { type CountDocument, countComparison, countUncounted } from '../../share
 import type { DeliveryProblem, StaffDocument, StaffTransfer, TransferVariance } from '../../shared/staff/rows.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
+import { sizesToCount } from '../../shared/stock/counts.ts'
 import { countAfter } from '../../shared/stock/last-count.ts'
 import { pooledAt } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
@@ -191,7 +192,9 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
       await client.command('staff.document.review', data)
       client.closeModal()
       client.render()
-      client.toast(t('staff.toast.decision'))
+      const missing = applies && document.type === 'inventory_count' ? sizesToCount(client.state, document) : []
+      const done = t('staff.toast.decision')
+      client.toast(missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : done)
     }
     client.showModal(t(applies ? 'staff.reviewApplyTitle' : 'staff.reviewRejectTitle'), html`${body}`, decide, {
       ...{ kind: 'dialog', name: 'staff-review', danger: !applies },
