@@ -1,5 +1,6 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { createPrinting, newCounter } from './printing.ts'
+import { createRelayApp, newRelayMemory, type Wire } from './relay.ts'
 
 /** Stands in for the Android app: the object that it gives the page, with what it prints and asks written down. */
 
@@ -11,6 +12,8 @@ export interface AndroidDeps {
   /** Of an app that was closed. */
   memory?: AndroidMemory | undefined
   now?: () => number
+  /** The network of the room that this device stands in. */
+  room?: Wire
 }
 
 const PRINTER_MS = 50
@@ -19,9 +22,10 @@ const FIRST_LOCK_MS = 30_000
 const LONGEST_LOCK_MS = 600_000
 
 /** What the app keeps on the device. */
-export const newMemory = (apiUrl = 'http://shop', portalUrl = '') => ({
+export const newMemory = (apiUrl = 'http://shop', portalUrl = '', deviceId = 'android-1') => ({
   workspace: 'null',
-  settings: { apiUrl, portalUrl, deviceId: 'android-1', token: '' },
+  settings: { apiUrl, portalUrl, deviceId, token: '' },
+  relay: newRelayMemory(),
   profiles: [
     {
       id: 'default',
@@ -35,7 +39,7 @@ export const newMemory = (apiUrl = 'http://shop', portalUrl = '') => ({
 })
 export type AndroidMemory = ReturnType<typeof newMemory>
 
-export function createAndroid({ events, fetch, memory = newMemory(), now = Date.now }: AndroidDeps) {
+export function createAndroid({ events, fetch, memory = newMemory(), now = Date.now, room }: AndroidDeps) {
   const { settings, profiles, counter } = memory
   const pins = { failCount: 0, lockedUntil: 0 }
   /** Every call with its arguments, in order. */
@@ -65,6 +69,8 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
   const { operations: printing, work } = createPrinting(counter, now, ({ requestId, state, error, attempts }) => {
     tell('hardware', { requestId, state, error, attempt: attempts })
   })
+
+  const relay = room && createRelayApp(memory.relay, room, (detail) => tell('relay', detail))
 
   function failPin() {
     if (pins.lockedUntil > now()) return pinState()
@@ -113,6 +119,7 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
       bluetoothPermission: true,
     }),
     appInfo: () => ({ versionName: '1.0', versionCode: 1, model: 'Test till', android: '14' }),
+    ...(relay && { relay: relay.call }),
     pinState,
     pinFailure: failPin,
     pinSuccess: () => Object.assign(pins, { failCount: 0, lockedUntil: 0 }) && pinState(),
@@ -136,10 +143,18 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
         calls.push([name, ...args])
         const refusal = refusals.get(name)
         const answer = refusal ? { ok: false, ...refusal } : run(...(args as never[]))
+        if (answer instanceof Promise) return answer.then((later) => JSON.stringify(later))
         return typeof answer === 'string' ? answer : JSON.stringify(answer)
       },
     ]),
   )
 
-  return { Tobrena, calls, refusals, tell, memory, work, ...counter }
+  return {
+    ...{ Tobrena, calls, refusals, tell, memory, ...counter },
+    network: relay?.network ?? { off: false },
+    work() {
+      work()
+      relay?.work()
+    },
+  }
 }

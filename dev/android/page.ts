@@ -2,7 +2,8 @@ import { createAndroid, newMemory } from './bridge.ts'
 
 /**
  * Makes this page one of the Android app: its object is there before the client looks for it. What the app keeps lasts
- * as long as the tab. `android.printer.paper = false` takes the paper out.
+ * as long as the tab, so that each tab is a till of its own; they find each other as in one room. `android.printer.paper =
+ * false` takes the paper out, and `android.network.off = true` this till out of the room's network.
  */
 
 const KEPT = 'android-app'
@@ -12,7 +13,8 @@ const kept = sessionStorage.getItem(KEPT)
 const android = createAndroid({
   events: globalThis,
   fetch: (...request) => fetch(...request),
-  memory: kept ? JSON.parse(kept) : newMemory(location.origin, location.origin),
+  memory: kept ? JSON.parse(kept) : newMemory(location.origin, location.origin, `android-${crypto.randomUUID()}`),
+  room: new BroadcastChannel('room'),
 })
 addEventListener('pagehide', () => sessionStorage.setItem(KEPT, JSON.stringify(android.memory)))
 setInterval(android.work, PRINTS_EVERY)

@@ -1,5 +1,5 @@
 import { pricingState } from '../../shared/catalogue/snapshot.ts'
-import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -14,6 +14,7 @@ import { claimPrefix, prefixOf } from './devices.ts'
 import { endOutdatedLinks } from './invitations.ts'
 import { assertAllowed } from './judge.ts'
 import { noteMaker } from './makers.ts'
+import { carriedBy, isCarried } from './relay.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
 import { assertArchiveMonthOpen } from './tax-closings.ts'
 
@@ -126,23 +127,49 @@ function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null 
   return null
 }
 
+/** Its own till sends it too, and hears then why it was refused. */
+function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }): Refusal | null {
+  const { id, deviceId } = row.command
+  if (shop.accepted.get(id) === deviceId) return null
+  try {
+    const { command, principal } = carriedBy(shop, row)
+    const verdict = judged(shop, command, principal)
+    if ('refusal' in verdict) return verdict.refusal
+    keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+    return null
+  } catch (error) {
+    return refusalOf(shop, row.command, error)
+  }
+}
+
 const isCommand = (value: unknown): value is ClientCommand =>
   isPlainObject(value) && typeof value.id === 'string' && typeof value.type === 'string' && isPlainObject(value.data)
 
 export function commandRoutes(shop: Shop): Routes {
   function push(call: Call) {
-    const { commands, carried } = call.body
-    if (carried !== undefined) refuse(501, 'NOT_AVAILABLE', 'Commands of other tills are not taken in this version')
+    const { commands, carried = [] } = call.body
     if (!Array.isArray(commands) || commands.length > MOST_COMMANDS || !commands.every(isCommand)) {
       return refuse(400, 'INVALID_COMMANDS', 'commands must be a list of at most 100 commands')
+    }
+    if (!Array.isArray(carried) || carried.length > MOST_COMMANDS || !carried.every(isCarried)) {
+      return refuse(400, 'INVALID_COMMANDS', 'carried must be a list of at most 100 commands')
     }
     const accepted: string[] = []
     const rejected: Refusal[] = []
     const team = shop.state.staff
+    /** What other tills did after a command of this one, or before them all. */
+    const bring = (after?: string) => {
+      for (const row of carried.filter((each) => each.after === after)) {
+        const refusal = acceptCarried(shop, row)
+        if (refusal) rejected.push(refusal)
+      }
+    }
+    bring()
     for (const command of commands) {
       const refusal = accept(shop, command, call)
       if (refusal) rejected.push(refusal)
       else accepted.push(command.id)
+      bring(command.id)
     }
     for (const before of team) {
       const member = findById(shop.state.staff, before.id)

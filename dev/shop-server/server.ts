@@ -29,7 +29,7 @@ const NOBODY: Principal = { kind: 'device' }
 const MINUTE = 60_000
 const OWNER: Principal = { kind: 'owner' }
 /** Paths of what this server does not do yet. They refuse, so that nothing seems done that was not. */
-const LATER = /^\/api\/(relay|stock|value|payments|p|import|staff)\//
+const LATER = /^\/api\/(stock|value|payments|p|import|staff)\//
 
 function tokenOf({ headers }: ServerCall): string {
   const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]

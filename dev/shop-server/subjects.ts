@@ -13,6 +13,7 @@ import { paymentRoutes } from './payments.ts'
 import { portalRoutes } from './portal.ts'
 import { prepaidReports, prepaidRoutes } from './prepaid.ts'
 import { receivableReports } from './receivables.ts'
+import { relayRoutes } from './relay.ts'
 import { digestRoutes, type Reports, salesReports } from './reports.ts'
 import { sessionRoutes } from './sessions.ts'
 import { setupRoutes } from './setup.ts'
@@ -44,6 +45,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     paymentRoutes(shop),
     portalRoutes(shop, signIn),
     prepaidRoutes(shop),
+    relayRoutes(shop),
     sessionRoutes(shop),
     setupRoutes(shop),
     stockRoutes(shop),

@@ -29,6 +29,8 @@ export interface Adds {
   settingsPages: Partial<SettingsPages>
   /** Rows of the settings, with those of the accounts and the shop's features. */
   settingsRow: () => Content
+  /** Below what hangs on this device, on its own page. */
+  device: () => Content
   /** Below the faces of a locked till. */
   lock: () => Content
   /** What the way this shop works leaves out. */

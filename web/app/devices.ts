@@ -23,7 +23,7 @@ export function printJobs({ client, platform }: Core, till: Till) {
 export const stations = ({ client }: Core, { hardware, printers }: Till) =>
   createStations(client, createStationPrinters(hardware, printers))
 
-export function thisDevice({ client, platform }: Core, { hardware, receipts, training }: Till) {
+export function thisDevice({ client, platform, adds }: Core, { hardware, receipts, training }: Till) {
   const { bridge, page } = platform
   const printer = createPrinterPanel(client, bridge)
   const device = createDevicePage(client, {
@@ -32,6 +32,7 @@ export function thisDevice({ client, platform }: Core, { hardware, receipts, tra
     printer,
     stationRows: [() => stationsRow(client)],
     trainingRow: training.navRow,
+    more: () => adds.to('device').map((draw) => draw()),
   })
   const actions = createPrinterActions(client, {
     bridge,

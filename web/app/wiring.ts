@@ -87,7 +87,10 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
       topBar: () => core.adds.to('topBar').map((draw) => draw()),
     }),
     applyLanguage: language.applyLanguage,
-    markTraining: till.training.apply,
+    markTraining() {
+      till.training.apply()
+      for (const watcher of core.adds.to('session')) watcher.shown?.()
+    },
     signIn: access.renderLogin,
     signInBlocked: access.signInBlocked,
     deviceLock: access.renderDeviceLock,

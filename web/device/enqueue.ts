@@ -27,6 +27,8 @@ export interface EnqueueOptions {
   draftKey?: string | null
   /** Draws the sale's number, in the write that queues it. */
   receiptPrefix?: string | null
+  /** The other tills have it already, just as it stands. */
+  asked?: true
 }
 
 export type Apply = (state: State, command: ClientCommand, snapshot?: CatalogSnapshot | null) => State
@@ -76,6 +78,15 @@ function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
   return { ...command, data: { ...data, changedFrom: { lines } } }
 }
 
+/** The command just as it is kept and told to others. */
+export function prepared(envelope: Envelope, command: ClientCommand, { receiptPrefix }: EnqueueOptions): ClientCommand {
+  // The caller shows and prints the number, so it gets it on its own record.
+  if (receiptPrefix && command.type === 'sale.complete') {
+    command.data.number = nextReceiptNumber(envelope, receiptPrefix)
+  }
+  return withCopy(envelope.state, command)
+}
+
 /**
  * The workspace with one more command, applied here at once. It runs inside the write that stores it, on the latest
  * copy: a refusal leaves nothing behind, and two windows never draw the same receipt number.
@@ -86,18 +97,15 @@ export function queued(
   options: EnqueueOptions,
   { apply, buildSnapshot }: EngineRules,
 ): Envelope {
-  const { snapshot, serverApplied = false, clearCart = false, draftKey, receiptPrefix } = options
+  const { snapshot, serverApplied = false, clearCart = false, draftKey } = options
   const basket = options.basket && takesBasket(command.type, command.data, options.basket) ? options.basket : null
   if (basket && endedIn(envelope, basket).length) throw new Error(t('sync.basketEnded'))
-  // The caller shows and prints the number, so it gets it on its own record.
-  if (receiptPrefix && command.type === 'sale.complete') {
-    command.data.number = nextReceiptNumber(envelope, receiptPrefix)
-  }
+  const kept = options.asked ? command : prepared(envelope, command, options)
   if (!serverApplied) assertRefundAdmissible(envelope.state, command)
   const state = serverApplied ? envelope.state : apply(envelope.state, command, snapshot)
 
   let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, snapshot)
-  const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, withCopy(envelope.state, command)] }
+  const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, kept] }
   if (changesCatalog(command)) {
     next.catalogVersion = commandVersion(command)
     catalogSnapshots = withSnapshot(catalogSnapshots, next.catalogVersion, buildSnapshot(state))

@@ -5,6 +5,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TrainingCounts } from '../../shared/training/rows.ts'
 import type { HardwareIntent } from './hardware-intents.ts'
+import type { RelayLayer } from './relay/rows.ts'
 
 /** Who this device is signed in as, as the shop server named it. */
 export interface Principal {
@@ -130,7 +131,8 @@ export interface Envelope {
   staffDrafts?: Record<string, unknown>
   /** Queued commands that only the server applies. */
   serverApplied?: string[]
-  relay?: Record<string, unknown>
+  /** What the other tills of the room did, until the server has it. */
+  relay?: RelayLayer
   /** Papers and drawer openings that this device asked for. */
   hwIntents?: HardwareIntent[]
   /** The session that somebody practises in, and the real workspace, laid aside whole until it ends. */

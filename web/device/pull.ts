@@ -6,6 +6,7 @@ import type { Envelope, Principal, RejectedRow } from './envelope.ts'
 import { keepFetched } from './fetched-receipts.ts'
 import { lastReceiptNumber, receiptPrefix as prefixOf, RECEIPT_PREFIX } from './numbering.ts'
 import { rebase } from './rebase.ts'
+import { knownWith, NONE_KNOWN, prunePeers } from './relay/layer.ts'
 import { sharing } from './sharing.ts'
 
 /** The server's answer to a pull: unchanged, or the whole state that this device may see. */
@@ -70,16 +71,19 @@ function principalNow({ principal }: Envelope, pulled: Principal | undefined): P
 
 /** The workspace rebuilt on the pulled state, which always wins. */
 export function rebuilt(
-  envelope: Envelope,
+  latest: Envelope,
   answer: PullAnswer & { state: State },
   at: string,
   rules: EngineRules,
+  ofRoom = NONE_KNOWN,
 ): Envelope {
+  const ids = knownWith(ofRoom, latest, answer.state)
+  const envelope = prunePeers(latest, ids)
   const principal = principalNow(envelope, answer.principal)
   const { receiptPrefix = envelope.receiptPrefix } = answer
   const pulled = keepFetched(sharing(envelope.state, answer.state), envelope.state)
   const started = answer.catalogVersion ?? envelope.catalogVersion
-  const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply)
+  const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply, ids.known)
   // The server's name for a catalogue says all of it, unless a change of this device's own stands on top.
   const known = !envelope.outbox.some(changesCatalog) && envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
   const rejected = stillRefused(envelope, pulled)

@@ -5,6 +5,7 @@ import { saleNumber } from './numbering.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { saleFacts } from './refused-money.ts'
 import { withTable } from './refused-tables.ts'
+import { withoutJudged } from './relay/layer.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
@@ -35,6 +36,7 @@ export function settled(envelope: Envelope, ids: Iterable<string>): Envelope {
     ...(numbers.length && { sentNumbers: [...(envelope.sentNumbers ?? []), ...numbers] }),
     ...(envelope.serverApplied && { serverApplied: withoutIds(envelope.serverApplied, gone) }),
     ...(envelope.sentAgain && { sentAgain: envelope.sentAgain.filter((row) => !gone.has(row.id)) }),
+    ...(envelope.relay && { relay: withoutJudged(envelope.relay, gone, envelope.deviceId) }),
   }
 }
 

@@ -1,11 +1,27 @@
+import { rowById } from '../../shared/core/row-index.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Apply, CATALOG_ENTITIES, commandVersion } from './enqueue.ts'
 import type { Conflict, Envelope } from './envelope.ts'
+import { appliedHere } from './relay/layer.ts'
 
-/** The queued commands to apply again on a pulled state, in their order; those the server alone applies are left out. */
-export function rebaseOrder({ outbox, serverApplied = [] }: Envelope): ClientCommand[] {
-  return outbox.filter((command) => !serverApplied.includes(command.id))
+/**
+ * The commands to apply again on a pulled state: this device's queue, and what other tills of the room did that the server
+ * lacks, in the order that they gave it. Those the server alone applies are left out.
+ */
+export function rebaseOrder(
+  { outbox, serverApplied = [], relay, deviceId }: Envelope,
+  known: ReadonlySet<string> = new Set(),
+): ClientCommand[] {
+  const own = new Map(outbox.map((command) => [command.id, command]))
+  for (const id of serverApplied) own.delete(id)
+  const told = (relay?.peers ?? []).flatMap(({ id, from, cmd, unproven }) => {
+    if (known.has(id) || unproven) return []
+    const command = from === deviceId ? own.get(id) : cmd
+    own.delete(id)
+    return command ?? []
+  })
+  return [...told, ...own.values()]
 }
 
 function conflictOf(id: string, error: unknown): Conflict {
@@ -24,15 +40,24 @@ export interface Rebased {
 }
 
 /** The server's state with this device's own queue on top. What no longer applies stays queued: the server judges it. */
-export function rebase(envelope: Envelope, pulled: State, catalogVersion: string | undefined, apply: Apply): Rebased {
+export function rebase(
+  envelope: Envelope,
+  pulled: State,
+  catalogVersion: string | undefined,
+  apply: Apply,
+  known?: ReadonlySet<string>,
+): Rebased {
   const result: Rebased = { state: pulled, catalogVersion, conflicts: [] }
-  for (const command of rebaseOrder(envelope)) {
+  for (const command of rebaseOrder(envelope, known)) {
+    const isOwn = command.deviceId === envelope.deviceId
+    // Another till brought it to the server before this one could.
+    if (isOwn && envelope.relay && rowById(pulled.audit ?? [], command.id)) continue
     try {
-      result.state = apply(result.state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? ''])
+      result.state = appliedHere(envelope, result.state, command, apply)
       const changes = CATALOG_ENTITIES.includes(command.entity as string) || command.type === 'settings.update'
       if (changes) result.catalogVersion = commandVersion(command)
     } catch (error) {
-      result.conflicts.push(conflictOf(command.id, error))
+      if (isOwn) result.conflicts.push(conflictOf(command.id, error))
     }
   }
   return result

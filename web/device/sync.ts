@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
-import { type EngineRules, type EnqueueOptions, queued } from './enqueue.ts'
+import type { EngineRules } from './enqueue.ts'
 import { type Envelope, isSettled } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pastRefusals, withoutRefusals } from './past-refusals.ts'
@@ -10,10 +10,13 @@ import { readAhead } from './pieces.ts'
 import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
 import { markKept, openRefusals, quarantine, settled } from './quarantine.ts'
+import { type PushRequest, withCarried } from './relay/carried.ts'
+import { createRelayHooks } from './relay/hooks.ts'
+import { prunePeers, readyToSend } from './relay/layer.ts'
 import { requeued, withKnownCatalogue } from './send-again.ts'
 import { shareAhead } from './sharing.ts'
 import type { EnvelopeStorage } from './storage.ts'
-import type { ServerRequest } from './transport.ts'
+import type { ServerError, ServerRequest } from './transport.ts'
 import { createWrites, type WindowChannel } from './writes.ts'
 
 /** The device's queue and its road to the shop server. Nothing here touches the screen. */
@@ -75,7 +78,7 @@ export interface SyncDeps extends EngineRules {
 }
 
 export function createSync(deps: SyncDeps) {
-  const { request, getEnvelope, apply, onRender, onError, toast, errorText, now } = deps
+  const { getEnvelope, apply, onRender, onError, toast, errorText, now } = deps
   const { persist, refresh } = createWrites({ ...deps, onWorkspaceLost: onRender })
 
   let running = false
@@ -100,8 +103,27 @@ export function createSync(deps: SyncDeps) {
     }
   }
 
-  const enqueue = (command: ClientCommand, options: EnqueueOptions = {}): Promise<void> =>
-    persist((envelope) => queued(envelope, command, options, deps))
+  const request: ServerRequest = async (...asked) => {
+    try {
+      const answer = await deps.request(...asked)
+      relay.cloud(true)
+      return answer
+    } catch (error) {
+      if ((error as ServerError).status === undefined) relay.cloud(false)
+      throw error
+    }
+  }
+
+  const relay = createRelayHooks({
+    ...deps,
+    request,
+    persist,
+    refused() {
+      lastError = refusalText()
+      report()
+    },
+  })
+  const { enqueue } = relay
 
   async function requeue(id: string, patch: Partial<ClientCommand> = {}): Promise<void> {
     await persist((envelope) =>
@@ -132,9 +154,9 @@ export function createSync(deps: SyncDeps) {
     return renumbered
   }
 
-  async function send(commands: readonly ClientCommand[], deviceId: string): Promise<PushAnswer> {
+  async function send({ commands, ...more }: PushRequest): Promise<PushAnswer> {
     try {
-      return readPush(await request('POST', '/api/commands', { commands, deviceId }), commands)
+      return readPush(await request('POST', '/api/commands', { commands, ...more }), commands)
     } catch (error) {
       const body = judgedBody(error)
       if (!body) throw error
@@ -149,12 +171,16 @@ export function createSync(deps: SyncDeps) {
   }
 
   async function push(): Promise<void> {
+    const brought = new Set<string>()
     for (let round = 0; round < PUSH_ROUNDS; round++) {
       const envelope = getEnvelope()
       // A demo may have taken the workspace's place while an answer was under way.
-      if (!envelope?.outbox.length || envelope.demo) return
-      const batch = syncBatch(envelope.outbox, envelope.deviceId)
-      const answer = await send(batch, envelope.deviceId)
+      const ready = envelope && !envelope.demo ? readyToSend(envelope) : []
+      if (!envelope || !ready.length) return
+      const asked = withCarried(envelope, syncBatch(ready, envelope.deviceId), brought)
+      const batch = asked.commands
+      const answer = await send(asked)
+      for (const { command } of asked.carried ?? []) brought.add(command.id)
       const { accepted, rejected, errors, error } = answer
       if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
       const at = now()
@@ -174,6 +200,7 @@ export function createSync(deps: SyncDeps) {
     if (!asked || asked.demo) return true
     const { pullTag } = asked
     const mark = pullMark(asked)
+    const ofRoom = await relay.knownIds()
     const known = pullTag && lastPull?.tag === pullTag ? lastPull : null
     const body = await request('GET', '/api/bootstrap', undefined, {
       ...(pullTag && { ifNoneMatch: pullTag }),
@@ -188,7 +215,8 @@ export function createSync(deps: SyncDeps) {
     await persist((latest) => {
       current = pullMark(latest) === mark
       if (!current) return latest
-      return unchanged || !state ? { ...latest, lastSync: now() } : rebuilt(latest, { ...answer, state }, now(), deps)
+      if (unchanged || !state) return { ...prunePeers(latest, ofRoom), lastSync: now() }
+      return rebuilt(latest, { ...answer, state }, now(), deps, ofRoom)
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
     const conflicts = unchanged || !current ? 0 : (getEnvelope()?.conflicts?.length ?? 0)
@@ -262,7 +290,10 @@ export function createSync(deps: SyncDeps) {
     if (again && !failed && getEnvelope()?.outbox.length) void sync(false)
   }
 
-  return { persist, refresh, enqueue, sync, status, requeue, keep, adoptPrefix, envelope: getEnvelope }
+  return {
+    ...{ persist, refresh, enqueue, sync, status, requeue, keep, adoptPrefix, envelope: getEnvelope },
+    ...relay.hooks,
+  }
 }
 
 export type SyncEngine = ReturnType<typeof createSync>

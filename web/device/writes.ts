@@ -33,12 +33,13 @@ const inherits = (next: Envelope | null, stored: Stored): boolean =>
 export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelope | null {
   if (!next || !stored || !inherits(next, stored)) return next
   const rejected = unionById(stored.rejected, next.rejected)
-  const { serverApplied, sentAgain, sentNumbers, endedLines } = stored
+  const { serverApplied, sentAgain, sentNumbers, endedLines, relay } = stored
   return {
     ...(sentNumbers && { sentNumbers }),
     ...(serverApplied && { serverApplied }),
     ...(sentAgain && { sentAgain }),
     ...(endedLines && { endedLines }),
+    ...(relay && { relay }),
     ...next,
     // A waiting sale keeps the prices it was rung up with.
     catalogSnapshots: { ...stored.catalogSnapshots, ...next.catalogSnapshots },

@@ -19,6 +19,7 @@ export interface DevicePageDeps extends SettingsForm {
   stationRows: readonly (() => Content)[]
   /** Practising on this till, for whoever may start it. */
   trainingRow(): Content
+  more(): Content
 }
 
 export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canView'>, deps: DevicePageDeps) {
@@ -47,7 +48,7 @@ export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canVie
     const save = client.role() === 'owner' && html`<button type="submit" class="primary">${t('common.save')}</button>`
     return html`<main class="main"><form id="printer-form" data-settings-form="printers" novalidate>
       ${appBar({ title: t('nav.device'), actions: save })}
-      <div class="settings-body">${printer.body()}${stations()}${training()}</div>
+      <div class="settings-body">${printer.body()}${stations()}${training()}${deps.more()}</div>
     </form></main>`
   }
 

@@ -1,0 +1,79 @@
+import { createLocalRelay } from '../../device/relay/controller.ts'
+import { relayChip, relaySection } from '../../device/relay/panel.ts'
+import type { ActionTable } from '../client.ts'
+import type { Core } from '../core.ts'
+import type { Room } from '../room.ts'
+
+/** The tills of one room, which go on together while the internet is away. */
+
+const SOON = 16
+
+function follow({ client, syncer, platform, adds }: Core, news: () => void): ActionTable {
+  const { page } = client
+  const relay = createLocalRelay({
+    ...(platform.page.defaultView && { win: platform.page.defaultView }),
+    request: client.request,
+    deviceId: () => client.envelope?.deviceId ?? '',
+    syncer,
+    now: () => Date.parse(client.now()),
+    onChange: changed,
+  })
+  syncer.attachRelay(relay)
+
+  let shown: unknown
+  let due = false
+
+  /** One drawing for all that arrives at once, and none while somebody waits for their own step. */
+  function changed(): void {
+    if (due) return
+    due = true
+    setTimeout(() => {
+      due = false
+      const { envelope } = client
+      if (!envelope) return
+      if (page.busy) return changed()
+      const seen = `${relay.mode()} ${envelope.writeId}`
+      if (seen === shown) return
+      shown = seen
+      news()
+      client.render()
+    }, SOON)
+  }
+
+  const isShop = () =>
+    Boolean(client.envelope) && !client.envelope?.demo && client.envelope?.principal?.kind === 'device'
+
+  adds.add('session', {
+    shown() {
+      if (isShop()) relay.start().catch(console.error)
+      else void relay.stop()
+    },
+    stop: () => void relay.stop(),
+  })
+  adds.add('topBar', () => relayChip(relay))
+  adds.add('device', () =>
+    isShop()
+      ? relaySection(relay, {
+          canDesignate: ['owner', 'manager'].includes(client.role()),
+          deviceId: client.envelope?.deviceId ?? '',
+        })
+      : null,
+  )
+
+  return {
+    async 'relay-designate'({ dataset }) {
+      const { deviceId = null } = client.envelope ?? {}
+      const { currentGrant } = page
+      const proof = currentGrant?.staffId === client.actor() ? currentGrant : null
+      await relay.designate(
+        dataset.id === 'this' ? deviceId : null,
+        proof ? { staffId: proof.staffId, grant: proof.grant } : {},
+      )
+      client.render()
+    },
+  }
+}
+
+export const relay: Room = {
+  atOnce: (core, { news }) => [{ actions: follow(core, news.check) }],
+}

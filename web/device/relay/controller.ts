@@ -1,0 +1,360 @@
+import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { type BridgeHost, parsed } from '../bridge.ts'
+import type { SyncEngine } from '../sync.ts'
+import type { ServerRequest } from '../transport.ts'
+import { createRelayClient, type RelayClient, type Verdict } from './client.ts'
+import { createRelayHub, type LoggedEntry, type LogStore, type RelayHub } from './hub.ts'
+import {
+  commandText,
+  importStoreKey,
+  RELAY_PORT,
+  RELAY_SERVICE,
+  RelayError,
+  type RelayMessage,
+  type Roster,
+  relaySnapshot,
+  seal,
+  unseal,
+  verifySignature,
+} from './protocol.ts'
+import type { RelayMode } from './routing.ts'
+import type { RelayEntry, TakenEntry } from './rows.ts'
+import { createTurns } from './turns.ts'
+
+/** The relay on one till of the Android app: it is the shop's hub or follows it, as the server says. */
+
+type NativeCall = (op: string, payload: object) => unknown
+
+type RelaySync = Pick<
+  SyncEngine,
+  'envelope' | 'validate' | 'ingest' | 'ingestSnapshot' | 'resetPeers' | 'relayPosition' | 'flushRelay'
+>
+
+export interface LocalRelayDeps {
+  /** Tells the app's events, and holds its object. */
+  win?: EventTarget & BridgeHost
+  request?: ServerRequest
+  deviceId(): string
+  syncer: RelaySync
+  now?: () => number
+  /** Something changed that a screen may show. */
+  onChange?: () => void
+  nativeCall?: NativeCall
+}
+
+interface NativeEvent {
+  type: 'open' | 'line' | 'close' | 'connected' | 'disconnected'
+  conn?: string
+  line?: string
+}
+
+/** Towards the hub, a client has one connection. */
+const HUB = 'hub'
+/** Another key may mean that the shop changed its own; one that is no till of it must not make us ask for ever. */
+const ASK_EVERY_MS = 60_000
+const LOOK_EVERY_MS = 300_000
+
+export function nativeStore(native: (op: string, payload?: object) => Promise<PlainObject>): LogStore {
+  return {
+    async load() {
+      const reply = await native('logLoad')
+      return reply.ok ? (reply as { epoch?: string; lseq?: number; log?: LoggedEntry[] }) : null
+    },
+    async append(entry, meta) {
+      const { ok, error } = await native('logAppend', { entry, meta })
+      if (!ok) throw new RelayError('RELAY_STORAGE_FAILED', String(error || 'relay log not written'))
+    },
+    reset: (meta) => native('logReset', { meta }),
+    prune: (minLseq) => native('logPrune', { minLseq }),
+  }
+}
+
+export function createLocalRelay(deps: LocalRelayDeps) {
+  const { win, request, deviceId, syncer, now = Date.now } = deps
+  const outgoing = createTurns()
+  const incoming = createTurns()
+  const life = createTurns()
+  let roster: Roster | null = null
+  let key: CryptoKey | null = null
+  let role: 'off' | 'hub' | 'client' = 'off'
+  let hub: RelayHub | null = null
+  let client: RelayClient | null = null
+  let started = false
+  let cloudOk = false
+  /** The hub that this till is, or looks for. */
+  let follows: string | null = null
+  let askedAt = Number.NEGATIVE_INFINITY
+
+  function notify(): void {
+    try {
+      deps.onChange?.()
+    } catch {
+      // A page that can't be drawn stops no relay.
+    }
+  }
+
+  // ---------- the app ----------
+
+  const app = () => win?.Tobrena as Record<string, (op: string, payload: string) => unknown> | undefined
+  const available = (): boolean => Boolean(deps.nativeCall) || typeof app()?.relay === 'function'
+
+  async function native(op: string, payload: object = {}): Promise<PlainObject> {
+    const call = deps.nativeCall ? deps.nativeCall(op, payload) : app()?.relay?.(op, JSON.stringify(payload))
+    const reply = parsed(await call)
+    return isPlainObject(reply) ? reply : { ok: false, code: 'RELAY_BAD_REPLY' }
+  }
+
+  async function sign(text: string): Promise<string> {
+    const { ok, signature, code, error } = await native('sign', { text })
+    if (!ok) throw new RelayError(String(code || 'RELAY_UNSUPPORTED'), String(error || 'signing is unavailable'))
+    return String(signature)
+  }
+
+  // ---------- the shop's tills ----------
+
+  async function adopt(next: unknown): Promise<boolean> {
+    const found = next as Roster | undefined
+    if (!found?.key?.value) return false
+    key = await importStoreKey(found.key.value)
+    roster = found
+    return true
+  }
+
+  async function refreshRoster(): Promise<void> {
+    if (!request) return
+    askedAt = now()
+    try {
+      const { ok, publicKey } = await native('publicKey')
+      if (ok) await request('POST', '/api/relay/register', { publicKey })
+      const next = (await request('GET', '/api/relay/roster')) as Roster
+      if (await adopt(next)) await native('configure', { roster: next })
+    } catch {
+      // What is known stays.
+    }
+  }
+
+  /** The shop gives its tills a new key when one of them is lost. */
+  async function opened(line: string): Promise<RelayMessage> {
+    const open = () => unseal(key as CryptoKey, { keyId: roster?.key.id, storeId: roster?.storeId ?? '' }, line)
+    try {
+      return await open()
+    } catch (error) {
+      const before = roster?.key.id
+      if (now() - askedAt > ASK_EVERY_MS) await refreshRoster()
+      if (roster?.key.id === before) throw error
+      return open()
+    }
+  }
+
+  // ---------- lines ----------
+
+  /** Frames leave in the order in which they were made: an entry before its acknowledgement. */
+  function send(conn: string, message: RelayMessage): void {
+    if (!roster || !key) return
+    const line = seal(key, { keyId: roster.key.id, storeId: roster.storeId }, message)
+    line.catch(() => undefined)
+    void outgoing.inTurn(async () => native('send', { conn, line: await line })).catch(() => undefined)
+  }
+
+  async function atHub(relay: RelayHub, { type, conn = '', line = '' }: NativeEvent): Promise<void> {
+    if (type === 'open') relay.connect(conn)
+    if (type === 'close') relay.close(conn)
+    if (type !== 'line') return
+    const message = await opened(line).catch(() => null)
+    const answer = message ? await relay.message(conn, message) : { close: true }
+    if (answer.close) await native('drop', { conn })
+  }
+
+  async function atClient(relay: RelayClient, { type, line = '' }: NativeEvent): Promise<void> {
+    if (type === 'disconnected') relay.disconnected()
+    if (type !== 'line') return
+    const message = await opened(line).catch(() => null)
+    if (message) await relay.message(message)
+  }
+
+  function event(detail: NativeEvent): void {
+    // Whoever waits for the hub must hear at once that it is gone, not after what it said last.
+    if (detail?.type === 'disconnected') client?.disconnected()
+    void incoming
+      .inTurn(async () => {
+        if (!roster || !key || role === 'off') return
+        if (hub) await atHub(hub, detail)
+        if (client) await atClient(client, detail)
+        notify()
+      })
+      .catch(() => undefined)
+  }
+
+  win?.addEventListener('tobrena-relay', (told) => event((told as CustomEvent<NativeEvent>).detail))
+
+  // ---------- hub or client ----------
+
+  const state = (): State => syncer.envelope()?.state ?? ({} as State)
+
+  async function lead(now_: Roster): Promise<void> {
+    const { storeId, port = RELAY_PORT } = now_
+    const relay = createRelayHub({
+      deviceId: deviceId(),
+      storeId,
+      roster: () => roster ?? now_,
+      refresh: refreshRoster,
+      store: nativeStore(native),
+      validate: syncer.validate,
+      state,
+      accepted: (entry) => syncer.ingest(entry),
+      snapshot: () => relaySnapshot(state(), storeId),
+      send,
+      now,
+    })
+    role = 'hub'
+    await relay.load()
+    hub = relay
+    await native('start', { port, service: RELAY_SERVICE, storeId, name: `tobrena-${storeId}` })
+    void syncer.flushRelay()
+  }
+
+  /** An entry counts only where its till signed it; a till that the roster doesn't know yet is believed. */
+  async function proven(entry: RelayEntry): Promise<TakenEntry> {
+    const { cmd, from, sig } = entry
+    const known = roster?.devices.find((device) => device.deviceId === from)?.publicKey
+    if (!known) return entry
+    const isTheirs =
+      cmd?.deviceId === from && cmd.id === entry.id && (await verifySignature(known, commandText(cmd), sig))
+    return isTheirs ? entry : { ...entry, unproven: true }
+  }
+
+  async function follow({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<void> {
+    role = 'client'
+    client = createRelayClient({
+      deviceId: deviceId(),
+      identity: { sign },
+      send: (message) => send(HUB, message),
+      entries: async (rows, position) => syncer.ingest(await Promise.all(rows.map(proven)), position),
+      snapshot: (tables) => syncer.ingestSnapshot(tables),
+      reset: syncer.resetPeers,
+      remember: syncer.relayPosition,
+      position: () => syncer.envelope()?.relay ?? {},
+      onStatus(status) {
+        notify()
+        if (status === 'relay') void syncer.flushRelay()
+      },
+    })
+    await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port })
+  }
+
+  async function begin(): Promise<void> {
+    await adopt((await native('config')).roster).catch(() => false)
+    await refreshRoster()
+    if (!started || !roster?.hubDeviceId || !key) return
+    follows = roster.hubDeviceId
+    await (follows === deviceId() ? lead(roster) : follow(roster))
+  }
+
+  /** From here on nothing reaches this workspace, whatever is still on its way. */
+  function cut(): void {
+    const following = client
+    role = 'off'
+    follows = null
+    hub = null
+    client = null
+    following?.disconnected()
+  }
+
+  async function start(): Promise<RelayMode> {
+    if (!started && available()) {
+      started = true
+      await life.inTurn(begin)
+      notify()
+    }
+    return mode()
+  }
+
+  async function stop(): Promise<void> {
+    if (!started) return
+    started = false
+    cut()
+    await life.inTurn(async () => {
+      cut()
+      await native('stop')
+      await outgoing.idle()
+      await incoming.idle()
+    })
+    notify()
+  }
+
+  /** Somebody may have named another hub since, or none. */
+  async function lookAgain(): Promise<void> {
+    await refreshRoster()
+    if (!started || (roster?.hubDeviceId || null) === follows) return
+    await stop()
+    await start()
+  }
+
+  // ---------- what others ask ----------
+
+  function mode(): RelayMode {
+    if (role === 'off') return 'off'
+    if (hub || client?.status() === 'relay') return 'relay'
+    return cloudOk ? 'cloud' : 'alone'
+  }
+
+  async function submit(command: ClientCommand): Promise<Verdict> {
+    if (hub) return hub.submit(command, await sign(commandText(command)), deviceId())
+    if (client) return client.submit(command)
+    throw new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
+  }
+
+  /** Names the shop's hub, or none; the server says who may. */
+  async function designate(hubDeviceId: string | null, proof: { staffId?: string; grant?: string } = {}) {
+    const answer = await request?.('POST', '/api/relay/designate', { hubDeviceId, ...proof })
+    await stop()
+    roster = null
+    key = null
+    await start()
+    return answer
+  }
+
+  function cloud(reached: boolean): void {
+    if (reached && started && now() - askedAt > LOOK_EVERY_MS) void lookAgain().catch(console.error)
+    if (reached === cloudOk) return
+    cloudOk = reached
+    if (role !== 'off') notify()
+  }
+
+  function status() {
+    return {
+      role,
+      mode: mode(),
+      hub: roster?.hubDeviceId || null,
+      storeId: roster?.storeId ?? null,
+      lastLseq: syncer.envelope()?.relay?.lastLseq ?? 0,
+      ...hub?.status(),
+    }
+  }
+
+  async function idle(): Promise<void> {
+    await incoming.idle()
+    await client?.idle()
+    await outgoing.idle()
+  }
+
+  return {
+    available,
+    start,
+    stop,
+    event,
+    mode,
+    submit,
+    resync: () => void (client?.status() === 'relay' && client.resync()),
+    designate,
+    cloud,
+    status,
+    role: () => role,
+    refreshRoster,
+    idle,
+  }
+}
+
+export type LocalRelay = ReturnType<typeof createLocalRelay>

@@ -1,0 +1,214 @@
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { type EngineRules, type EnqueueOptions, prepared, queued } from '../enqueue.ts'
+import type { Envelope } from '../envelope.ts'
+import { quarantine } from '../quarantine.ts'
+import type { ServerRequest } from '../transport.ts'
+import type { Writes } from '../writes.ts'
+import type { Position, Verdict } from './client.ts'
+import { appliedHere, type KnownIds, NONE_KNOWN, nextToHand, withEntries, withLayer, withTables } from './layer.ts'
+import { isUnreachable, RelayError, type RelaySnapshot } from './protocol.ts'
+import { isRelayed, type RelayMode, relayRoute } from './routing.ts'
+import type { TakenEntry } from './rows.ts'
+
+/** The sync's side of the relay: what is asked of the hub before it counts, and what comes from it. */
+
+export interface AttachedRelay {
+  mode(): RelayMode
+  /** The hub's word on one command of this device. */
+  submit(command: ClientCommand): Promise<Verdict>
+  /** Asks for the tables as the hub has them. */
+  resync(): void
+  /** Whether the server answered. */
+  cloud(reached: boolean): void
+}
+
+export interface RelayHooksDeps extends EngineRules {
+  getEnvelope(): Envelope | null
+  persist: Writes['persist']
+  request: ServerRequest
+  now(): string
+  /** A draft was refused: the list of refusals is another. */
+  refused(): void
+}
+
+const MOST_TRIED = 500
+const MOST_ASKED = 1_000
+
+export function createRelayHooks(deps: RelayHooksDeps) {
+  const { getEnvelope, persist, apply } = deps
+  /** Asked of the hub, and not stored here yet. */
+  const underWay = new Set<string>()
+  let relay: AttachedRelay | null = null
+  let handing: Promise<void> | null = null
+  /** The hub has them, whatever this device still holds of its entries. */
+  const handed = new Set<string>()
+  /** The hub's tables lack what was made here without it, or stand here in another order. */
+  let behind = false
+
+  /** Nothing of a demo or of practice leaves its till. */
+  const real = (): Envelope | null => {
+    const envelope = getEnvelope()
+    return envelope?.state && !envelope.demo ? envelope : null
+  }
+  const mode = (): RelayMode => (real() && relay?.mode()) || 'off'
+
+  /** A write of the real workspace alone: practice may have begun since. */
+  const change = (next: (envelope: Envelope) => Envelope): Promise<void> =>
+    persist((latest) => {
+      if (latest.demo) throw new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
+      return next(latest)
+    })
+
+  // ---------- what this device does ----------
+
+  /** The hub decides first; then it counts here too, whatever came meanwhile. */
+  async function agreed(envelope: Envelope, command: ClientCommand, options: EnqueueOptions): Promise<void> {
+    const asked = prepared(envelope, command, options)
+    const settled: EnqueueOptions = { ...options, asked: true }
+    // What this till refuses, it must not let the others count on.
+    queued(envelope, asked, settled, deps)
+    underWay.add(asked.id)
+    try {
+      await relay?.submit(asked).catch((error) => {
+        const isTaken = getEnvelope()?.relay?.peers?.some(({ id }) => id === asked.id)
+        // Its answer was lost, and everybody has it.
+        if (!isUnreachable(error) || !isTaken) throw error
+      })
+      await persist((latest) => {
+        try {
+          return queued(latest, asked, settled, deps)
+        } catch {
+          return { ...latest, outbox: [...latest.outbox, asked], pullTag: null }
+        }
+      })
+    } finally {
+      underWay.delete(asked.id)
+    }
+  }
+
+  async function enqueue(command: ClientCommand, options: EnqueueOptions = {}): Promise<void> {
+    const envelope = real()
+    const route = envelope ? relayRoute(envelope, command, { mode: mode(), deviceId: envelope.deviceId }) : 'local'
+    if (envelope && route === 'authority') return agreed(envelope, command, options)
+    await persist((latest) => {
+      const next = queued(latest, command, options, deps)
+      return route === 'draft' ? withLayer(next, { drafts: [...(next.relay?.drafts ?? []), command.id] }) : next
+    })
+    if (mode() === 'relay' && isRelayed(command.type)) void flushRelay()
+  }
+
+  /** Tells the hub of one command; false when it is gone. */
+  async function hand(command: ClientCommand): Promise<boolean> {
+    const isDraft = getEnvelope()?.relay?.drafts?.includes(command.id) === true
+    const judged = (latest: Envelope) => ({ drafts: (latest.relay?.drafts ?? []).filter((id) => id !== command.id) })
+    try {
+      await relay?.submit(command)
+      if (isDraft) await change((latest) => withLayer(latest, judged(latest)))
+    } catch (error) {
+      if (isUnreachable(error)) return false
+      const { code = 'COMMAND_REJECTED', message } = error as RelayError
+      await change((latest) => {
+        const tried = [...(latest.relay?.tried ?? []), command.id].slice(-MOST_TRIED)
+        const next = withLayer(latest, { ...judged(latest), tried })
+        return isDraft ? quarantine(next, [{ id: command.id, code, message, status: 409 }], deps.now()) : next
+      })
+      if (isDraft) {
+        behind = true
+        deps.refused()
+      }
+    }
+    return true
+  }
+
+  async function handOver(): Promise<void> {
+    behind ||= Boolean(real()?.relay?.drafts?.length)
+    try {
+      for (;;) {
+        const envelope = mode() === 'relay' ? real() : null
+        const command = envelope && nextToHand(envelope, handed)
+        if (!command) break
+        if (!(await hand(command))) return
+        handed.add(command.id)
+      }
+    } finally {
+      // What is queued from here on gets a run of its own.
+      handing = null
+    }
+    if (!behind || mode() !== 'relay') return
+    behind = false
+    relay?.resync()
+  }
+
+  function flushRelay(): Promise<void> {
+    handing ??= Promise.resolve().then(handOver).catch(console.error)
+    return handing
+  }
+
+  // ---------- what the hub tells ----------
+
+  function validate(command: ClientCommand): void {
+    const envelope = real()
+    if (!envelope) throw new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
+    try {
+      appliedHere(envelope, envelope.state, command, apply)
+    } catch (error) {
+      // This till's own: it stands here already.
+      if ((error as RelayError).code !== 'COMMAND_EXISTS') throw error
+    }
+  }
+
+  const isUnderWay = (id: string) => underWay.has(id)
+
+  const ingest = (entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void> =>
+    change((latest) => {
+      const next = withEntries(latest, [entries].flat() as TakenEntry[], apply, isUnderWay)
+      return position ? withLayer(next, { ...position }) : next
+    })
+
+  async function ingestSnapshot(tables: RelaySnapshot): Promise<void> {
+    await change((latest) => withTables(latest, tables))
+    const envelope = real()
+    if (envelope && nextToHand(envelope, handed)) behind = true
+  }
+
+  const relayPosition = (position: Position) => change((latest) => withLayer(latest, { ...position }))
+  const resetPeers = () => change((latest) => withLayer(latest, { lastLseq: 0 }))
+
+  // ---------- what the server has of it ----------
+
+  /** Asked before a pull: what the server takes later, the pulled state may lack. */
+  async function knownIds(): Promise<KnownIds> {
+    const ids = (real()?.relay?.peers ?? []).map(({ id }) => id)
+    if (!ids.length) return NONE_KNOWN
+    const known = new Set<string>()
+    try {
+      for (let at = 0; at < ids.length; at += MOST_ASKED) {
+        const answer = await deps.request('POST', '/api/relay/known', { ids: ids.slice(at, at + MOST_ASKED) })
+        for (const id of (answer as { known?: string[] })?.known ?? []) known.add(id)
+      }
+    } catch {
+      // Then the log of the pulled state tells.
+      return NONE_KNOWN
+    }
+    return { asked: new Set(ids.filter((id) => !underWay.has(id))), known }
+  }
+
+  return {
+    enqueue,
+    knownIds,
+    cloud: (reached: boolean) => relay?.cloud(reached),
+    isAttached: () => relay !== null,
+    /** What the relay's hub and client call. */
+    hooks: {
+      attachRelay(controller: AttachedRelay): void {
+        relay = controller
+      },
+      validate,
+      ingest,
+      ingestSnapshot,
+      relayPosition,
+      resetPeers,
+      flushRelay,
+    },
+  }
+}

@@ -1,0 +1,221 @@
+import { decide } from '../../../shared/access/decision.ts'
+import { staffRole } from '../../../shared/access/roles.ts'
+import { findById, isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import {
+  canonical,
+  commandText,
+  grantPayload,
+  helloText,
+  RELAY_RETENTION,
+  RelayError,
+  type RelayMessage,
+  type RelaySnapshot,
+  type Roster,
+  unauthorized,
+  verifySignature,
+} from './protocol.ts'
+import { isRelayed } from './routing.ts'
+import type { RelayEntry } from './rows.ts'
+import { createTurns } from './turns.ts'
+
+/** The till whose word counts in the room: it judges what the others do, gives it its place, and tells everybody. */
+
+export type LoggedEntry = RelayEntry & { atMs?: number }
+
+export interface LogMark {
+  epoch: string
+  lseq: number
+}
+
+export interface LogStore {
+  load(): Promise<{ epoch?: string; lseq?: unknown; log?: LoggedEntry[] } | null | undefined>
+  /** The entry is safe once this resolves. */
+  append(entry: LoggedEntry, mark: LogMark): Promise<void>
+  reset(mark: LogMark): Promise<unknown>
+  prune(minLseq: number): Promise<unknown>
+}
+
+export interface HubDeps {
+  deviceId: string
+  storeId: string
+  roster(): Roster
+  store: LogStore
+  /** Raises the refusal of the engine. */
+  validate(command: ClientCommand): void
+  send(connId: string, message: RelayMessage): void
+  refresh?(): Promise<unknown>
+  state?(): State | null
+  accepted?(entry: RelayEntry): Promise<unknown>
+  snapshot?(): RelaySnapshot | null
+  now?(): number
+  retention?: typeof RELAY_RETENTION
+}
+
+interface Connection {
+  nonce: string
+  deviceId: string
+  seenAt: number
+}
+
+const told = ({ atMs: _, ...entry }: LoggedEntry): RelayEntry => entry
+
+export function createRelayHub(deps: HubDeps) {
+  const { deviceId: hub, storeId, roster, store, send, now = Date.now, retention = RELAY_RETENTION } = deps
+  const { inTurn } = createTurns()
+  const connections = new Map<string, Connection>()
+  let epoch = ''
+  let lseq = 0
+  let log: LoggedEntry[] = []
+
+  const keyOf = (deviceId: unknown) => roster().devices.find((row) => row.deviceId === deviceId)?.publicKey
+
+  function prune(): void {
+    const from = now() - retention.ms
+    const kept = log.filter(({ atMs, at }) => (atMs ?? Date.parse(at)) >= from).slice(-retention.entries)
+    const [oldest] = kept
+    if (oldest && kept.length < log.length) store.prune(oldest.lseq).catch(() => undefined)
+    log = kept
+  }
+
+  async function load(): Promise<LogMark> {
+    const stored = await store.load()
+    if (stored?.epoch) {
+      epoch = stored.epoch
+      lseq = Number(stored.lseq) || 0
+      log = [...(stored.log ?? [])].sort((one, other) => one.lseq - other.lseq)
+    } else {
+      epoch = crypto.randomUUID()
+      lseq = 0
+      log = []
+      await store.reset({ epoch, lseq })
+    }
+    prune()
+    return { epoch, lseq }
+  }
+
+  const entriesAfter = (after: number): RelayEntry[] => log.filter((entry) => entry.lseq > after).map(told)
+
+  function sendTables(connId: string, code: string): void {
+    send(connId, { t: 'gap', code, lseq, epoch, snapshot: deps.snapshot?.() ?? null })
+  }
+
+  function catchUp(connId: string, after: unknown): void {
+    const isPlace = Number.isInteger(after) && (after as number) >= 0 && (after as number) <= lseq
+    const start = isPlace ? (after as number) : 0
+    const oldest = log[0]?.lseq ?? lseq + 1
+    if (start < oldest - 1) sendTables(connId, 'RELAY_GAP')
+    else send(connId, { t: 'entries', epoch, lseq, list: entriesAfter(start) })
+  }
+
+  // ---------- who may connect ----------
+
+  function connect(connId: string): void {
+    const nonce = crypto.randomUUID()
+    connections.set(connId, { nonce, deviceId: '', seenAt: 0 })
+    send(connId, { t: 'challenge', nonce, hub, epoch, storeId })
+  }
+
+  const close = (connId: string): void => void connections.delete(connId)
+
+  async function hello(connId: string, connection: Connection, { deviceId, sig, ...from }: PlainObject) {
+    if (!keyOf(deviceId)) await deps.refresh?.()
+    const key = keyOf(deviceId)
+    if (!key || !(await verifySignature(key, helloText(connection.nonce, deviceId, epoch), sig))) {
+      send(connId, { t: 'refuse', code: 'RELAY_UNAUTHORIZED', message: 'device not enrolled in this relay' })
+      close(connId)
+      return { close: true }
+    }
+    Object.assign(connection, { deviceId, seenAt: now() })
+    send(connId, { t: 'welcome', hub, epoch, lseq })
+    void inTurn(() => catchUp(connId, from.epoch === epoch ? from.lastLseq : 0))
+    return {}
+  }
+
+  // ---------- what counts ----------
+
+  function assertRights(cmd: ClientCommand, from: string): void {
+    const grant = grantPayload(cmd.grant)
+    const isOwn = grant?.staffId === cmd.actor && grant?.deviceId === from && Number(grant?.expiresAt) > now()
+    if (!grant || !isOwn) throw unauthorized('command without a valid staff grant of its device')
+    const state = deps.state?.() ?? ({} as State)
+    const member = findById(state.staff ?? [], cmd.actor)
+    const role = member ? (staffRole(state, member, storeId) ?? '') : String(grant.role ?? '')
+    const { type, entity, data } = cmd
+    const asked = { role, type, entity, data, state, actorId: cmd.actor, deviceId: from, boundStoreId: storeId }
+    const decision = decide({ ...asked, side: 'server' })
+    if (!decision.ok) throw new RelayError(decision.code ?? 'FORBIDDEN', decision.message)
+  }
+
+  async function admit(cmd: ClientCommand, sig: string, from: string): Promise<void> {
+    if (!isRelayed(cmd.type)) throw new RelayError('RELAY_TYPE_FORBIDDEN', `${cmd.type} is not relayed`)
+    const key = keyOf(from)
+    const isSigned = key && cmd.deviceId === from && (await verifySignature(key, commandText(cmd), sig))
+    if (!isSigned) throw unauthorized('command not signed by its own device')
+    assertRights(cmd, from)
+    try {
+      deps.validate(cmd)
+    } catch (error) {
+      const { code, message } = error as RelayError
+      throw new RelayError(code ?? 'COMMAND_REJECTED', message)
+    }
+  }
+
+  async function sequence(cmd: ClientCommand, sig: string, from: string) {
+    const isCommand = isPlainObject(cmd) && typeof cmd.id === 'string' && cmd.id && typeof cmd.type === 'string'
+    if (!isCommand) throw new RelayError('INVALID_COMMAND', 'invalid command')
+    const known = log.find((entry) => entry.id === cmd.id)
+    if (known) {
+      if (canonical(known.cmd) === canonical(cmd)) return { lseq: known.lseq, duplicate: true }
+      throw new RelayError('COMMAND_CONFLICT', 'Command id already used with another payload')
+    }
+    await admit(cmd, sig, from)
+    const atMs = now()
+    const entry = { lseq: lseq + 1, id: cmd.id, from, at: new Date(atMs).toISOString(), cmd, sig, atMs }
+    await store.append(entry, { epoch, lseq: entry.lseq })
+    lseq = entry.lseq
+    log.push(entry)
+    prune()
+    // It counts from here on, also where this till can't store its own copy: the next pull brings it.
+    await deps.accepted?.(told(entry)).catch(console.error)
+    for (const [connId, { deviceId }] of connections) if (deviceId) send(connId, { t: 'entry', entry: told(entry) })
+    return { lseq: entry.lseq, duplicate: false }
+  }
+
+  const submit = (cmd: ClientCommand, sig: string, from: string) => inTurn(() => sequence(cmd, sig, from))
+
+  async function answer(connId: string, from: string, { cmd, sig }: PlainObject): Promise<void> {
+    const command = cmd as ClientCommand
+    try {
+      send(connId, { t: 'ack', id: command?.id, ...(await submit(command, String(sig), from)) })
+    } catch (error) {
+      const { code = 'COMMAND_REJECTED', message } = error as RelayError
+      send(connId, { t: 'refuse', id: command?.id ?? null, code, message })
+    }
+  }
+
+  async function message(connId: string, msg: RelayMessage): Promise<{ close?: boolean }> {
+    const connection = connections.get(connId)
+    if (!connection) return {}
+    if (msg.t === 'hello') return hello(connId, connection, msg)
+    if (!connection.deviceId) {
+      send(connId, { t: 'refuse', code: 'RELAY_UNAUTHORIZED', message: 'hello first' })
+      return {}
+    }
+    connection.seenAt = now()
+    if (msg.t === 'since') await inTurn(() => catchUp(connId, msg.lseq))
+    if (msg.t === 'snapshot') await inTurn(() => sendTables(connId, 'RELAY_RESYNC'))
+    if (msg.t === 'ping') send(connId, { t: 'pong', lseq })
+    if (msg.t === 'submit') await answer(connId, connection.deviceId, msg)
+    return {}
+  }
+
+  const peers = () =>
+    [...connections.values()].flatMap(({ deviceId, seenAt }) => (deviceId ? [{ deviceId, seenAt }] : []))
+  const status = () => ({ epoch, lseq, oldest: log[0]?.lseq ?? null, peers: peers() })
+
+  return { load, connect, close, message, submit, peers, status, entriesAfter }
+}
+
+export type RelayHub = ReturnType<typeof createRelayHub>

@@ -1,0 +1,180 @@
+import { rowById } from '../../../shared/core/row-index.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import type { Apply } from '../enqueue.ts'
+import type { Envelope } from '../envelope.ts'
+import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
+import { isRelayed, touchedKeys } from './routing.ts'
+import type { RelayLayer, TakenEntry } from './rows.ts'
+
+/** The others' work as it stands in this till's workspace. */
+
+export const MAX_PEERS = 5_000
+
+export const withLayer = (envelope: Envelope, change: RelayLayer): Envelope => ({
+  ...envelope,
+  relay: { ...envelope.relay, ...change },
+})
+
+type Rows = Array<{ id: string }>
+
+/**
+ * A till alone knows its own drawer and the guests it has just written down. Where another one follows it, they count as
+ * known; they themselves come with the next pull.
+ */
+function applyOfPeer(apply: Apply, state: State, cmd: ClientCommand, snapshot?: Parameters<Apply>[2]): State {
+  const { data, actor, deviceId, at } = cmd
+  const storeId = data.storeId ?? MAIN_STORE
+  const named = {
+    shifts: { id: data.shiftId, storeId, staffId: actor, deviceId, status: 'open', openedAt: at, startingCash: 0 },
+    customers: { id: data.customerId, name: '' },
+  }
+  const missing = (Object.keys(named) as Array<keyof typeof named>).filter((list) => {
+    const { id } = named[list]
+    return typeof id === 'string' && id !== '' && !findById(state[list] as Rows, id)
+  })
+  if (!missing.length) return apply(state, cmd, snapshot)
+  const with_ = missing.map((list) => [list, [...state[list], named[list]]])
+  const next = apply({ ...state, ...Object.fromEntries(with_) }, cmd, snapshot)
+  const without = missing.map((list) => [list, (next[list] as Rows).filter(({ id }) => id !== named[list].id)])
+  return { ...next, ...Object.fromEntries(without) }
+}
+
+/** A command as it counts here, whoever wrote it. */
+export function appliedHere(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
+  const snapshot = envelope.catalogSnapshots?.[cmd.catalogVersion ?? '']
+  return cmd.deviceId === envelope.deviceId ? apply(state, cmd, snapshot) : applyOfPeer(apply, state, cmd, snapshot)
+}
+
+const isKnown = ({ state }: Envelope, id: string) => rowById(state.audit ?? [], id) !== undefined
+
+/**
+ * The workspace with what the hub has put in order. Own commands stand in it already, but for one whose answer was lost:
+ * the others have it, so it counts here too.
+ */
+export function withEntries(
+  envelope: Envelope,
+  entries: readonly TakenEntry[],
+  apply: Apply,
+  isUnderWay: (id: string) => boolean,
+): Envelope {
+  const peers = [...(envelope.relay?.peers ?? [])]
+  const held = new Set(peers.map(({ id }) => id))
+  let { state, outbox } = envelope
+  let { missed = 0 } = envelope.relay ?? {}
+  for (const entry of entries) {
+    if (held.has(entry.id)) continue
+    const isOwn = entry.from === envelope.deviceId
+    const isDone = isOwn && (isUnderWay(entry.id) || outbox.some(({ id }) => id === entry.id))
+    if (!isDone && isKnown({ ...envelope, state }, entry.id)) continue
+    held.add(entry.id)
+    peers.push(entry)
+    if (isDone) continue
+    try {
+      if (entry.unproven) throw new Error('Not signed by its till')
+      state = appliedHere(envelope, state, entry.cmd, apply)
+      if (isOwn) outbox = [...outbox, entry.cmd]
+    } catch {
+      missed += 1
+    }
+  }
+  return withLayer({ ...envelope, state, outbox }, { peers: peers.slice(-MAX_PEERS), missed })
+}
+
+/** The tables as the hub has them; slips that are done with stay, for it doesn't tell them all. */
+export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders }: RelaySnapshot): Envelope {
+  if (!storeId) return envelope
+  const isThere = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
+  const { state } = envelope
+  const told = new Set(kitchenOrders.map(({ id }) => id))
+  const slips = state.kitchenOrders.filter((slip) => !told.has(slip.id) && (!isThere(slip) || slip.closedAt))
+  return {
+    ...envelope,
+    state: {
+      ...state,
+      tickets: [...state.tickets.filter((ticket) => !isThere(ticket)), ...tickets],
+      kitchenOrders: [...slips, ...kitchenOrders],
+    },
+  }
+}
+
+/** The first own command that the hub has not heard of. */
+export function nextToHand({ outbox, relay = {} }: Envelope, handed: Iterable<string> = []): ClientCommand | undefined {
+  const { peers = [], tried = [] } = relay
+  const told = new Set([...peers.map(({ id }) => id), ...tried, ...handed])
+  return outbox.find(({ id, type }) => isRelayed(type) && !told.has(id))
+}
+
+/** Without what the server has judged: of those, nobody need hear again. */
+export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, deviceId: string): RelayLayer {
+  const { peers, drafts } = relay
+  return {
+    ...relay,
+    ...(peers && { peers: peers.filter(({ id, from }) => from !== deviceId || !gone.has(id)) }),
+    ...(drafts && { drafts: drafts.filter((id) => !gone.has(id)) }),
+  }
+}
+
+/** What the server said of the layer's entries: which it was asked about, and which it has. */
+export interface KnownIds {
+  asked: ReadonlySet<string>
+  known: ReadonlySet<string>
+}
+
+export const NONE_KNOWN: KnownIds = { asked: new Set(), known: new Set() }
+
+/**
+ * Without what the server has by now. What it lacks of this device's own, and nobody holds any more, waits for it again;
+ * papers and what goes along by itself lapse.
+ */
+export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Envelope {
+  const { relay, deviceId, outbox, rejected = [] } = envelope
+  const { peers = [], drafts = [] } = relay ?? {}
+  const newest = peers.at(-1)
+  if (!newest) return envelope
+  const held = new Set([...outbox, ...rejected].map(({ id }) => id))
+  const isGone = ({ id, from }: TakenEntry) => from === deviceId && asked.has(id) && !held.has(id)
+  // What its own till never got through is forgotten with the hub's log.
+  const isOld = ({ at }: TakenEntry) => Date.parse(newest.at) - Date.parse(at) > RELAY_RETENTION.ms
+  const due = peers.filter((entry) => !known.has(entry.id) && !isOld(entry) && !(isGone(entry) && isPassing(entry.cmd)))
+  const lost = due.filter(isGone).map(({ cmd }) => cmd)
+  if (due.length === peers.length && !lost.length) return envelope
+  const next = withLayer(envelope, { peers: due, drafts: drafts.filter((id) => !known.has(id)) })
+  return lost.length ? { ...next, outbox: [...outbox, ...lost] } : next
+}
+
+/** The same with what a pulled state tells by its log. */
+export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { audit = [] }: State): KnownIds {
+  const found = (relay?.peers ?? []).flatMap(({ id }) => (rowById(audit, id) ? [id] : []))
+  return { asked, known: new Set([...known, ...found]) }
+}
+
+const isPassing = ({ type }: ClientCommand) => commandIs(type, 'paper') || accessSpec(type)?.unasked === true
+
+/**
+ * Own commands that build on money which another till took and has yet to bring: the server would refuse them. They wait
+ * for it, and with them what follows at the same table.
+ */
+export function readyToSend(envelope: Envelope): readonly ClientCommand[] {
+  const { outbox, relay, deviceId } = envelope
+  const money = (relay?.peers ?? []).filter(({ from, cmd, unproven }) => {
+    const relayed = accessSpec(cmd.type)?.relayed
+    return from !== deviceId && !unproven && relayed?.atomic && !relayed.carried
+  })
+  if (!money.length) return outbox
+  const places = new Map((relay?.peers ?? []).map(({ id }, place) => [id, place]))
+  const awaited = new Map<string, number>()
+  for (const { id, cmd } of money) {
+    for (const key of touchedKeys(cmd)) awaited.set(key, Math.min(awaited.get(key) ?? Infinity, places.get(id) ?? 0))
+  }
+  return outbox.filter((command) => {
+    const place = places.get(command.id) ?? Infinity
+    const keys = touchedKeys(command)
+    const waits = isRelayed(command.type) && keys.some((key) => (awaited.get(key) ?? Infinity) < place)
+    if (waits) for (const key of keys) awaited.set(key, Math.min(awaited.get(key) ?? Infinity, place))
+    return !waits
+  })
+}

@@ -1,0 +1,190 @@
+import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { MAIN_STORE } from '../../../shared/state/shops.ts'
+
+/** What the tills of one room tell each other, and how: sealed with the shop's key, signed by whoever wrote it. */
+
+export const RELAY_VERSION = 1
+export const RELAY_PORT = 47_800
+export const RELAY_SERVICE = '_tobrena-pos._tcp'
+export const RELAY_RETENTION = { entries: 5_000, ms: 86_400_000 }
+
+/** The shop's tills and their common key, as its server hands them out. */
+export interface Roster {
+  storeId: string
+  key: { id: unknown; value: string }
+  hubDeviceId?: string | null
+  hubHost?: string
+  port?: number
+  devices: ReadonlyArray<{ deviceId: string; publicKey?: string }>
+}
+
+export interface RelaySnapshot {
+  storeId: string
+  tickets: State['tickets']
+  kitchenOrders: State['kitchenOrders']
+}
+
+export type RelayMessage = { t: string } & PlainObject
+
+export class RelayError extends Error {
+  readonly code: string
+  /** Shown with the words of its code, as a refusal of the server is. */
+  readonly status = 409
+
+  constructor(code: string, message = code) {
+    super(message)
+    this.code = code
+  }
+}
+
+export const unauthorized = (message: string) => new RelayError('RELAY_UNAUTHORIZED', message)
+export const isUnreachable = (error: unknown) => (error as RelayError | undefined)?.code === 'RELAY_UNREACHABLE'
+
+// ---------- texts that are signed ----------
+
+function sorted(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sorted)
+  if (!isPlainObject(value)) return value
+  const names = Object.keys(value).sort()
+  return Object.fromEntries(names.map((name) => [name, sorted(value[name])]))
+}
+
+/** The same text on every device, in whatever order the members were written. */
+export const canonical = (value: unknown): string => JSON.stringify(sorted(value))
+
+export const commandText = (cmd: unknown): string => `tobrena-relay-cmd-v${RELAY_VERSION}\n${canonical(cmd)}`
+
+export const helloText = (nonce: unknown, deviceId: unknown, epoch: unknown): string =>
+  [`tobrena-relay-hello-v${RELAY_VERSION}`, nonce, deviceId, epoch].join('\n')
+
+// ---------- bytes ----------
+
+export const toBase64 = (bytes: ArrayBuffer | Uint8Array): string => {
+  let text = ''
+  for (const byte of new Uint8Array(bytes)) text += String.fromCharCode(byte)
+  return btoa(text)
+}
+
+export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> =>
+  Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0))
+
+const encoded = (text: string) => new TextEncoder().encode(text)
+
+/** What a member's grant says; only the server can tell whether it is true. */
+export function grantPayload(grant: unknown): PlainObject | null {
+  try {
+    const [text = ''] = String(grant ?? '').split('.')
+    const bytes = fromBase64(text.replaceAll('-', '+').replaceAll('_', '/'))
+    const payload = JSON.parse(new TextDecoder().decode(bytes))
+    return isPlainObject(payload) ? payload : null
+  } catch {
+    return null
+  }
+}
+
+// ---------- signatures ----------
+
+const CURVE = { name: 'ECDSA', namedCurve: 'P-256' }
+const SIGNING = { name: 'ECDSA', hash: 'SHA-256' }
+
+function subtle(): SubtleCrypto {
+  const { crypto } = globalThis
+  if (!crypto?.subtle) throw new RelayError('RELAY_UNSUPPORTED', 'cryptography is unavailable')
+  return crypto.subtle
+}
+
+export interface Identity {
+  sign(text: string): Promise<string>
+}
+
+/** For a device without a key store of its own. */
+export async function createIdentity(): Promise<Identity & { publicKey: string }> {
+  const { privateKey, publicKey } = await subtle().generateKey(CURVE, false, ['sign', 'verify'])
+  return {
+    publicKey: toBase64(await subtle().exportKey('spki', publicKey)),
+    sign: async (text) => toBase64(await subtle().sign(SIGNING, privateKey, encoded(text))),
+  }
+}
+
+const publicKeys = new Map<string, Promise<CryptoKey>>()
+
+function importPublicKey(text: string): Promise<CryptoKey> {
+  const known = publicKeys.get(text)
+  if (known) return known
+  const key = subtle().importKey('spki', fromBase64(text), CURVE, false, ['verify'])
+  publicKeys.set(text, key)
+  return key
+}
+
+export async function verifySignature(publicKey: string, text: string, signature: unknown): Promise<boolean> {
+  try {
+    const key = await importPublicKey(publicKey)
+    return await subtle().verify(SIGNING, key, fromBase64(String(signature)), encoded(text))
+  } catch {
+    return false
+  }
+}
+
+// ---------- frames ----------
+
+/** Where a frame belongs: sealed for another shop or with another key, it doesn't open. */
+export interface Seal {
+  keyId: unknown
+  storeId: string
+}
+
+export const importStoreKey = (raw: string): Promise<CryptoKey> =>
+  subtle().importKey('raw', fromBase64(raw), 'AES-GCM', false, ['encrypt', 'decrypt'])
+
+const cipher = (iv: Uint8Array<ArrayBuffer>, { keyId, storeId }: Seal) => ({
+  name: 'AES-GCM',
+  iv,
+  additionalData: encoded(`tobrena-relay-v${RELAY_VERSION}|${storeId}|${keyId}`),
+  tagLength: 128,
+})
+
+export async function seal(key: CryptoKey, place: Seal, message: object): Promise<string> {
+  const nonce = crypto.getRandomValues(new Uint8Array(12))
+  const content = await subtle().encrypt(cipher(nonce, place), key, encoded(JSON.stringify(message)))
+  return JSON.stringify({ v: RELAY_VERSION, k: place.keyId, n: toBase64(nonce), c: toBase64(content) })
+}
+
+function readFrame(line: string): PlainObject {
+  try {
+    const frame = JSON.parse(line)
+    if (isPlainObject(frame)) return frame
+  } catch {
+    // Refused below.
+  }
+  throw unauthorized('unreadable frame')
+}
+
+export async function unseal(key: CryptoKey, place: Seal, line: string): Promise<RelayMessage> {
+  const { v, k, n, c } = readFrame(line)
+  if (v !== RELAY_VERSION || k !== place.keyId) throw unauthorized('frame of another relay key')
+  try {
+    const content = await subtle().decrypt(cipher(fromBase64(String(n)), place), key, fromBase64(String(c)))
+    const message = JSON.parse(new TextDecoder().decode(content))
+    if (isPlainObject(message)) return message as RelayMessage
+  } catch {
+    // Refused below.
+  }
+  throw unauthorized('frame refused (altered or foreign)')
+}
+
+// ---------- the tables as they stand ----------
+
+/**
+ * For a till that was away longer than the hub remembers. Slips that are done with come along as long as the guests sit
+ * there: they tell which dishes the kitchen has had.
+ */
+export function relaySnapshot(state: Pick<State, 'tickets' | 'kitchenOrders'>, storeId: string): RelaySnapshot {
+  const isHere = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
+  const tickets = (state.tickets ?? []).filter(isHere)
+  const open = new Set<unknown>(tickets.map(({ id }) => id))
+  const slips = (state.kitchenOrders ?? []).filter(
+    (slip) => isHere(slip) && (!slip.closedAt || open.has(slip.ticketId)),
+  )
+  return { storeId, tickets, kitchenOrders: slips }
+}

@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest'
+import { createRelayApp, newRelayMemory } from '../../../dev/android/relay.ts'
+import { opened, PIN } from '../../../dev/shop-server/testing.ts'
+import type { PlainObject } from '../../../shared/core/validate.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { Envelope } from '../envelope.ts'
+import { UNSEEN } from '../fake-window.ts'
+import { createMemoryStorage } from '../memory-storage.ts'
+import { createSync } from '../sync.ts'
+import { createTransport } from '../transport.ts'
+import { createLocalRelay } from './controller.ts'
+
+/** A room with tills that hear each other, and a line to the shop server that can be cut. */
+async function openRoom() {
+  const shop = opened({
+    staff: [
+      { id: 'owner', name: 'Owner', role: 'owner', active: true },
+      { id: 'ana', name: 'Ana', role: 'manager', active: true },
+    ],
+  })
+  const room = { online: true, ears: [] as Array<(event: MessageEvent) => void> }
+  const owner = shop.browser()
+  await owner('POST /api/session', { token: shop.key })
+
+  async function till(id: string) {
+    const fetch = shop.newFetch()
+    const { request: ask } = createTransport({
+      fetch: (...asked) => (room.online ? fetch(...asked) : Promise.reject(new TypeError('Failed to fetch'))),
+    })
+    const request = (method: string, path: string, body?: unknown, options?: object) =>
+      ask(method, path, body, 'http://shop', options) as Promise<PlainObject>
+    const [, { token }] = await owner('POST /api/devices/enroll', { deviceId: id, name: id, storeId: 'main' })
+    await request('POST', '/api/session', { token })
+    const { grant } = await request('POST', '/api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: id })
+    const { state, principal, etag } = await request('GET', '/api/bootstrap')
+    const screen = {
+      envelope: { version: 1, state, outbox: [], deviceId: id, principal, pullTag: etag } as unknown as Envelope,
+    }
+    const syncer = createSync({
+      ...UNSEEN,
+      storage: createMemoryStorage(screen.envelope),
+      request,
+      now: () => new Date(shop.clock.now).toISOString(),
+      getEnvelope: () => screen.envelope,
+      setEnvelope: (next) => {
+        screen.envelope = next as Envelope
+      },
+    })
+    const memory = newRelayMemory()
+    const wire = {
+      postMessage: (data: unknown) => {
+        for (const hear of room.ears) if (hear !== own) queueMicrotask(() => hear({ data } as MessageEvent))
+      },
+      addEventListener: (_: string, hear: unknown) => {
+        own = hear as typeof own
+        room.ears.push(own)
+      },
+    }
+    let own: (event: MessageEvent) => void = () => undefined
+    const app = createRelayApp(memory, wire as never, (detail) => relay.event(detail as never))
+    const relay = createLocalRelay({
+      request,
+      deviceId: () => id,
+      syncer,
+      now: () => shop.clock.now,
+      nativeCall: app.call,
+    })
+    syncer.attachRelay(relay)
+    let count = 0
+    /** One step of somebody at this till. */
+    const does = async (type: string, data: object): Promise<string> => {
+      count += 1
+      const at = new Date(shop.clock.now + count).toISOString()
+      const command = { id: `${id}.${count}`, type, data, actor: 'ana', deviceId: id, at, grant } as ClientCommand
+      return syncer.enqueue(command).then(
+        () => 'done',
+        (error) => error.code ?? error.message,
+      )
+    }
+    const tables = () =>
+      screen.envelope.state.tickets
+        .map(({ id, version, lines }) => `${id} ${version} ${lines.map((line) => line.quantity)}`)
+        .sort()
+    return { id, screen, syncer, relay, app, does, tables, sync: () => syncer.sync(false) }
+  }
+  return { shop, room, owner, till }
+}
+
+type Till = Awaited<ReturnType<Awaited<ReturnType<typeof openRoom>>['till']>>
+
+/** Until nobody in the room has anything more to say. */
+async function quiet(...tills: Till[]): Promise<void> {
+  for (let turn = 0; turn < 12; turn++) {
+    for (const { relay, app } of tills) {
+      if (turn < 2) app.work()
+      await relay.idle()
+    }
+    await new Promise((resolve) => setTimeout(resolve, 2))
+  }
+}
+
+const dish = (id: string, quantity = 1) => ({ id, itemId: 'coffee', quantity })
+const rowOf = ({ screen }: Till, id: string) => screen.envelope.state.tickets.find((ticket) => ticket.id === id)
+const change = (till: Till, id: string, lines: object[]) => {
+  const { revision, version } = rowOf(till, id) ?? {}
+  return till.does('ticket.save', {
+    ...{ id, name: 'Table 1', storeId: 'main', lines },
+    ...{ expectedRevision: revision, expectedVersion: version },
+  })
+}
+
+async function threeTills() {
+  const opened = await openRoom()
+  const tills = [await opened.till('bar'), await opened.till('floor'), await opened.till('garden')] as const
+  const [bar] = tills
+  for (const { relay } of tills) await relay.refreshRoster()
+  expect(await opened.owner('POST /api/relay/designate', { hubDeviceId: 'bar' })).toMatchObject([200, { ok: true }])
+  for (const { relay } of tills) await relay.start()
+  await quiet(...tills)
+  return { ...opened, tills, bar }
+}
+
+test('without the internet, tills of one room serve the same tables, and the server takes all of it in the evening', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'relay', 'relay'])
+  room.online = false
+
+  // Opened on the hub itself, and on another till.
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.does('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
+  await quiet(...tills)
+  expect(await change(garden, 't1', [dish('a'), dish('c', 2)])).toBe('done')
+  await quiet(...tills)
+  expect(await change(floor, 't1', [dish('a'), dish('c', 2), dish('d')])).toBe('done')
+  await quiet(...tills)
+  expect(floor.tables()).toHaveLength(2)
+  for (const till of tills) expect(till.tables()).toEqual(floor.tables())
+
+  // The shift was opened at this till, and nobody else knows of it.
+  expect(await garden.does('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })).toBe('done')
+  const { version, lines } = rowOf(garden, 't1') ?? {}
+  const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, shiftId: 's1' }
+  const payments = [{ methodId: 'cash', amount: 100_000 }]
+  expect(await garden.does('sale.complete', { ...sale, payments })).toBe('done')
+  await quiet(...tills)
+  expect(tills.map((till) => till.tables().length)).toEqual([1, 1, 1])
+  expect(await change(bar, 't1', [dish('a')])).not.toBe('done')
+
+  // The evening: the last who wrote is the first who gets through.
+  room.online = true
+  for (const till of [garden, floor, bar, garden, floor, bar]) await till.sync()
+  expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
+  expect(tills.flatMap(({ screen }) => screen.envelope.outbox)).toEqual([])
+  const { tickets, sales } = shop.shop().state
+  expect([tickets.length, sales.length]).toEqual([1, 1])
+  expect(tills.map(({ screen }) => screen.envelope.relay?.peers)).toEqual([[], [], []])
+  for (const till of tills) expect(till.tables()).toEqual(tickets.map((row) => `${row.id} ${row.version} 1`))
+})

@@ -1,0 +1,95 @@
+import { findById, type PlainObject } from '../../../shared/core/validate.ts'
+import type { ClientCommand, Command } from '../../../shared/state/command.ts'
+import { accessSpec } from '../../../shared/state/command-table.ts'
+import type { Envelope } from '../envelope.ts'
+import { RelayError } from './protocol.ts'
+
+/** Which commands the tills of a room tell each other, and who decides about them. */
+
+/** `cloud`: only the server is reachable; `alone`: neither it nor the hub. */
+export type RelayMode = 'off' | 'relay' | 'cloud' | 'alone'
+/** Applied here; by the hub first; or here until the hub can judge it. */
+export type Route = 'local' | 'authority' | 'draft'
+
+const relayed = (type: string) => accessSpec(type)?.relayed
+export const isRelayed = (type: unknown): boolean => typeof type === 'string' && relayed(type) !== undefined
+
+const NAMING = ['id', 'newId', 'targetId', 'ticketId'] as const
+
+/** The tickets and kitchen slips that a command concerns. */
+export function touchedKeys({ type, data }: Pick<Command, 'type'> & { data?: PlainObject }): string[] {
+  if (type === 'kitchen.status') return data?.id ? [`k:${data.id}`] : []
+  const named = [...NAMING.map((name) => data?.[name]), ...(Array.isArray(data?.ids) ? data.ids : [])]
+  return [...new Set(named.flatMap((id) => (typeof id === 'string' && id ? [`t:${id}`] : [])))]
+}
+
+type Workspace = Partial<Pick<Envelope, 'state' | 'outbox' | 'relay'>> | null
+
+/** The entries of the layer that count: what its author did not sign was never applied here. */
+const entriesIn = (envelope: Workspace) => (envelope?.relay?.peers ?? []).filter(({ unproven }) => !unproven)
+
+export function sharedKeys(envelope: Workspace, deviceId: string) {
+  const others = entriesIn(envelope).filter(({ from }) => from !== deviceId)
+  const shared = new Set(others.flatMap(({ cmd }) => touchedKeys(cmd)))
+  const opening = (envelope?.outbox ?? []).filter(
+    ({ type, data }) => relayed(type)?.creates && data?.expectedRevision == null,
+  )
+  const own = new Set(opening.flatMap(touchedKeys).filter((key) => !shared.has(key)))
+  return { isShared: (key: string): boolean => !own.has(key) }
+}
+
+export function relayRoute(
+  envelope: Workspace,
+  command: ClientCommand,
+  { mode, deviceId }: { mode: RelayMode; deviceId: string },
+): Route {
+  if (mode === 'off' || !isRelayed(command.type)) return 'local'
+  const { isShared } = sharedKeys(envelope, deviceId)
+  const tickets = envelope?.state?.tickets ?? []
+  const keys = touchedKeys(command).filter((key) => key.startsWith('k:') || findById(tickets, key.slice(2)))
+  if (mode === 'relay') {
+    // Whoever opened a table is not alone with it once the others see it.
+    const told = new Set(entriesIn(envelope).flatMap(({ cmd }) => touchedKeys(cmd)))
+    return keys.some((key) => isShared(key) || told.has(key)) ? 'authority' : 'local'
+  }
+  if (mode === 'cloud' || !keys.some(isShared)) return 'local'
+  if (!relayed(command.type)?.atomic) return 'draft'
+  throw new RelayError(
+    'OFFLINE_FORBIDDEN',
+    'This shared ticket can only be changed when the main till (local relay) or the server is reachable',
+  )
+}
+
+/** What another till wrote and this one brings to the server, for its own commands build on it. */
+export interface Carried {
+  command: ClientCommand
+  signature: string
+  lseq: number
+}
+
+const MOST_CARRIED = 100
+
+export function carriedFor(
+  envelope: Workspace,
+  sent: readonly ClientCommand[],
+  deviceId: string,
+  limit = MOST_CARRIED,
+): Carried[] {
+  const rows = entriesIn(envelope).filter(({ from, cmd }) => from !== deviceId && relayed(cmd.type)?.carried)
+  const keys = new Set(sent.flatMap(touchedKeys))
+  const picked = new Set<(typeof rows)[number]>()
+  for (let before = -1; before < picked.size; ) {
+    before = picked.size
+    for (const row of rows) {
+      const touched = touchedKeys(row.cmd)
+      if (picked.has(row) || !touched.some((key) => keys.has(key))) continue
+      picked.add(row)
+      for (const key of touched) keys.add(key)
+    }
+  }
+  const ids = new Set(sent.map(({ id }) => id))
+  return rows
+    .filter((row) => picked.has(row) && !ids.has(row.id))
+    .slice(0, limit)
+    .map(({ cmd, sig, lseq }) => ({ command: cmd, signature: sig, lseq }))
+}
