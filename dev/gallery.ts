@@ -12,11 +12,10 @@ import { ACCOUNT_SCENES, openAccounts } from './gallery.accounts.ts'
 import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
 import { kit } from './gallery.kit.ts'
 import { ORDER_SCENES, openOrders } from './gallery.orders.ts'
+import { openStudio, PREPAID_SCENES } from './gallery.prepaid.ts'
 import { REFUSAL_SCENES, refuseWork } from './gallery.refusals.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 import { openStations, SEND_SCENES } from './gallery.send.ts'
-import { openStoreRoom, STAFF_SCENES } from './gallery.staff.ts'
-import { openTeam, TEAM_SCENES } from './gallery.team.ts'
 
 /** The first item of the demo asks for options. */
 const ITEM = '.item-card:nth-child(2)'
@@ -66,11 +65,10 @@ const SCENES: Record<string, readonly string[]> = {
   ...ACCOUNT_SCENES,
   ...FLOOR_SCENES,
   ...ORDER_SCENES,
+  ...PREPAID_SCENES,
   ...REFUSAL_SCENES,
   ...RESTOCK_SCENES,
   ...SEND_SCENES,
-  ...TEAM_SCENES,
-  ...STAFF_SCENES,
 }
 
 const asked = new URLSearchParams(location.search)
@@ -203,9 +201,8 @@ async function open(): Promise<void> {
   if (shown in ACCOUNT_SCENES || ['folios', 'accounts', 'receivables', 'customers'].includes(shown))
     await openAccounts(client)
   if (shown in ORDER_SCENES || shown === 'orders') await openOrders(client)
+  if (shown in PREPAID_SCENES || shown === 'prepaid') await openStudio(client)
   if (shown in SEND_SCENES) await openStations(client, shown)
-  if (shown in TEAM_SCENES || ['timeclock', 'service-pool'].includes(shown)) await openTeam(client)
-  if (shown.startsWith('staff') || shown === 'tasks') await openStoreRoom(client)
   if (shown === 'kitchen') await seatParty(client)
   if (shown in REFUSAL_SCENES) await refuseWork(client)
   const pages = navigationKeys().filter(client.canView)

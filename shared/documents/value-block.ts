@@ -98,7 +98,11 @@ export function valueBlock(
       return { ...credit, ...cardMarks(account, codes) }
     }),
   ]
-  const used = refund ? [] : paid.map((row) => usedValue(row, sale, lots ?? prepaidLots(state)))
+  const held = () =>
+    [...new Set(paid.map(({ account }) => account))].flatMap((account) =>
+      prepaidLots(state, { account: account ?? '' }),
+    )
+  const used = refund ? [] : paid.map((row) => usedValue(row, sale, lots ?? held()))
   return issued.length || used.length ? { issued, used } : null
 }
 

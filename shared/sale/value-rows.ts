@@ -6,7 +6,7 @@ import { imputeDeposit } from '../value/deposits.ts'
 import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID, type TakenValue } from '../value/payments.ts'
 import { imputePrepaid } from '../value/prepaid-payments.ts'
 import { heldPart } from './held-parts.ts'
-import type { PaymentInput, PaymentRow, PricedBasket } from './rows.ts'
+import type { PaymentInput, PaymentRow, PricedBasket, Settlement } from './rows.ts'
 
 /** Payments with money that the shop already holds, and payments for value that it will hold. */
 
@@ -16,6 +16,13 @@ const STORED_VALUE: readonly string[] = ['deposit', 'prepaid']
 export function valueDue(basket: PricedBasket, automatic: readonly PaymentRow[]): number {
   return basket.total + (basket.valueTotal ?? 0) - sum(automatic, (row) => row.amount)
 }
+
+/** What the customer pays for a priced basket: goods and value sold, less what punch cards pay. */
+export const toCollect = (sale: PricedBasket & Pick<Settlement, 'payments'>): number =>
+  valueDue(
+    sale,
+    sale.payments.filter((row) => row.redeem !== undefined),
+  )
 
 /** Refuses a key of a value or account payment on a row that is none. */
 export function assertValueKeys(payment: PaymentInput, method: { id: string; type: string }, path: string): void {

@@ -68,6 +68,15 @@ export function cardRef(code: unknown): string {
 export const isCardRef = (value: unknown): value is string => typeof value === 'string' && CARD_REF_PATTERN.test(value)
 export const isCardCode = (value: unknown): value is string => typeof value === 'string' && CODE_PATTERN.test(value)
 
+/** The code on a gift card or voucher, however it was typed: in small letters, or in groups of four. */
+export function normalizeCardCode(text: string): string | null {
+  const code = text.toUpperCase().replace(/[^A-Z0-9]/g, '')
+  return isCardCode(code) ? code : null
+}
+
+/** As people read and type it. */
+export const groupCode = (code: string | null | undefined): string => (code ?? '').replace(/(.{4})(?=.)/g, '$1-')
+
 export function assertCode(value: unknown, path: string): string {
   if (isCardCode(value) || isCardRef(value)) return value
   return fail('INVALID_CODE', `${path} must be 6-16 capital letters or digits`)

@@ -47,6 +47,12 @@ export const depositRemaining = (state: State, id: string): number => findDeposi
 export const heldDeposits = (state: State, customerId: string): number =>
   sum(deposits(state, { customerId }), ({ remaining }) => Math.max(0, remaining))
 
+/** What may pay any sale of a customer, the oldest first: what is held for an order pays that one alone. */
+export const freeDeposits = (state: State, customerId: string): HeldDeposit[] =>
+  deposits(state, { customerId })
+    .filter((row) => row.remaining > 0 && !row.engagementId)
+    .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+
 /** The deposit that a command names. */
 export function depositNamed(state: State, value: unknown, path: string): HeldDeposit {
   const id = assertId(value, path)

@@ -4,7 +4,7 @@ import { roundMoney, sum } from '../core/money.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { EffectiveSale, RefundLine, RefundRow } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
-import type { LotShare, PaymentInput, PaymentRow, PricedBasket } from '../sale/rows.ts'
+import type { LotShare, PaymentInput, PaymentRow, PricedBasket, SaleLine } from '../sale/rows.ts'
 import type { ValueTargets } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -30,9 +30,49 @@ function refuseCard(lots: readonly PrepaidLot[], taken: number, amount: number, 
   return fail(isOver ? 'PREPAID_EXPIRED' : 'PREPAID_INSUFFICIENT', `${path}: the card holds ${taken} of ${amount}`)
 }
 
+interface Taking {
+  lots: readonly PrepaidLot[]
+  lines: readonly SaleLine[]
+  used: TakenValue
+}
+
+/** Takes an amount from the lots, the one that ends first before the others. */
+function takeFromLots(state: State, amount: number, { lots, lines, used }: Taking) {
+  const take = (key: string, taken: number) => used.set(key, (used.get(key) ?? 0) + taken)
+  const shares: LotShare[] = []
+  let left = amount
+  let forOthers = false
+  for (const { lotId, remaining, expired, eligible } of lots) {
+    let free = expired ? 0 : Math.max(0, remaining - (used.get(lotId) ?? 0))
+    if (free && eligible) {
+      const covered = lines.filter((line) => lineEligible(state, eligible, line))
+      const owed = sum(covered, (line) => line.total - coveredByCard(line)) - (used.get(sameItems(eligible)) ?? 0)
+      if (owed < free) forOthers = true
+      free = Math.min(free, Math.max(0, owed))
+    }
+    const taken = Math.min(free, left)
+    if (taken <= 0) continue
+    shares.push({ lotId, amount: taken })
+    take(lotId, taken)
+    if (eligible) take(sameItems(eligible), taken)
+    left -= taken
+  }
+  return { shares, left, forOthers }
+}
+
+const balancesOf = (state: State, account: string, at: string) =>
+  prepaidLots(state, { account, at }).filter((lot) => lot.units === undefined)
+
+/** How much of this basket an account could pay: some of its value may be for other items. */
+export function payableBalance(state: State, account: string, at: string, lines: readonly SaleLine[]): number {
+  const lots = balancesOf(state, account, at)
+  const { shares } = takeFromLots(state, Number.MAX_SAFE_INTEGER, { lots, lines, used: new Map() })
+  return sum(shares, ({ amount }) => amount)
+}
+
 /**
- * Takes a payment of a new sale from its account, the lot that ends first before the others. Somebody else may have spent
- * the same balance: the customer then owes what is missing.
+ * Takes a payment of a new sale from its account. Somebody else may have spent the same balance: the customer then owes what
+ * is missing.
  */
 export function imputePrepaid(
   state: State,
@@ -45,26 +85,8 @@ export function imputePrepaid(
 ): void {
   if (payment.depositId !== undefined) fail('INVALID_PAYMENT', `${path}.depositId is for a deposit payment`)
   const account = payingAccount(state, payment, basket.customerId, path)
-  const lots = prepaidLots(state, { account, at }).filter((lot) => lot.units === undefined)
-  const take = (key: string, amount: number) => used.set(key, (used.get(key) ?? 0) + amount)
-  const shares: LotShare[] = []
-  let left = row.amount
-  let forOthers = false
-  for (const { lotId, remaining, expired, eligible } of lots) {
-    let free = expired ? 0 : Math.max(0, remaining - (used.get(lotId) ?? 0))
-    if (free && eligible) {
-      const lines = basket.lines.filter((line) => lineEligible(state, eligible, line))
-      const owed = sum(lines, (line) => line.total - coveredByCard(line)) - (used.get(sameItems(eligible)) ?? 0)
-      if (owed < free) forOthers = true
-      free = Math.min(free, Math.max(0, owed))
-    }
-    const amount = Math.min(free, left)
-    if (amount <= 0) continue
-    shares.push({ lotId, amount })
-    take(lotId, amount)
-    if (eligible) take(sameItems(eligible), amount)
-    left -= amount
-  }
+  const lots = balancesOf(state, account, at)
+  const { shares, left, forOthers } = takeFromLots(state, row.amount, { lots, lines: basket.lines, used })
   if (left && forOthers && !shares.length) {
     fail('PREPAID_NOT_ELIGIBLE', `${path}: this balance pays for other items only`)
   }

@@ -1,12 +1,14 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { PluginId } from '../../shared/plugins/index.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { Item } from '../../shared/schemas/items.ts'
 import type { SessionWatcher } from '../access/watchers.ts'
 import type { PaymentWatcher } from '../checkout/checkout-sheet.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
-import type { Content, Markup } from '../ui/html.ts'
+import type { Content } from '../ui/html.ts'
 import type { HiddenKind } from './client.ts'
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
@@ -19,6 +21,14 @@ export interface Adds {
   receipt: (sale: ReceiptRecord) => Content
   /** Among what can be done with an open receipt. */
   receiptAction: (sale: ReceiptRecord) => Content
+  /** Sells an item that isn't rung up like goods. */
+  valueItem: (item: Item) => unknown
+  /** The basket's lines as they are sold. */
+  soldLines: (lines: readonly BasketLine[]) => readonly BasketLine[]
+  /** On a line of the basket, by its place. */
+  basketLine: (index: number) => Content
+  /** Among the tools of the till. */
+  tillTool: () => Content
   /** Learns of each bill that was printed for an open ticket. */
   bill: (bill: PrintedBill) => void
   /** In the sheet of a customer. */
@@ -35,8 +45,6 @@ export interface Adds {
   lock: () => Content
   /** What the way this shop works leaves out. */
   hides: (kind: HiddenKind, id: string) => boolean
-  /** What whoever runs the shop must know, under the top bar of every page. */
-  banner: () => Markup | false
   /** Between the state of the printers and the shop's name. */
   topBar: () => Content
   /** Follows who works here, and with which workspace. */

@@ -1,6 +1,5 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
-import type { StaffGrants } from '../access/staff-grants.ts'
 import { createCashMoves } from '../cash/cash-moves.ts'
 import { createCashOutList } from '../cash/cash-out-list.ts'
 import { createRefusedNotice } from '../cash/refused-notice.ts'
@@ -69,7 +68,6 @@ export interface TillHands {
   /** Does what a tap on a button with this data would. */
   act(action: string, data?: DOMStringMap): unknown
   askApproval(needs: readonly object[]): Promise<Approval>
-  verifyStaffPin: StaffGrants['verifyStaffPin']
   /** What the shop has of an item, and how it came to be. */
   showStock(itemId: string): void
 }
@@ -90,6 +88,8 @@ export function createTill(core: Core, hands: TillHands) {
   const basket = createBasketController(client, {
     availabilityCheck: (...asked) => availability.check(...asked),
     orderType: () => orderTypes.payload(),
+    soldLines: (lines) => core.adds.to('soldLines').reduce((all, sold) => sold(all), lines),
+    sellValue: (item) => core.adds.to('valueItem').map((sell) => sell(item)),
     editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
     scheduleCart,
     resetBasket,
@@ -175,6 +175,8 @@ export function createTill(core: Core, hands: TillHands) {
   const pos = createPosUI(client, {
     panels: () => core.slots.render('till.panel'),
     menuChip: sets.chip,
+    aboutLine: (index) => core.adds.to('basketLine').map((draw) => draw(index)),
+    moreTools: () => core.adds.to('tillTool').map((draw) => draw()),
     availability,
     tilesIn: core.motion.tilesIn,
     orderTypeControl: orderTypes.control,
@@ -318,7 +320,7 @@ export function createTill(core: Core, hands: TillHands) {
   return {
     screens,
     askApproval: hands.askApproval,
-    verifyStaffPin: hands.verifyStaffPin,
+    act: hands.act,
     older,
     basket,
     chooseCustomer: customers.chooseCustomer,

@@ -4,13 +4,13 @@ import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { typeAllowsMethod } from '../../shared/sale/payment-rules.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
 import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { addRow, type PayExtra, type PayMethod, type PaySession, payDue, providerOf, rowDue } from './pay-session.ts'
-import { basketDue } from './sale-data.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
@@ -40,12 +40,11 @@ export interface Opening {
 export function openSession(
   client: Pick<Client, 'state' | 'page' | 't' | 'uid' | 'now'>,
   opening: Opening,
-  again: Pick<PaySession, 'saleId' | 'pricedAt'> = { saleId: client.uid(), pricedAt: client.now() },
 ): PaySession {
   const { state, page } = client
   const { payload, catalog, extras } = opening
-  const { saleId, pricedAt } = again
-  const total = basketDue(calculateSale(catalog, { ...payload, pricedAt }))
+  const pricedAt = client.now()
+  const total = toCollect(calculateSale(catalog, { ...payload, pricedAt }))
   const orderType = checkoutType(state, catalog, payload)
   const taken = (method: PayMethod) => paymentProvider(method) === 'manual' || providerOf(extras, method) !== undefined
   const brought = extras.flatMap((extra) => extra.methods?.(payload) ?? [])
@@ -56,7 +55,7 @@ export function openSession(
   if (!first) throw new Error(client.t('checkout.noMethod'))
 
   const session: PaySession = {
-    saleId,
+    saleId: client.uid(),
     pricedAt,
     basket: page.basket,
     total,

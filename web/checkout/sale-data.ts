@@ -1,6 +1,6 @@
 import { calculateSale } from '../../shared/sale/basket.ts'
-import type { PaymentInput, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
-import { valueDue } from '../../shared/sale/value-rows.ts'
+import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import {
@@ -18,14 +18,6 @@ import {
 const MAX_REFERENCE = 120
 /** Amounts typed with decimals must not miss their total by a rounding error. */
 const CENT_NOISE = 0.001
-
-/** Goods and value sold, less what punch cards pay. */
-export function basketDue(sale: SalePreview): number {
-  return valueDue(
-    sale,
-    sale.payments.filter((row) => row.redeem !== undefined),
-  )
-}
 
 /** What the terminal printed, else what the customer's bank said. */
 export const rowReference = ({ edcReference, reference }: PayRow): string =>
@@ -48,7 +40,7 @@ function paymentInput(session: PaySession, row: PayRow): PaymentInput {
 /** A payment as its extras want it stored, which may be in several pieces. */
 function paymentInputs(session: PaySession, row: PayRow): PaymentInput[] {
   const pieces = (payments: readonly PaymentInput[], { splits }: PayExtra) =>
-    splits ? payments.flatMap((payment) => splits(payment, session)) : payments
+    splits ? payments.flatMap((payment) => splits(payment, session, row)) : payments
   return [...session.extras.reduce(pieces, [paymentInput(session, row)])]
 }
 
@@ -66,7 +58,7 @@ export function saleData(session: PaySession, context: SaleContext): SalePayload
   const more = session.extras.map((extra) => extra.sale?.(session))
   const payload: SalePayload = Object.assign({ ...context.payload, customerGroupId }, ...more)
   const payments = settlingRows(session).flatMap((row) => paymentInputs(session, row))
-  const priced = basketDue(calculateSale(state, { ...payload, pricedAt, payments }))
+  const priced = toCollect(calculateSale(state, { ...payload, pricedAt, payments }))
   if (payFigures({ ...session, total: priced }).remaining > CENT_NOISE) throw new Error(t('checkout.insufficient'))
 
   const externalRef = session.externalRef.trim()

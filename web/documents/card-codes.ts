@@ -3,3 +3,6 @@
  * stored nor sent, and is gone with the page.
  */
 export const cardCodes = new Map<string, string>()
+
+/** Whether a text hands over a card. */
+export const showsCardCode = (text: string): boolean => [...cardCodes.values()].some((code) => text.includes(code))

@@ -12,6 +12,7 @@ import type { TextKey } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
+import { showsCardCode } from './card-codes.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
 import { receiptRecord, withPresentation } from './paper.ts'
@@ -195,6 +196,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       id: test ? client.uid() : sale.id,
       label: test ? t('hw.kind.test') : t('hw.label.receipt', { number: receiptNumber(sale) }),
       payload: { text, ...(reviewUrl && { qr: reviewUrl }), html: receiptHTML(sale).text, css: ORIGINAL_CSS },
+      secret: showsCardCode(text) || showsCardCode(receiptHTML(sale).text),
     })
   }
 

@@ -126,6 +126,7 @@ const ROWS = [
   },
   {
     key: 'staff-stockops',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 10,
@@ -135,6 +136,7 @@ const ROWS = [
   },
   {
     key: 'staff-counts',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 7,
@@ -145,6 +147,7 @@ const ROWS = [
   },
   {
     key: 'staff-deliveries',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 8,
@@ -155,6 +158,7 @@ const ROWS = [
   },
   {
     key: 'staff-transfers',
+    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 9,
@@ -164,6 +168,7 @@ const ROWS = [
   },
   {
     key: 'staff-activity',
+    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 12,
@@ -175,12 +180,13 @@ const ROWS = [
   },
   {
     key: 'timeclock',
+    later: true,
     group: 'mine',
     sidebar: 14,
     roles: ALL,
     needs: null,
     tab: { stock: 4, waiter: 4 },
-    surface: 'both',
+    surface: 'app',
   },
   {
     key: 'shifts',
@@ -264,6 +270,7 @@ const ROWS = [
   },
   {
     key: 'tasks',
+    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 13,
@@ -298,7 +305,6 @@ const ROWS = [
   },
   {
     key: 'prepaid',
-    later: true,
     group: 'management',
     sidebar: 18.7,
     roles: OFFICE,
@@ -347,6 +353,7 @@ const ROWS = [
   },
   {
     key: 'fiscal',
+    later: true,
     group: 'management',
     sidebar: 19.3,
     roles: OWNER,

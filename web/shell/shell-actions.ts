@@ -32,12 +32,10 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     if (memory.view !== before.view) motion.pageIn()
   }
 
-  const goTo =
-    (tab = '') =>
-    ({ dataset }: HTMLElement): void => {
-      const leave = () => navigate(dataset.id ?? '', tab)
-      if (!guardSettings(leave)) leave()
-    }
+  function go({ dataset }: HTMLElement): void {
+    const leave = () => navigate(dataset.id ?? '')
+    if (!guardSettings(leave)) leave()
+  }
 
   function toggleNav(open = !memory.navOpen): void {
     const before = memory.navOpen
@@ -99,9 +97,9 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
   }
 
   const actions: ActionTable = {
-    navigate: goTo(),
-    'tab-nav': goTo(),
-    'tab-review': goTo('review'),
+    navigate: go,
+    'tab-nav': go,
+    'tab-review': go,
     'toggle-nav': () => toggleNav(),
     'tab-more': () => toggleNav(true),
     'operator-menu': operatorMenu,

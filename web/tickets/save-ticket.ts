@@ -204,7 +204,9 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const diningOption = page.diningOption ? payload.diningOption : 'dine_in'
     const id = currentTicket ?? client.uid()
     const built = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
-    return { ...payload, ...(diningOption && { diningOption }), id, name, ...built }
+    // Punch cards are used when the guests pay.
+    const lines = payload.lines.map(({ redeem: _, ...line }) => line)
+    return { ...payload, lines, ...(diningOption && { diningOption }), id, name, ...built }
   }
 
   function saveTicket(): void {

@@ -28,6 +28,13 @@ export interface OrderTypeChoice {
   diningOption?: string
 }
 
+export interface PricingDeps {
+  /** The order type of the basket, for every payload; empty where none is chosen. */
+  orderType(): OrderTypeChoice
+  /** The lines as they are sold, such as those that a punch card pays. */
+  soldLines(lines: readonly BasketLine[]): readonly BasketLine[]
+}
+
 export type PricingClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'currentShift' | 'now'>
 
 const ZERO: Omit<SalePreview, 'change'> = {
@@ -66,7 +73,7 @@ const ZERO: Omit<SalePreview, 'change'> = {
 }
 const zeroSale = (): SalePreview => ({ ...ZERO, lines: [], payments: [], taxSummary: [], change: 0 })
 
-export function createBasketPricing(client: PricingClient, orderType: () => OrderTypeChoice) {
+export function createBasketPricing(client: PricingClient, { orderType, soldLines }: PricingDeps) {
   const { page } = client
 
   // ---------- the catalogue ----------
@@ -124,7 +131,7 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
   function salePayload(): SalePayload {
     const customerGroupId = customerGroup()
     return {
-      ...pickup(page.basket),
+      ...pickup(soldLines(page.basket)),
       customerId: page.customerId || null,
       ...(customerGroupId && { customerGroupId }),
       discount: clone(page.basketDiscount),
@@ -158,7 +165,7 @@ export function createBasketPricing(client: PricingClient, orderType: () => Orde
     if (!lines.length) return zeroSale()
     const own = lines === page.basket
     const payload: SalePayload = {
-      ...pickup(lines),
+      ...pickup(own ? soldLines(lines) : lines),
       customerId: page.customerId || null,
       discount: page.basketDiscount,
       storeId: page.activeStore,

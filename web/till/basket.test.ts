@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { item } from '../../shared/testing/shop.ts'
+import { STUDIO } from '../../shared/testing/studio.ts'
 import { fakeTill } from './fake-till.ts'
 
 const quantities = ({ page }: ReturnType<typeof fakeTill>) => page.basket.map((line) => [line.itemId, line.quantity])
@@ -57,16 +58,23 @@ test('a table that is asked for more of what is no longer given keeps its price'
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['coffee', 1]], 22_500])
 })
 
-test.each([
-  ['whose ingredient was switched off', { components: [{ itemId: 'beans', quantity: 1 }] }, 'COMPONENT_UNAVAILABLE'],
-  ['that sells value nobody set up', { kind: 'value' }, 'VALUE_ITEM_INVALID'],
-])('an item %s is not rung up, and the rest keeps its price', (_, more, reason) => {
-  const till = fakeTill({
-    items: [item('tea', 15_000), item('beans', 1, { active: false }), item('odd', 20_000, more)],
-  })
+test('an item whose ingredient was switched off is not rung up, and the rest keeps its price', () => {
+  const odd = item('odd', 20_000, { components: [{ itemId: 'beans', quantity: 1 }] } as never)
+  const till = fakeTill({ items: [item('tea', 15_000), item('beans', 1, { active: false }), odd] })
   till.tap('tea')
-  expect(() => till.tap('odd')).toThrow(reason)
+  expect(() => till.tap('odd')).toThrow('COMPONENT_UNAVAILABLE')
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 1]], 15_000])
+})
+
+test('value that is sold stays below the goods', () => {
+  const till = fakeTill(STUDIO)
+  Object.assign(till.page, { customerId: 'sari' })
+  till.tap('pass')
+  till.basket.putLine({ id: 'v', itemId: 'pass', quantity: 1 }, null)
+  till.tap('tea', 'class')
+  expect(till.opened).toEqual(['pass'])
+  expect(till.page.basket.map(({ itemId }) => itemId)).toEqual(['tea', 'class', 'pass'])
+  expect(till.basket.safeSale()).toMatchObject({ total: 65_000, valueTotal: 95_000 })
 })
 
 test('a discount for more than is in the basket takes the price from nothing', () => {

@@ -7,7 +7,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { BasketController } from './basket-contract.ts'
-import { createBasketPricing, type OrderTypeChoice, type PricingClient } from './basket-pricing.ts'
+import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
 import { createStockLimits } from './stock-limits.ts'
 import { unavailableReason } from './tiles.ts'
@@ -18,13 +18,13 @@ import { createVariantPicker } from './variant-picker.ts'
 export type BasketClient = PricingClient &
   Pick<Client, 'money' | 'toast' | 'render' | 'showModal' | 'closeModal' | 'can' | 'uid'>
 
-export interface BasketDeps {
+export interface BasketDeps extends PricingDeps {
   /** Opens the line editor; without an index for a new line of the item. */
   editLine(index: number | null, itemId?: string, preset?: Partial<BasketLine>): unknown
-  /** The order type of the basket, for every payload; empty where none is chosen. */
-  orderType(): OrderTypeChoice
   /** True when the item is paused or used up and the add must stop; `retry` runs it again once a manager agrees. */
   availabilityCheck(item: Item, variantId: string | null, retry: () => unknown): boolean
+  /** Sells a balance, a pass or a gift card, which is asked for first. */
+  sellValue(item: Item): unknown
   /** Saves the basket on the device, shortly after. */
   scheduleCart(): void
   resetBasket(): void
@@ -36,9 +36,11 @@ export interface AddOptions {
   passed?: boolean
 }
 
+const isValue = (item: Item | undefined) => item?.kind === 'value'
+
 export function createBasketController(client: BasketClient, deps: BasketDeps) {
   const { t, page, toast } = client
-  const pricing = createBasketPricing(client, deps.orderType)
+  const pricing = createBasketPricing(client, deps)
   const { catalogState, freezeCatalog } = pricing
 
   const basketItem = (id: string): Item | undefined => rowById(catalogState().items, id)
@@ -94,9 +96,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
    */
   function putLine(line: BasketLine, index: number | null): void {
     const { basket } = page
-    const place = index ?? basket.length
+    // Value that is sold stays last: the lines of goods are priced by their place.
+    const value = basket.findIndex((each) => isValue(basketItem(each.itemId)))
+    const place = index ?? (value < 0 || isValue(basketItem(line.itemId)) ? basket.length : value)
     const wasPriced = !pricing.unpriced()
-    const before = basket.splice(place, 1, line)
+    const before = basket.splice(place, index === null ? 0 : 1, line)
     const refused = pricing.unpriced()
     if (refused && wasPriced) {
       basket.splice(place, 1, ...before)
@@ -120,6 +124,10 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   function addItem(itemId: string, options: AddOptions = {}): void {
     const known = basketItem(itemId)
+    if (known && isValue(known)) {
+      deps.sellValue(known)
+      return
+    }
     const { variantId = null, passed = false } = options
     if (known && limits.soldOut(known)) {
       limits.refuseStock(known)

@@ -18,9 +18,3 @@ export function findByCode(text: string, items: readonly Item[]): CodeMatch | nu
   const item = sold.find(named)
   return item ? { item, variantId: null } : null
 }
-
-/** The code on a gift card or voucher, however it was typed: in small letters, or in groups of four. */
-export function normalizeCardCode(text: string): string | null {
-  const code = text.toUpperCase().replace(/[^A-Z0-9]/g, '')
-  return code.length >= 6 && code.length <= 16 ? code : null
-}

@@ -49,6 +49,8 @@ export function fakeTill(more: Partial<State> = {}) {
   const basket = createBasketController(client, {
     availabilityCheck: () => false,
     orderType: () => ({}),
+    soldLines: (lines) => lines,
+    sellValue: ({ id }) => opened.push(id),
     editLine: (index, itemId) => opened.push([index, itemId]),
     scheduleCart: () => undefined,
     resetBasket: reset,
@@ -56,6 +58,8 @@ export function fakeTill(more: Partial<State> = {}) {
   const screen = createPosUI(client, {
     panels: () => [],
     menuChip: () => null,
+    aboutLine: () => null,
+    moreTools: () => null,
     availability: ALL_THERE,
     document: undefined,
     tilesIn: () => undefined,

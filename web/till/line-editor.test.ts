@@ -45,6 +45,8 @@ function till(more: Partial<State> = {}) {
   const basket = createBasketController(client, {
     availabilityCheck: () => false,
     orderType: () => ({}),
+    soldLines: (given) => given,
+    sellValue() {},
     editLine() {},
     scheduleCart() {},
     resetBasket() {},

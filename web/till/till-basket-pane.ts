@@ -5,6 +5,8 @@ import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
+import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import { isPickup } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
@@ -27,12 +29,14 @@ export interface PaneDeps {
   basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName' | 'stockMinus' | 'lineName'>
   tiles: Pick<TileGrid, 'tileStyle' | 'lineBadge'>
   orderTypeControl(): Content
+  /** What others offer on a line, by its place in the basket. */
+  aboutLine(index: number): Content
   /** The offer to make a cheaper set of what stands in the basket. */
   menuChip(): Content
 }
 
 /** What is left of a ticket on which some guests paid their share. */
-const toPay = (sale: TillSale, paid: number): number => Math.max(0, sale.total - paid)
+const toPay = (sale: TillSale, paid: number): number => Math.max(0, toCollect(sale) - paid)
 
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   const { t, page, money } = client
@@ -58,8 +62,23 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return html`${texts.filter(Boolean).join(' · ')}${note}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
   }
 
+  /** A balance or a card that is sold: once, for what was asked. */
+  function valueLine(line: BasketLine, index: number, item: Item): Markup {
+    const style = tiles.tileStyle(item)
+    return live(
+      'li',
+      { class: 'basket-line is-value', 'data-line': index },
+      html`<span class="line-picture" style="${tileTint(item, style.category)}">${item.emoji || initialsTile(item, style)}</span>`,
+      html`<span class="line-content">${item.name}</span>`,
+      html`<span class="line-total amount">${money(line.price ?? item.price)}</span>`,
+      html`<span class="line-detail">${t(`prepaid.type.${item.value?.type ?? 'stored'}`)}</span>`,
+      iconButton('trash', t('till.removeLine'), 'remove-line', { id: index }),
+    )
+  }
+
   function basketLine(line: BasketLine, index: number, priced: SaleLine | undefined): Markup {
     const item = basket.basketItem(line.itemId)
+    if (item?.kind === 'value') return valueLine(line, index, item)
     const name = basket.lineName(line)
     const known = item ?? { id: line.itemId, name, price: 0 }
     const style = tiles.tileStyle(known)
@@ -78,6 +97,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         less: { action: 'decrease', label: t('pos.decrease') },
         more: { action: 'increase', label: t('pos.increase') },
       }),
+      html`${deps.aboutLine(index)}`,
     )
   }
 
@@ -113,6 +133,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   function summary(sale: TillSale, paid: number): Markup {
     const charges = basket.chargeList(sale).filter((row) => row.amount !== 0)
     const between = sale.discount !== 0 || charges.length > 0
+    const value = !!sale.valueTotal && summaryRow(t('prepaid.basketValue'), money(sale.valueTotal))
     const lessText = `− ${money(sale.discount)}`
     const less = html`<button type="button" class="summary-row" ${dataAttr('ticket-discount')}><span>${t('pos.discount')}</span><span class="amount">${lessText}</span></button>`
     const open = page.summaryOpen
@@ -125,7 +146,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       between && summaryRow(t('common.subtotal'), money(sale.subtotal)),
       sale.discount !== 0 && less,
       charges.map((row) => summaryRow(row.label, money(row.amount), `is-${row.kind}`)),
-      html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(sale.total)}</span></div>`,
+      value,
+      html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(toCollect(sale))}</span></div>`,
       ticketPaidLine({ paid, due: toPay(sale, paid) }, client),
       sale.pricesInclude === 'all' && html`<div class="summary-note">${tag(t('charges.pricesIncluded'))}</div>`,
     )

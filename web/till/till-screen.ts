@@ -35,7 +35,9 @@ export interface AvailabilityControls {
   favoriteTab(): Markup | false
 }
 
-export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip'> {
+export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip' | 'aboutLine'> {
+  /** Tools that others add to the till's own. */
+  moreTools(): Content
   basket: Basket
   preferences: TillPreferences
   /** None where markup is made without a page. */
@@ -78,7 +80,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function head(): Markup {
     const count = countText()
-    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${availability.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}</div>`
+    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${deps.moreTools()}${availability.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}</div>`
     return live('div', { class: 'till-head' }, line, categories.categoryRow(availability.favoriteTab()))
   }
 

@@ -1,3 +1,84 @@
+import { PAPER_CSS } from '../../../shared/documents/paper.ts'
+import { cardCodes as codes } from '../../documents/card-codes.ts'
+import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
+import { createChatSheet, createOpenExternal } from '../../documents/whatsapp.ts'
+import { t } from '../../i18n.ts'
+import { createBatchSheet } from '../../prepaid/batch-sheet.ts'
+import { createCardFaces } from '../../prepaid/card-faces.ts'
+import { createCardSheet } from '../../prepaid/card-sheet.ts'
+import { createHeldValue } from '../../prepaid/held-value.ts'
+import { createIssueSheet } from '../../prepaid/issue-sheet.ts'
+import { createPunchUses } from '../../prepaid/punch-uses.ts'
+import { createValueMethods } from '../../prepaid/value-methods.ts'
+import { iconButton } from '../../ui/kit.ts'
+import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import { type Screen, whenOpened } from '../screen.ts'
+import type { Till } from '../till.ts'
 
-export const prepaid: Room = {}
+const FACE_CSS =
+  '.card-face{margin:0 0 24px;text-align:center}.card-face svg{display:block;width:60%;margin:0 auto 8px}'
+
+function faces({ client, platform }: Core, { hardware: queue, receipts }: Till) {
+  const { page, bridge } = platform
+  const print = (markup: string) => printBrowser(page, markup, client.state.settings.paperWidth)
+  const dispatch = createDispatch(client, { bridge, queue, printBrowser: print })
+  const chatSheet = createChatSheet(client, createOpenExternal(page, bridge))
+  return createCardFaces(client, {
+    codes,
+    print(markup, text, qr) {
+      const payload = { text, html: markup.text, css: PAPER_CSS + FACE_CSS, ...(qr && { qr }) }
+      return dispatch({ kind: 'receipt', id: client.uid(), label: t('prepaid.card.number'), payload, secret: true })
+    },
+    chat: ({ saleId, ...message }) =>
+      chatSheet({
+        ...message,
+        mark: 'data-card-message',
+        // Who got a card's code is written down nowhere.
+        record: async () => undefined,
+        opened: () => receipts.showReceipt(saleId),
+      }),
+  })
+}
+
+async function office({ client, identity, platform }: Core) {
+  const [{ createPrepaidPage }, { createValueSection }] = await Promise.all([
+    import('../../prepaid/prepaid-page.ts'),
+    import('../../catalogue/value-section.ts'),
+  ])
+  return createPrepaidPage(client, {
+    document: platform.page,
+    storeAllowed: identity.storeAllowed,
+    valueFields: createValueSection(client),
+  })
+}
+
+export const prepaid: Room = {
+  atOnce(core, till) {
+    const { client, adds, platform, cart } = core
+    const { basket, payment } = till
+    const { page: document, bridge } = platform
+    const cards = createCardSheet(client, { document, bridge, more: () => batches.button() })
+    const cardFaces = faces(core, till)
+    const held = createHeldValue(client, (id) => till.act('customer-detail', { id }))
+    const punches = createPunchUses(client, cards)
+    const batches = createBatchSheet(client, { codes, showFaces: cardFaces.showFaces, closeCards: cards.close })
+    const methods = createValueMethods(client, {
+      sheet: payment,
+      cards,
+      lines: () => basket.safeSale().lines,
+    })
+    adds.add('payment', methods)
+    adds.add('customer', held.section)
+    adds.add('receipt', cardFaces.onReceipt)
+    adds.add('soldLines', punches.lines)
+    adds.add('basketLine', punches.linePill)
+    adds.add('valueItem', createIssueSheet(client, { ...basket, codes, scheduleCart: cart.schedule }))
+    adds.add('tillTool', () => {
+      if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
+      return iconButton('prepaid', t('prepaid.verify.title'), 'card-check')
+    })
+    return [cards, cardFaces, held, punches, batches, methods] satisfies readonly Screen[]
+  },
+  whenAsked: (core) => [whenOpened(['prepaid'], () => office(core))],
+}

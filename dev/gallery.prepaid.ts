@@ -1,0 +1,84 @@
+import { cardRef } from '../shared/value/cards.ts'
+import type { Client } from '../web/app/client.ts'
+
+/** A studio: classes, a pass for ten of them, balances and gift cards, some half spent. */
+
+export const GIFT_CODE = 'K7M2Q4WX9B1T7Q4M'
+const PAY = ['.item-card[data-id="class"]', '.item-card[data-id="tea"]', '[data-action="checkout"]']
+
+export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
+  'prepaid-till': ['.item-card[data-id="class"]', '.item-card[data-id="tea"]'],
+  'prepaid-sell': ['.item-card[data-id="gift"]'],
+  'prepaid-pass': ['.item-card[data-id="class"]', '.item-card[data-id="pass"]'],
+  'prepaid-pay': PAY,
+  'prepaid-card': [...PAY, '.method[data-id="value:card"]'],
+  'prepaid-check': ['[data-action="card-check"]'],
+  'prepaid-batch': ['[data-action="card-batch"]'],
+  'prepaid-customer': [
+    '[data-action="navigate"][data-id="customers"]',
+    '[data-action="customer-detail"][data-id="sariani"]',
+  ],
+  'prepaid-deposit': [
+    '[data-action="navigate"][data-id="customers"]',
+    '[data-action="customer-detail"][data-id="sariani"]',
+    '[data-action="deposit-take"]',
+  ],
+  'prepaid-back': [
+    '[data-action="navigate"][data-id="customers"]',
+    '[data-action="customer-detail"][data-id="sariani"]',
+    '[data-action="deposit-refund"]',
+  ],
+  'prepaid-lot': ['[data-action="navigate"][data-id="prepaid"]', '[data-action="prepaid-adjust"]'],
+  'prepaid-item': ['[data-action="navigate"][data-id="prepaid"]', '[data-action="prepaid-item"]'],
+}
+
+const DAY = 86_400_000
+
+export async function openStudio(client: Client): Promise<void> {
+  const { command, page, state } = client
+  await command('settings.update', {
+    requireShift: false,
+    prepaid: { enabled: true, storeCredit: true },
+    giftcards: { enabled: true },
+  })
+  const item = (id: string, name: string, price: number, more: object = {}) =>
+    command('entity.upsert', { id, name, price, active: true, trackStock: false, ...more }, { entity: 'items' })
+  const value = (more: object) => ({ kind: 'value', value: { amountMode: 'fixed', ...more } })
+  const targets = { itemIds: ['class'], categoryIds: [], tags: [] }
+  await item('class', 'Kelas yoga 60 menit', 150_000)
+  await item('tea', 'Teh jahe', 25_000)
+  await item('pass', '10 × kelas yoga', 1_200_000, value({ type: 'units', units: 10, targets }))
+  await item('balance', 'Saldo 500 ribu', 500_000, value({ type: 'stored' }))
+  await item('gift', 'Kartu hadiah Senja', 0, {
+    ...value({ type: 'giftcard', amountMode: 'free', min: 50_000, max: 2_000_000 }),
+    variablePrice: true,
+  })
+  await command(
+    'entity.upsert',
+    { id: 'sariani', name: 'Ketut Sariani', phone: '0812 3711 4402' },
+    { entity: 'customers' },
+  )
+  const methodId = state.paymentMethods.find(({ type }) => type === 'cash')?.id ?? ''
+  const cash = (amount: number) => [{ methodId, amount }]
+  const storeId = page.activeStore
+  const sell = (lines: object[], amount: number, payments: object[] = cash(amount)) =>
+    command('sale.complete', { customerId: 'sariani', storeId, lines, payments } as never)
+  const line = (itemId: string, more: object = {}) => ({ itemId, quantity: 1, ...more })
+  await sell([line('pass')], 1_200_000)
+  await sell([line('class', { redeem: {}, quantity: 4 })], 0, [])
+  await sell([line('gift', { price: 250_000, code: cardRef(GIFT_CODE) })], 250_000)
+  await sell([line('balance')], 500_000)
+  const expiresAt = new Date(Date.parse(client.now()) + 20 * DAY).toISOString()
+  await command('prepaid.issue', {
+    customerId: 'sariani',
+    amount: 415_000,
+    payments: cash(415_000),
+    storeId,
+    expiresAt,
+  })
+  const reference = 'Kue ulang tahun 24 Des'
+  await command('deposit.take', { customerId: 'sariani', amount: 300_000, payments: cash(300_000), storeId, reference })
+  if (!client.canView('pos')) return
+  Object.assign(page, { customerId: 'sariani' })
+  client.render()
+}

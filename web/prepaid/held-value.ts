@@ -1,0 +1,259 @@
+import { accountDuesOf } from '../../shared/accounts/dues.ts'
+import { customerAccountId } from '../../shared/accounts/model.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { deposits, findDeposit, type HeldDeposit } from '../../shared/value/deposits.ts'
+import { accountMembers, customerPrepaid } from '../../shared/value/lots.ts'
+import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
+import type { PrepaidLot } from '../../shared/value/rows.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { type NewsClient, news } from '../app/news.ts'
+import { formatDate, t } from '../i18n.ts'
+import { owed } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, listGroup, listRow } from '../ui/kit.ts'
+import { methodChoice } from '../ui/method-choice.ts'
+import { tag } from '../ui/states.ts'
+import { endOfDay, lotName } from './value-words.ts'
+
+/** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
+
+const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' }
+const MAX_REASON = 300
+
+type HeldClient = NewsClient &
+  Pick<
+    Client,
+    | 'state'
+    | 'page'
+    | 'money'
+    | 'now'
+    | 'can'
+    | 'role'
+    | 'command'
+    | 'render'
+    | 'showModal'
+    | 'closeModal'
+    | 'toast'
+    | 'uid'
+    | 'currentShift'
+  >
+
+export function createHeldValue(client: HeldClient, reopen: (customerId: string) => unknown) {
+  const { money } = client
+  const day = (at: string) => formatDate(at, DAY)
+  const givesBack = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
+  const heldBy = (customerId: string) =>
+    deposits(client.state, { customerId })
+      .filter(({ remaining }) => remaining > 0)
+      .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+
+  // ---------- what there is ----------
+
+  const depositRow = ({ id, reference, at, amount, remaining }: HeldDeposit): Markup =>
+    listRow({
+      title: reference || t('value.deposit'),
+      subtitle: t('value.depositOf', { date: formatDate(at), amount: money(amount) }),
+      trailing: html`<span class="amount" data-deposit-left="${id}">${money(remaining)}</span>`,
+      ...(givesBack() && { action: 'deposit-refund', id }),
+    })
+
+  function lotRow(lot: PrepaidLot): Markup {
+    const { lotId, expiresAt, expired, remaining } = lot
+    const until = expiresAt && t(expired ? 'value.expired' : 'value.expires', { date: day(expiresAt) })
+    return listRow({
+      title: lotName(lot),
+      subtitle: until || t('value.noExpiry'),
+      trailing: html`<span class="amount${!expired && ' is-credit'}" data-lot="${lotId}">${money(remaining)}</span>`,
+    })
+  }
+
+  function dueRows(customerId: string): Markup[] {
+    const { rows } = accountDuesOf(client.state, customerAccountId(customerId), client.now())
+    return rows.flatMap(({ saleId, number, dueAt, remaining, overdueDays: days }) => {
+      if (remaining <= 0) return []
+      const date = day(dueAt)
+      return listRow({
+        title: number ?? t('value.receivable'),
+        subtitle: days > 0 ? t('value.overdue', { date, days }) : t('value.due', { date }),
+        trailing: html`<span data-due="${saleId}">${tag(money(remaining), days > 0 ? 'orange' : undefined)}</span>`,
+      })
+    })
+  }
+
+  function memberRow(customerId: string): Markup[] {
+    const names = accountMembers(client.state, customerAccountId(customerId)).flatMap(
+      (id) => findById(client.state.customers, id)?.name || [],
+    )
+    return names.length ? [listRow({ title: t('prepaid.members'), subtitle: names.join(', ') })] : []
+  }
+
+  function section(customerId: string): Content {
+    const held = heldBy(customerId)
+    const { balance, lots } = customerPrepaid(client.state, customerId, client.now())
+    const open = lots.filter(({ remaining, remainingUnits }) => (remainingUnits ?? remaining) > 0)
+    const rows = [...held.map(depositRow), ...open.map(lotRow), ...dueRows(customerId), ...memberRow(customerId)]
+    const takes = client.can('account.settle')
+    if (!rows.length && !takes) return ''
+    const sums = t('value.summary', {
+      deposits: money(sum(held, ({ remaining }) => remaining)),
+      balance: money(balance),
+    })
+    const id = customerId
+    const topUp =
+      client.state.settings.prepaid?.enabled === true && ghost(t('value.topUpAction'), 'prepaid-issue', { id })
+    const take =
+      takes && html`<div class="section-actions">${ghost(t('value.takeDeposit'), 'deposit-take', { id })}${topUp}</div>`
+    return html`<section data-value-section="${id}"><h3>${t('value.title')}</h3><p class="muted">${sums}</p>${rows.length > 0 && listGroup(rows)}${take}</section>`
+  }
+
+  // ---------- money in ----------
+
+  interface Taking {
+    command: 'deposit.take' | 'prepaid.issue'
+    title: string
+    submit: string
+    more: Markup
+    /** What its own field says. */
+    read(form: HTMLFormElement): object
+    done(amount: string): string
+  }
+
+  const wholeAmount = (form: HTMLFormElement) => Number(formText(form, 'amount') || Number.NaN)
+
+  /** The shop and the drawer that the money goes into or comes out of. */
+  function drawer() {
+    const shift = client.currentShift()
+    return { storeId: client.page.activeStore, ...(shift && { shiftId: shift.id }) }
+  }
+
+  function takeSheet(customerId: string, taking: Taking): void {
+    const customer = findById(client.state.customers, customerId)
+    if (!customer) return
+    const methods = client.state.paymentMethods.filter(({ active, type }) => active !== false && type !== 'account')
+    if (!methods.length) throw new Error(t('checkout.noMethod'))
+    const id = client.uid()
+    const body = html`<p class="muted">${customer.name}</p>${field('amount', t('value.amount'), '', 'number', {
+      money: true,
+      min: 1,
+      required: true,
+      full: true,
+    })}${methodChoice('methodId', methods)}${taking.more}${field('note', t('common.note'), '', 'textarea', {
+      full: true,
+    })}`
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const amount = wholeAmount(form)
+      if (!Number.isInteger(amount) || amount < 1) throw new Error(t('checkout.positive'))
+      const note = formText(form, 'note')
+      await client.command(taking.command, {
+        ...{ id, customerId, amount, payments: [{ methodId: formText(form, 'methodId'), amount }] },
+        ...drawer(),
+        ...(note && { note }),
+        ...taking.read(form),
+      })
+      client.closeModal()
+      client.render()
+      client.toast(taking.done(money(amount)))
+      reopen(customerId)
+    }
+    client.showModal(taking.title, body, submit, { cta: true, submit: taking.submit, name: taking.command })
+  }
+
+  const takeDeposit = (customerId: string) =>
+    takeSheet(customerId, {
+      command: 'deposit.take',
+      title: t('value.takeDeposit'),
+      submit: t('value.takeSubmit'),
+      more: field('reference', t('value.reference'), '', 'text', {
+        full: true,
+        autocomplete: 'off',
+        placeholder: t('value.referenceHint'),
+        attrs: { maxlength: 120 },
+      }),
+      read(form) {
+        const reference = formText(form, 'reference')
+        return reference ? { reference } : {}
+      },
+      done: (amount) => t('value.depositTaken', { amount }),
+    })
+
+  const topUp = (customerId: string) =>
+    takeSheet(customerId, {
+      command: 'prepaid.issue',
+      title: t('value.topUpAction'),
+      submit: t('value.topUpSubmit'),
+      more: field('expiresAt', t('value.expiresAt'), '', 'date', { full: true, help: t('value.expiresHelp') }),
+      read(form) {
+        const until = formText(form, 'expiresAt')
+        return until ? { expiresAt: endOfDay(until) } : {}
+      },
+      done: (amount) => t('value.toppedUp', { amount }),
+    })
+
+  // ---------- money back ----------
+
+  /** Gives a deposit back in money, or leaves it with the customer as credit. */
+  function giveBack(depositId: string, done?: () => unknown): void {
+    const deposit = findDeposit(client.state, depositId)
+    if (!deposit || deposit.remaining <= 0) throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
+    const { customerId, customerName, reference, remaining } = deposit
+    const ways = [
+      ...client.state.paymentMethods.filter(
+        ({ active, type }) => active !== false && type !== 'account' && type !== 'qris',
+      ),
+      { id: PREPAID_METHOD_ID, name: t('value.toCredit') },
+    ]
+    const id = client.uid()
+    const body = html`${owed({ label: `${customerName} · ${reference || t('value.deposit')}`, amount: money(remaining) })}${field(
+      'amount',
+      t('value.amount'),
+      remaining,
+      'number',
+      { money: true, min: 1, max: remaining, required: true, full: true },
+    )}${field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })}${field(
+      'reason',
+      t('value.reason'),
+      '',
+      'text',
+      { full: true, required: true, autocomplete: 'off', attrs: { maxlength: MAX_REASON } },
+    )}`
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const amount = wholeAmount(form)
+      if (!Number.isInteger(amount) || amount < 1 || amount > remaining)
+        throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
+      const reason = formText(form, 'reason')
+      if (!reason) throw new Error(t('value.reasonRequired'))
+      // Used at another till meanwhile, it would be given back twice.
+      await news(client)
+      await client.command('deposit.refund', {
+        ...{ id, depositId, amount, payments: [{ methodId: formText(form, 'methodId'), amount }], reason },
+        ...drawer(),
+      })
+      client.closeModal()
+      client.render()
+      client.toast(t('value.refunded', { amount: money(amount) }))
+      if (done) done()
+      else reopen(customerId)
+    }
+    client.showModal(t('value.refundTitle'), body, submit, {
+      cta: true,
+      submit: t('value.refundSubmit'),
+      name: 'deposit-refund',
+    })
+  }
+
+  /** The oldest one of a customer; a guest who leaves takes it along. */
+  function giveBackOldest(customerId: string, done: () => unknown): void {
+    const [deposit] = heldBy(customerId)
+    if (deposit) giveBack(deposit.id, done)
+  }
+
+  const actions: ActionTable = {
+    'deposit-take': ({ dataset }) => takeDeposit(dataset.id ?? ''),
+    'prepaid-issue': ({ dataset }) => topUp(dataset.id ?? ''),
+    'deposit-refund': ({ dataset }) => giveBack(dataset.id ?? ''),
+  }
+  return { section, giveBackOldest, actions }
+}

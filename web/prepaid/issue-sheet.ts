@@ -1,0 +1,111 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import { cardCodeFor, groupCode, newCardCode, normalizeCardCode, resolveCard } from '../../shared/value/cards.ts'
+import { isBearerValue, isServiceVoucher } from '../../shared/value/value-items.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { owed } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+
+/** Sells a balance, a punch card, a gift card or a voucher: a line of the basket like any other, and the last one. */
+
+type IssueClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | 'render' | 'showModal' | 'closeModal'>
+
+export interface IssueDeps {
+  basketItem(id: string): Item | undefined
+  freezeCatalog(): void
+  putLine(line: BasketLine, index: number | null): void
+  scheduleCart(): void
+  /** Codes in clear, on this till only, by what stands for them. */
+  codes: Map<string, string>
+}
+
+const CODE_BYTES = 10
+export const drawCode = (): string => newCardCode(crypto.getRandomValues(new Uint8Array(CODE_BYTES)))
+
+/** The name of its kind, as buyers know it. */
+export function valueKind(item: Item): string {
+  if (isServiceVoucher(item)) return t('prepaid.type.voucher')
+  const kind = t(`prepaid.type.${item.value?.type ?? 'stored'}`)
+  return item.value?.units ? `${kind} · ${t('prepaid.unitsOf', { count: item.value.units })}` : kind
+}
+
+export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
+  const { money, page } = client
+
+  /** Why this item can't be sold now. */
+  function refusal(item: Item): string | null {
+    const { prepaid, giftcards } = client.state.settings
+    const isOff = !prepaid?.enabled || (item.value?.type === 'giftcard' && !giftcards?.enabled)
+    if (isOff) return t('error.PREPAID_DISABLED')
+    if (!isBearerValue(item) && !page.customerId) return t('error.PREPAID_ACCOUNT_REQUIRED')
+    const sells = page.basket.some((line) => findById(client.state.items, line.itemId)?.kind === 'value')
+    return sells ? t('prepaid.oneAtATime') : null
+  }
+
+  function amountPart(item: Item): Markup {
+    const { amountMode, min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}
+    const kind = valueKind(item)
+    if (amountMode !== 'free') return owed({ label: kind, amount: money(item.price) })
+    const help = t('prepaid.amountRange', { min: money(min), max: money(max) })
+    return html`<p class="muted">${kind}</p>${field('amount', t('prepaid.amount'), '', 'number', { money: true, min, max, required: true, full: true, help })}`
+  }
+
+  const codePart = (drawn: string): Markup =>
+    html`<div class="new-code"><small>${t('prepaid.codeNew')}</small><b>${groupCode(drawn)}</b></div>${field(
+      'scanned',
+      t('prepaid.codeScan'),
+      '',
+      'text',
+      {
+        full: true,
+        autocomplete: 'off',
+        help: t('prepaid.codeScanHelp'),
+        attrs: { maxlength: 24, autocapitalize: 'characters' },
+      },
+    )}`
+
+  function typedAmount(item: Item, form: HTMLFormElement): number {
+    const { min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}
+    const amount = Number(formText(form, 'amount') || Number.NaN)
+    if (!Number.isInteger(amount) || amount < min || amount > max) throw new Error(t('error.VALUE_AMOUNT_OUT_OF_RANGE'))
+    return amount
+  }
+
+  /** What stands for the code, which stays on this till. */
+  function cardOf(drawn: string, form: HTMLFormElement): string {
+    const scanned = formText(form, 'scanned')
+    const code = scanned ? normalizeCardCode(scanned) : drawn
+    if (!code) throw new Error(t('error.INVALID_CODE'))
+    if (resolveCard(client.state, code)) throw new Error(t('error.CODE_TAKEN'))
+    const ref = cardCodeFor(client.state, code)
+    deps.codes.set(ref, code)
+    return ref
+  }
+
+  return function sellValue(item: Item): void {
+    if (!client.can('sale.complete')) return
+    const reason = refusal(item)
+    if (reason) throw new Error(reason)
+    const drawn = isBearerValue(item) ? drawCode() : null
+    const isFree = item.value?.amountMode === 'free'
+    const submit = (form: HTMLFormElement) => {
+      const price = isFree && { price: typedAmount(item, form) }
+      const code = drawn && { code: cardOf(drawn, form) }
+      deps.freezeCatalog()
+      deps.putLine({ id: client.uid(), itemId: item.id, quantity: 1, ...price, ...code }, null)
+      client.closeModal()
+      client.render()
+      deps.scheduleCart()
+    }
+    client.showModal(item.name, html`${amountPart(item)}${drawn && codePart(drawn)}`, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('prepaid.addToBasket'),
+      name: 'prepaid-issue',
+    })
+  }
+}

@@ -1,0 +1,81 @@
+import { accountCustomerId } from '../../shared/accounts/model.ts'
+import { accountLabel } from '../../shared/prepaid/report.ts'
+import { accountCode } from '../../shared/value/cards.ts'
+import { prepaidLots } from '../../shared/value/lots.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { owed } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { endOfDay } from './value-words.ts'
+
+/** Puts one lot right: its amount, its uses or its last day, and why. */
+
+type LotClient = Pick<
+  Client,
+  'state' | 'money' | 'now' | 'can' | 'role' | 'uid' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'
+>
+
+/** How a command names whoever holds it. */
+function holderOf(account: string) {
+  const [customerId, code] = [accountCustomerId(account), accountCode(account)]
+  if (customerId !== null) return { customerId }
+  return code === null ? { accountId: account } : { code }
+}
+
+export function createLotSheet(client: LotClient) {
+  const mayAdjust = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
+
+  function open(lotId: string): void {
+    const lot = prepaidLots(client.state, { at: client.now() }).find((row) => row.lotId === lotId)
+    if (!lot || !mayAdjust()) throw new Error(t('auth.ownerOnly'))
+    const isCard = lot.units !== undefined
+    const signed = { full: true, step: 1 }
+    const label = accountLabel(client.state, lot.account).replace('card:', '')
+    const body = html`${owed({ label, amount: client.money(lot.remaining), notes: [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })] })}${field(
+      'amount',
+      t('prepaid.adjust.amount'),
+      '',
+      'number',
+      { ...signed, money: true, help: t('prepaid.adjust.amountHelp') },
+    )}${isCard && field('units', t('prepaid.adjust.units'), '', 'number', signed)}${field(
+      'expiresAt',
+      t('prepaid.adjust.expiry'),
+      '',
+      'date',
+      {
+        full: true,
+        help: t('prepaid.adjust.expiryHelp'),
+      },
+    )}${field('reason', t('prepaid.adjust.reason'), '', 'text', {
+      full: true,
+      required: true,
+      autocomplete: 'off',
+      attrs: { maxlength: 300 },
+    })}`
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const reason = formText(form, 'reason')
+      if (!reason) throw new Error(t('value.reasonRequired'))
+      const [amount, units, day] = ['amount', 'units', 'expiresAt'].map((name) => formText(form, name))
+      if (!amount && !units && !day) throw new Error(t('prepaid.adjust.nothing'))
+      await client.command('value.adjust', {
+        ...{ id: client.uid(), lotId, reason },
+        ...holderOf(lot?.account ?? ''),
+        ...(amount && { amount: Number(amount) }),
+        ...(units && { units: Number(units) }),
+        ...(day && { expiresAt: endOfDay(day) }),
+      })
+      client.closeModal()
+      client.toast(t('prepaid.adjust.done'))
+      client.render()
+    }
+    client.showModal(t('prepaid.adjust.title'), body, submit, {
+      cta: true,
+      submit: t('prepaid.adjust.submit'),
+      name: 'prepaid-adjust',
+    })
+  }
+  return { open, mayAdjust }
+}

@@ -1,0 +1,196 @@
+import { toCSV } from '../../shared/core/csv.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { PREPAID_LOTS_CSV_HEADER, PREPAID_MOVES_CSV_HEADER, prepaidCsvRows } from '../../shared/prepaid/csv.ts'
+import { type LotMove, prepaidMoves } from '../../shared/prepaid/moves.ts'
+import { accountLabel, type PrepaidReport, prepaidReport, type UpcomingLot } from '../../shared/prepaid/report.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import { accountCode, cardTail } from '../../shared/value/cards.ts'
+import { lotKind, prepaidLots } from '../../shared/value/lots.ts'
+import type { PrepaidLot } from '../../shared/value/rows.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import { formatDate, t } from '../i18n.ts'
+import { download } from '../shell/files.ts'
+import { type Column, columnTable } from '../ui/column-table.ts'
+import { owed } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { chips, ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { createLotSheet } from './lot-sheet.ts'
+import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
+
+/** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
+
+type PageClient = Pick<
+  Client,
+  'state' | 'money' | 'now' | 'can' | 'role' | 'uid' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'
+>
+
+export interface PrepaidPageDeps {
+  document: Document
+  storeAllowed(storeId: string): boolean
+  valueFields: ValueFieldSet
+}
+
+const TAIL = 4
+const BYTE_ORDER_MARK = '\uFEFF'
+type Kind = PrepaidReport['byType'][number]
+
+export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
+  const { money } = client
+  const lotSheet = createLotSheet(client)
+  const itemSheet = createValueItemSheet(client, deps.valueFields)
+  let storeId = ''
+  let last4 = ''
+
+  const stores = () => client.state.stores.filter((row) => row.active !== false && deps.storeAllowed(row.id))
+  /** Who runs some of the shops only never sees the others' figures. */
+  const shop = () =>
+    storeId || (client.state.stores.every(({ id }) => deps.storeAllowed(id)) ? '' : (stores()[0]?.id ?? ''))
+  const adjusts = (lotId: string) => lotSheet.mayAdjust() && { action: 'prepaid-adjust', id: lotId }
+  const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${expiresAt?.slice(0, 10) ?? '—'}`
+  const panel = (title: string, inside: Content, beside?: Content) =>
+    html`<section class="panel"><div class="panel-head"><h3>${title}</h3>${beside}</div>${inside}</section>`
+  const none = (text: string) => html`<p class="muted">${text}</p>`
+
+  function outstanding({ byType, totals }: PrepaidReport): Markup {
+    const column = (label: string, value: (row: Kind) => number, main = false): Column<Kind> => {
+      return { label, type: 'money', value, main }
+    }
+    const figure = owed({
+      label: t('prepaid.page.outstanding'),
+      amount: money(totals.liability),
+      notes: [t('prepaid.page.totalHelp')],
+    })
+    const kinds = columnTable<Kind>({
+      caption: t('prepaid.page.outstanding'),
+      money,
+      rows: byType,
+      columns: [
+        { label: t('common.type'), type: 'text', value: ({ type }) => t(`prepaid.type.${type}`) },
+        column(t('prepaid.move.issue'), ({ issued }) => issued),
+        column(t('prepaid.move.use'), ({ consumed, returned }) => consumed - returned),
+        column(t('prepaid.move.expire'), ({ expired, residual }) => expired + residual),
+        column(t('prepaid.left'), ({ liability }) => liability, true),
+      ],
+    })
+    return html`<section class="panel outstanding">${figure}${byType.length > 0 && kinds}</section>`
+  }
+
+  /** A lot by its own account: the report hides which card it is, and names nobody. */
+  function upcomingRow({ lotId, type, remaining, units, expiresAt }: UpcomingLot, lots: readonly PrepaidLot[]): Markup {
+    const account = lots.find((lot) => lot.lotId === lotId)?.account ?? ''
+    return listRow({
+      title: `${t(`prepaid.type.${type}`)} · ${accountLabel(client.state, account).replace('card:', '')}`,
+      subtitle: until(expiresAt),
+      trailing: units === undefined ? money(remaining) : t('prepaid.unitsLeft', { count: units }),
+      ...adjusts(lotId),
+    })
+  }
+
+  const moveRow = ({ kind, at, amount }: LotMove): Markup =>
+    listRow({
+      title: t(`prepaid.move.${kind}`),
+      subtitle: at && formatDate(at),
+      trailing: html`<span class="amount moved">${amount > 0 && '+'}${money(amount)}</span>`,
+    })
+
+  function history(): Content {
+    const asked = last4.trim().toUpperCase()
+    if (asked.length < TAIL) return ''
+    const lots = prepaidLots(client.state, { at: client.now() }).filter(
+      ({ account }) => accountCode(account) !== null && cardTail(accountCode(account)) === asked,
+    )
+    if (!lots.length) return none(t('prepaid.page.noCard'))
+    const accounts = new Set(lots.map(({ account }) => account))
+    const rows = lots.map((lot) =>
+      listRow({
+        title: `${t(`prepaid.type.${lotKind(lot)}`)} ****${asked}`,
+        subtitle: until(lot.expiresAt),
+        trailing: money(lot.remaining),
+        ...adjusts(lot.lotId),
+      }),
+    )
+    const moves = prepaidMoves(client.state).filter(({ account }) => accounts.has(account))
+    return listGroup([...rows, ...moves.map(moveRow)])
+  }
+
+  const itemRow = ({ id, name, price, value }: Item): Markup =>
+    listRow({
+      title: name,
+      subtitle: t(`prepaid.type.${value?.type ?? 'stored'}`),
+      trailing: value?.amountMode === 'free' ? t('prepaid.item.freeShort') : money(price),
+      ...(client.can('catalog.write') && { action: 'prepaid-item', id }),
+    })
+
+  function draw(): Markup {
+    const { state } = client
+    const at = client.now()
+    const report = prepaidReport(state, { at, storeId: shop() })
+    const lots = prepaidLots(state, { at })
+    const items = state.items.filter(({ kind, active, deleted }) => kind === 'value' && active !== false && !deleted)
+    const shops =
+      stores().length > 1 &&
+      chips({
+        label: t('accounts.store'),
+        action: 'prepaid-store',
+        value: shop(),
+        options: [{ id: '', label: t('accounts.allStores') }, ...stores().map(({ id, name }) => ({ id, label: name }))],
+      })
+    const files = html`${ghost(t('prepaid.page.csvLots'), 'prepaid-csv', { id: 'lots', icon: 'download' })}${ghost(t('prepaid.page.csvMoves'), 'prepaid-csv', { id: 'moves', icon: 'download' })}`
+    const ending = report.upcoming.length
+      ? listGroup(report.upcoming.map((lot) => upcomingRow(lot, lots)))
+      : none(t('prepaid.page.noExpiry'))
+    const add = client.can('catalog.write') && textButton(t('prepaid.item.new'), 'prepaid-item', { icon: 'plus' })
+    const sold = items.length ? listGroup(items.map(itemRow)) : none(t('prepaid.page.noItems'))
+    const code = field('last4', t('prepaid.page.last4'), last4, 'text', {
+      autocomplete: 'off',
+      help: t('prepaid.page.last4Help'),
+      attrs: { maxlength: TAIL, autocapitalize: 'characters' },
+    })
+    const story = html`${code}<div data-card-history>${history()}</div>`
+    return html`<main class="main office prepaid">${shops}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
+  }
+
+  function exportRows(which: 'lots' | 'moves'): void {
+    const { state } = client
+    const at = client.now()
+    const isMoves = which === 'moves'
+    const storeName = (id: string) => findById(state.stores, id)?.name || id
+    const rows = prepaidCsvRows(state, { storeId: shop(), at, moves: isMoves, storeName })
+    const table = [[...(isMoves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER)], ...rows]
+    download(
+      deps.document,
+      `prepaid-${which}-${dayOf(at)}.csv`,
+      BYTE_ORDER_MARK + toCSV(table),
+      'text/csv;charset=utf-8',
+    )
+  }
+
+  const actions: ActionTable = {
+    'prepaid-store': ({ dataset }) => {
+      storeId = dataset.id ?? ''
+      client.render()
+    },
+    'prepaid-adjust': ({ dataset }) => lotSheet.open(dataset.id ?? ''),
+    'prepaid-item': ({ dataset }) => itemSheet(dataset.id ?? ''),
+    'prepaid-csv': ({ dataset }) => exportRows(dataset.id === 'moves' ? 'moves' : 'lots'),
+  }
+  return {
+    pages: { prepaid: draw },
+    actions,
+    input: [
+      {
+        in: 'page:prepaid',
+        on: '[name="last4"]',
+        run({ value }) {
+          last4 = value
+          const place = deps.document.querySelector('[data-card-history]')
+          if (place) fill(place, html`${history()}`)
+        },
+      },
+    ],
+  } satisfies Screen
+}

@@ -1,0 +1,129 @@
+import { customerAccountId } from '../../shared/accounts/model.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import { cardTail } from '../../shared/value/cards.ts'
+import { lineEligible, prepaidLots } from '../../shared/value/lots.ts'
+import type { PrepaidLot } from '../../shared/value/rows.ts'
+import { isServiceVoucher } from '../../shared/value/value-items.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import type { CardSheet } from './card-sheet.ts'
+
+/**
+ * Lines of the basket that a punch card or a voucher pays. What stands on a line is a wish: it counts as long as there is a
+ * customer with enough uses, so that the basket keeps its price in any case. `null` declines the card for good.
+ */
+
+type PunchClient = Pick<Client, 'state' | 'page' | 'now' | 'render'>
+
+const codeOf = ({ redeem }: BasketLine): string | null =>
+  isPlainObject(redeem) && typeof redeem.code === 'string' ? redeem.code : null
+
+/** A card brings the line down to what its uses are worth: nothing else may change that price. */
+const keepsPrice = (line: BasketLine): boolean =>
+  Number.isInteger(line.quantity) &&
+  [line.price, line.negotiatedPrice, line.choices, line.engagementLineId, line.unitId].every(
+    (value) => value == null,
+  ) &&
+  !line.discount
+
+export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'open'>) {
+  const { page } = client
+  const isOn = () => client.state.settings.prepaid?.enabled === true
+
+  /** The customer's own cards that pay this line, in the order in which they are used. */
+  function cardsFor(line: BasketLine, lots: readonly PrepaidLot[]): PrepaidLot[] {
+    const categoryId = findById(client.state.items, line.itemId)?.categoryId ?? null
+    return lots.filter((lot) => lineEligible(client.state, lot.eligible, { itemId: line.itemId, categoryId }))
+  }
+
+  function ownCards(): PrepaidLot[] {
+    if (!isOn() || !page.customerId) return []
+    const lots = prepaidLots(client.state, { account: customerAccountId(page.customerId), at: client.now() })
+    return lots.filter((lot) => !lot.expired && (lot.remainingUnits ?? 0) > 0)
+  }
+
+  /** The lines as they are sold. Naming the card lets a sale pass whose last use another till was quicker to take. */
+  function lines(given: readonly BasketLine[]): BasketLine[] {
+    const lots = ownCards()
+    const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
+    const taken = new Map<string, number>()
+    const free = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (taken.get(lotId) ?? 0)
+
+    function redeemed(line: BasketLine): BasketLine {
+      const { redeem, ...plain } = line
+      if (codeOf(line)) return keepsPrice(line) ? line : plain
+      const isWished = redeem === undefined ? isAutomatic : redeem !== null
+      const own = isWished && keepsPrice(line) ? cardsFor(line, lots) : []
+      if (sum(own, free) < line.quantity || !own.length) return plain
+      const whole = own.find((lot) => free(lot) > 0)
+      const isEnough = whole !== undefined && free(whole) >= line.quantity
+      let left = line.quantity
+      for (const lot of own) {
+        const uses = Math.min(left, free(lot))
+        taken.set(lot.lotId, (taken.get(lot.lotId) ?? 0) + uses)
+        left -= uses
+      }
+      return { ...plain, redeem: isEnough ? { lotId: whole.lotId } : {} }
+    }
+
+    // What somebody chose comes before what happens by itself.
+    const chosen = given.map((line) => (line.redeem === undefined ? null : redeemed(line)))
+    return given.map((line, index) => chosen[index] ?? redeemed(line))
+  }
+
+  const pill = (text: string, action: string, index: number, on = false): Markup =>
+    html`<button type="button" class="chip line-pill" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(on) })}>${text}</button>`
+
+  const hasVoucherFor = (line: BasketLine): boolean => {
+    const categoryId = findById(client.state.items, line.itemId)?.categoryId ?? null
+    return client.state.items.some(
+      (item) =>
+        isServiceVoucher(item) &&
+        item.active !== false &&
+        item.value?.targets !== undefined &&
+        lineEligible(client.state, item.value.targets, { itemId: line.itemId, categoryId }),
+    )
+  }
+
+  /** What a line of the basket offers, or how it is paid. */
+  function linePill(index: number): Content {
+    const line = page.basket[index]
+    if (!line || !isOn() || !keepsPrice(line)) return ''
+    const code = codeOf(line)
+    if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
+    const left = sum(cardsFor(line, ownCards()), ({ remainingUnits }) => remainingUnits)
+    if (lines(page.basket)[index]?.redeem) {
+      return pill(t('prepaid.pill.using', { count: Math.max(0, left - line.quantity) }), 'punch-off', index, true)
+    }
+    if (left >= line.quantity) return pill(t('prepaid.pill.use', { count: left }), 'punch-use', index)
+    return line.quantity === 1 && hasVoucherFor(line) && pill(t('prepaid.voucher.use'), 'voucher-use', index)
+  }
+
+  function mark(index: number, redeem: BasketLine['redeem']): void {
+    const line = page.basket[index]
+    if (line) page.basket.splice(index, 1, { ...line, redeem })
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    'punch-use': ({ dataset }) => mark(Number(dataset.id), {}),
+    'punch-off': ({ dataset }) => mark(Number(dataset.id), null),
+    'voucher-use': ({ dataset }) => {
+      const line = page.basket[Number(dataset.id)]
+      cards.open({
+        title: t('prepaid.voucher.pick'),
+        onPick({ ref, units }) {
+          // Removed, paid or changed since: no voucher goes with another line.
+          const index = line ? page.basket.indexOf(line) : -1
+          if (index < 0) return
+          if (units <= 0) throw new Error(t('error.PREPAID_INSUFFICIENT'))
+          mark(index, { code: ref })
+        },
+      })
+    },
+  }
+  return { lines, linePill, actions }
+}

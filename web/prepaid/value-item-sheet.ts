@@ -1,0 +1,51 @@
+import { type ValueCells, valueFields } from '../../shared/catalogue/value-fields.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { Client, SheetListener } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { type Content, html } from '../ui/html.ts'
+
+/** An item that sells value, with the few fields that it has. */
+
+/** Those of the item form. */
+export interface ValueFieldSet {
+  valueFieldsHtml(item: Partial<Item>): Content
+  syncValue(control: Element): void
+  readValue(form: HTMLFormElement): ValueCells
+}
+
+type ItemClient = Pick<Client, 'state' | 'can' | 'uid' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'>
+
+export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, syncValue, readValue }: ValueFieldSet) {
+  return function itemSheet(id: string): void {
+    if (!client.can('catalog.write')) throw new Error(t('auth.ownerOnly'))
+    const stored = findById(client.state.items, id)
+    const categoryId = client.state.categories[0]?.id
+    const name = field('name', t('common.name'), stored?.name ?? '', 'text', {
+      full: true,
+      required: true,
+      autocomplete: 'off',
+      attrs: { maxlength: 120 },
+    })
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const typed = formText(form, 'name')
+      if (!typed) throw new Error(t('prepaid.item.nameRequired'))
+      const record = stored ?? { id: client.uid(), active: true, ...(categoryId && { categoryId }) }
+      const item = { ...record, name: typed, ...valueFields(readValue(form), stored) }
+      await client.command('entity.upsert', item, { entity: 'items' })
+      client.closeModal()
+      client.toast(t('prepaid.item.saved'))
+      client.render()
+    }
+    const change: readonly SheetListener[] = [{ on: '[data-value-type], [data-value-free]', run: syncValue }]
+    client.showModal(stored?.name ?? t('prepaid.item.new'), html`${name}${valueFieldsHtml(stored ?? {})}`, submit, {
+      cta: true,
+      submit: t('common.save'),
+      name: 'prepaid-item',
+      change,
+    })
+  }
+}

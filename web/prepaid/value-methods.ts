@@ -1,0 +1,164 @@
+import { customerAccountId } from '../../shared/accounts/model.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { PaymentInput, SaleLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { freeDeposits } from '../../shared/value/deposits.ts'
+import { prepaidBalance } from '../../shared/value/lots.ts'
+import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
+import { offlineCardLimit, payableBalance } from '../../shared/value/prepaid-payments.ts'
+import type { Client } from '../app/client.ts'
+import { isPickup } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import {
+  noteOf,
+  type OpenSheet,
+  type PayExtra,
+  type PayMethod,
+  type PayRow,
+  type PaySession,
+  rowDue,
+} from '../checkout/pay-session.ts'
+import { html } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import type { CardSheet, FoundCard } from './card-sheet.ts'
+
+/** What a customer has with the shop, and what a card holds, as ways to pay. */
+
+/** Paid by its code. The sale knows it as a balance. */
+const CARD_METHOD_ID = 'value:card'
+
+const noCard = (): FoundCard => ({ ref: '', last4: '', balance: 0, units: 0 })
+const cardOf = noteOf('card', noCard)
+const isCard = ({ methodId }: PayRow) => methodId === CARD_METHOD_ID
+
+export const cardsOn = ({ settings }: Pick<State, 'settings'>): boolean =>
+  settings.prepaid?.enabled === true && settings.giftcards?.enabled === true
+
+type MethodsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'now' | 'networkDown'>
+
+export interface MethodsDeps {
+  sheet: OpenSheet
+  cards: Pick<CardSheet, 'open'>
+  /** What is in the basket, with its prices. */
+  lines(): readonly SaleLine[]
+}
+
+export function createValueMethods(client: MethodsClient, { sheet, cards, lines }: MethodsDeps): PayExtra & Screen {
+  const { t, money, page } = client
+  /** An order that is handed over has deposits of its own. */
+  const isDeposit = ({ methodId }: Pick<PaymentInput, 'methodId'>) => methodId === DEPOSIT_METHOD_ID && !isPickup(page)
+  const isOfCustomer = (row: PayRow) => row.methodId === PREPAID_METHOD_ID || isDeposit(row)
+
+  const deposits = () => (page.customerId ? freeDeposits(client.state, page.customerId) : [])
+  const held = () => sum(deposits(), ({ remaining }) => remaining)
+  const account = () => (page.customerId ? customerAccountId(page.customerId) : '')
+  const payable = () => (account() ? payableBalance(client.state, account(), client.now(), lines()) : 0)
+
+  const paidBy = ({ rows }: PaySession, methodId: string) =>
+    sum(rows, (row) => (row.methodId === methodId ? row.amount : 0))
+  const byCards = ({ rows }: PaySession) => rows.filter((row) => row.amount > 0 && isCard(row))
+
+  /** What a payment can take at most, beside the others of the same kind. */
+  function most(row: PayRow, session: PaySession): number {
+    if (!isCard(row)) {
+      const all = row.methodId === DEPOSIT_METHOD_ID ? held() : payable()
+      return all - paidBy(session, row.methodId) + row.amount
+    }
+    const { ref, balance } = cardOf(row)
+    const others = byCards(session).filter((other) => other !== row)
+    const left = balance - sum(others, (other) => (cardOf(other).ref === ref ? other.amount : 0))
+    if (!client.networkDown()) return left
+    return Math.min(left, offlineCardLimit(client.state) - sum(others, ({ amount }) => amount))
+  }
+
+  /** Takes what there is, and leaves the rest to another method. */
+  function takeFitting(row: PayRow, session: PaySession): boolean {
+    const due = rowDue(session, row)
+    const amount = Math.max(0, Math.min(most(row, session), due))
+    if (row.amount && row.amount <= amount) return false
+    if (amount < due) sheet.takeLess(row, amount)
+    else {
+      row.amount = amount
+      sheet.redraw()
+    }
+    return true
+  }
+
+  function pickCard(row: PayRow, session: PaySession): void {
+    cards.open({
+      title: t('prepaid.card.title'),
+      due: rowDue(session, row),
+      onPick(card) {
+        // The sheet may be gone by now, or another customer's.
+        if (sheet.session() !== session || !session.rows.includes(row) || !isCard(row)) return
+        Object.assign(cardOf(row), card)
+        if (!takeFitting(row, session)) sheet.paint()
+      },
+    })
+  }
+
+  function methods(): PayMethod[] {
+    const { state } = client
+    const balance = account() ? prepaidBalance(state, account(), client.now()) : 0
+    const ofCustomer = (id: string, type: string, name: string, amount: number) =>
+      amount > 0 ? [{ id, type, name: `${name} · ${money(amount)}` }] : []
+    return [
+      ...ofCustomer(DEPOSIT_METHOD_ID, 'deposit', t('value.deposit'), isPickup(page) ? 0 : held()),
+      ...ofCustomer(PREPAID_METHOD_ID, 'prepaid', t('value.prepaid'), balance),
+      ...(cardsOn(state) ? [{ id: CARD_METHOD_ID, type: 'prepaid', name: t('prepaid.method.card') }] : []),
+    ]
+  }
+
+  /** One payment for each deposit that it draws on. */
+  function fromDeposits(payment: PaymentInput, before: number): PaymentInput[] {
+    let [skipped, left] = [before, payment.amount]
+    return deposits().flatMap(({ id, remaining }) => {
+      const used = Math.min(skipped, remaining)
+      const amount = Math.min(left, remaining - used)
+      skipped -= used
+      left -= amount
+      return amount > 0 ? [{ ...payment, amount, depositId: id }] : []
+    })
+  }
+
+  function missing(row: PayRow, session: PaySession): string | null {
+    if (!row.amount) return null
+    if (isCard(row) && !cardOf(row).ref) return t('prepaid.card.needsCode')
+    if (!isCard(row) && !isOfCustomer(row)) return null
+    if (row.amount <= most(row, session)) return null
+    if (row.methodId === DEPOSIT_METHOD_ID) return t('error.DEPOSIT_INSUFFICIENT')
+    const overLimit = isCard(row) && client.networkDown() && row.amount <= cardOf(row).balance
+    return t(overLimit ? 'error.OFFLINE_LIMIT_EXCEEDED' : 'error.PREPAID_INSUFFICIENT')
+  }
+
+  return {
+    name: 'value',
+    part(row) {
+      if (!isCard(row)) return html``
+      const { ref, last4, balance } = cardOf(row)
+      const about = ref && `${t('prepaid.method.card')} ****${last4} · ${money(balance)}`
+      return html`<div class="pay-account">${about && html`<span>${about}</span>`}${ghost(t('prepaid.verify.title'), 'pay-card', { id: row.id, small: true })}</div>`
+    },
+    methods,
+    chosen(row, session) {
+      if (!isCard(row)) return isOfCustomer(row) && takeFitting(row, session)
+      if (!cardOf(row).ref) pickCard(row, session)
+      return true
+    },
+    missing,
+    sends(row) {
+      return isCard(row) ? { methodId: PREPAID_METHOD_ID, code: cardOf(row).ref } : {}
+    },
+    splits(payment, session, row) {
+      if (!isDeposit(payment)) return [payment]
+      const before = session.rows.slice(0, session.rows.indexOf(row))
+      return fromDeposits(payment, paidBy({ ...session, rows: before }, DEPOSIT_METHOD_ID))
+    },
+    actions: {
+      'pay-card': ({ dataset }) => {
+        const [row, session] = [sheet.row(dataset.id), sheet.session()]
+        if (row && session) pickCard(row, session)
+      },
+    },
+  }
+}
