@@ -59,6 +59,12 @@ export function isOnTicket({ tickets }: State, itemId: string, variantId?: strin
   return tickets.some(({ lines }) => lines.some((line) => isIt(line) || line.choices?.some(isIt)))
 }
 
+/** Whether somebody ordered it for another day: it was promised, and mostly paid for. */
+export const isPromised = ({ engagements }: Pick<State, 'engagements'>, itemId: string, variantId?: string): boolean =>
+  engagements?.some(({ lines }) =>
+    lines.some((line) => line.itemId === itemId && (variantId === undefined || line.variantId === variantId)),
+  ) ?? false
+
 /** The tickets on which dishes of this one may stand by now: itself, then those that took some in by a split or a merge. */
 export function ticketsWith({ tickets }: State, ticketId: unknown): Ticket[] {
   if (typeof ticketId !== 'string') return []

@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import type { StockDocument } from '../stock/document-rows.ts'
 import { isFinal } from '../stock/documents.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
-import { isOnTicket } from './as-ordered.ts'
+import { isOnTicket, isPromised } from './as-ordered.ts'
 
 /** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */
 function storedStock({ stockByStore, stock }: Item): StockMap {
@@ -53,6 +53,9 @@ function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptio
   const removed = existing?.variants?.filter((variant) => !findById(item.variants, variant.id)) ?? []
   if (removed.some((variant) => isOnTicket(context.state, id, variant.id))) {
     fail('DELETE_BLOCKED', 'open tickets contain this variant')
+  }
+  if (removed.some((variant) => isPromised(context.state, id, variant.id))) {
+    fail('DELETE_BLOCKED', 'open orders contain this variant')
   }
   if (removed.some((variant) => isAwaited(context.state, id, variant.id))) {
     fail('DELETE_BLOCKED', 'pending documents contain this variant')

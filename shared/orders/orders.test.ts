@@ -54,6 +54,7 @@ const holding = (state: State, ...amounts: number[]): State => ({
 const priced = (state: State, price: number): State => ({
   ...state,
   items: state.items.map((row) => (row.id === 'cake' ? { ...row, price, active: false } : row)),
+  customers: state.customers.map((row) => ({ ...row, active: false })),
 })
 const pickup = (more: object = {}) =>
   command('sale.complete', {
@@ -62,7 +63,7 @@ const pickup = (more: object = {}) =>
     ...more,
   })
 
-test('what was promised is sold at its price, though the cake costs more by then and left the menu', () => {
+test('what was promised is sold at its price, though the cake costs more by then and left the menu, and its buyer the list', () => {
   const later = priced(run(bakery(), save()), 150_000)
   const extra = { itemId: 'candle', quantity: 1 }
   const sold = run(
@@ -111,7 +112,7 @@ describe('saving an order', () => {
 
   it('prices only what is new, and once money is held only adds', () => {
     const before = run(bakery(), save({ note: 'Bima, 7' }))
-    const dearer = { ...priced(before, 150_000), items: before.items.map((row) => ({ ...row, price: row.price * 2 })) }
+    const dearer = { ...before, items: before.items.map((row) => ({ ...row, price: row.price * 2 })) }
     const more = save({
       lines: [
         { id: 1, ...CAKE },
@@ -210,6 +211,14 @@ test('money held is told by order, the oldest first, with what is late', () => {
     ],
     ...{ total: 60_000, overdue: 1, over30: 1 },
   })
+})
+
+test.each([
+  ['items', 'cake'],
+  ['customers', 'rina'],
+])('what an order names stays until it is picked up: %s', (entity, id) => {
+  const remove = command('entity.delete', { id }, { entity })
+  expect(refusal(() => run(bakery(), save(), remove))).toContain('DELETE_BLOCKED: open orders')
 })
 
 test('nobody failed to come before the time', () => {

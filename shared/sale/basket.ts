@@ -269,8 +269,11 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
 
   // A ticket is priced under its own id, the sale that pays it names it.
   const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
+  const promised: Partial<Record<Parameters<Kept>[0], string>> = pickup?.engagement ?? {}
   const kept: Kept = (key, id) =>
-    isAsOrdered(state) || (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
+    isAsOrdered(state) ||
+    promised[key] === id ||
+    (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
   const store = saleStore(state, data, path, kept)
   const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
   const note = data.note == null ? '' : assertString(data.note, `${path}.note`, { max: 1000 })

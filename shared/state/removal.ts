@@ -1,6 +1,6 @@
 import { isSeededRole } from '../access/roles.ts'
 import type { Shift } from '../cash/rows.ts'
-import { isOnTicket } from '../catalogue/as-ordered.ts'
+import { isOnTicket, isPromised } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
@@ -95,6 +95,7 @@ const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) =>
     ],
     [() => wasIngredient(state, id), 'historical recipe receipts reference this ingredient (deactivate it instead)'],
     [() => isOnTicket(state, id), 'open tickets contain this item'],
+    [() => isPromised(state, id), 'open orders contain this item'],
     [
       () => open.openDocuments.some((row) => documentLines(row).some((line) => line.itemId === id)),
       'pending documents contain this item',
@@ -108,6 +109,7 @@ const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) =>
 const customerRule: RemovalRule = ({ state, id }) =>
   firstReason(
     [() => state.tickets.some((ticket) => ticket.customerId === id), 'open tickets reference this customer'],
+    [() => state.engagements?.some((order) => order.customerId === id) ?? false, 'open orders reference this customer'],
     [
       () => state.orderTypes?.some((type) => type.settlementCustomerId === id) ?? false,
       'an order type settles on this customer',

@@ -36,7 +36,8 @@ export interface CustomerDeps {
 const KINDS = ['charge', 'refund', 'settlement', 'carry'] as const
 
 function moveName({ kind }: ReceivableMove): string {
-  const own = KINDS.find((one) => one === kind)
+  // Booked from outside the till, it is a charge all the same.
+  const own = KINDS.find((one) => one === (kind === 'post' ? 'charge' : kind))
   if (own) return t(`account.kind.${own}`)
   return kind === 'transfer' || kind === 'writeoff' ? t(`accounts.line.${kind}`) : kind
 }
