@@ -16,6 +16,8 @@ import { openStudio, PREPAID_SCENES } from './gallery.prepaid.ts'
 import { REFUSAL_SCENES, refuseWork } from './gallery.refusals.ts'
 import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 import { openStations, SEND_SCENES } from './gallery.send.ts'
+import { openStoreRoom, STAFF_SCENES } from './gallery.staff.ts'
+import { openTeam, TEAM_SCENES } from './gallery.team.ts'
 
 /** The first item of the demo asks for options. */
 const ITEM = '.item-card:nth-child(2)'
@@ -69,6 +71,8 @@ const SCENES: Record<string, readonly string[]> = {
   ...REFUSAL_SCENES,
   ...RESTOCK_SCENES,
   ...SEND_SCENES,
+  ...TEAM_SCENES,
+  ...STAFF_SCENES,
 }
 
 const asked = new URLSearchParams(location.search)
@@ -203,6 +207,8 @@ async function open(): Promise<void> {
   if (shown in ORDER_SCENES || shown === 'orders') await openOrders(client)
   if (shown in PREPAID_SCENES || shown === 'prepaid') await openStudio(client)
   if (shown in SEND_SCENES) await openStations(client, shown)
+  if (shown in TEAM_SCENES || ['timeclock', 'service-pool'].includes(shown)) await openTeam(client)
+  if (shown.startsWith('staff') || shown === 'tasks') await openStoreRoom(client)
   if (shown === 'kitchen') await seatParty(client)
   if (shown in REFUSAL_SCENES) await refuseWork(client)
   const pages = navigationKeys().filter(client.canView)

@@ -3,6 +3,10 @@ import { ensureInstalled } from './tools.mjs'
 /** Prints how fast the engine and the till are, beside what they promise. */
 ensureInstalled()
 const { runnerImport } = await import('vite')
+// Each shop that is served puts its files in order at the end.
+process.setMaxListeners(0)
+const figures = await runnerImport('./dev/bench/figures.ts')
+figures.module.figureOfWork()
 const engine = await runnerImport('./dev/bench/engine.ts')
 engine.module.benchEngine()
 const reports = await runnerImport('./dev/bench/reports.ts')
@@ -11,3 +15,4 @@ const stock = await runnerImport('./dev/bench/stock.ts')
 stock.module.benchStock()
 const till = await runnerImport('./dev/bench/till.ts')
 await till.module.benchTill()
+figures.module.figureOfWork()

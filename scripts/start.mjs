@@ -11,4 +11,6 @@ await build({ logLevel: 'warn' })
 const server = await preview({ preview: { host: 'localhost', port: Number(process.env.PORT) || 4173 } })
 // The shop keeps its state for the next start when this program ends by itself.
 process.once('SIGINT', () => process.exit())
-console.log(`The till is open at ${server.resolvedUrls?.local[0]}`)
+const home = server.resolvedUrls?.local[0]
+console.log(`The till is open at ${home}`)
+console.log(`Customers' phones and card terminals are played at ${home}api/provider`)

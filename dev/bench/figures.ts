@@ -8,10 +8,10 @@ export const median = (values: readonly number[]): number =>
 const ROUNDS = 15
 
 /**
- * The time of some fixed work, once it is compiled, so that figures of two machines, or of a busy and an idle hour, can be
- * compared.
+ * Prints the time of some fixed work, once it is compiled, so that figures of two machines, or of a busy and an idle hour,
+ * can be compared.
  */
-export function fixedWork(): number {
+export function figureOfWork(): void {
   const rows = Array.from({ length: 20_000 }, (_, index) => ({ id: `row${index}`, amount: (index * 7_919) % 1_000 }))
   const work = () => {
     const sums = new Map<number, number>()
@@ -25,5 +25,5 @@ export function fixedWork(): number {
     work()
     return performance.now() - start
   })
-  return median(times.slice(ROUNDS))
+  figure('some fixed work, to compare machines by', `${median(times.slice(ROUNDS)).toFixed(1)} ms`, '')
 }

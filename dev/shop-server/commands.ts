@@ -8,6 +8,7 @@ import type { Principal } from '../../web/device/envelope.ts'
 import { salePrefix } from '../../web/device/numbering.ts'
 import type { Refusal } from '../../web/device/quarantine.ts'
 import { cashShare, partFacts } from '../../web/device/refused-money.ts'
+import { createAttempts } from './attempts.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { endOutdatedLinks } from './invitations.ts'
@@ -15,6 +16,7 @@ import { assertAllowed } from './judge.ts'
 import { noteMaker } from './makers.ts'
 import { carriedBy, isCarried } from './relay.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
+import { assertArchiveMonthOpen } from './tax-closings.ts'
 
 const MOST_COMMANDS = 100
 
@@ -28,12 +30,6 @@ function withoutGrants({ grant: _grant, approval, ...command }: ClientCommand): 
 function assertPrefix(shop: Shop, command: ClientCommand): void {
   const owner = shop.prefixes.get(salePrefix(command)) ?? command.deviceId
   if (owner !== command.deviceId) refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
-}
-
-/** Nobody here can look the attempt up, and a till's word for it counts for nothing. */
-function assertNoAttempt({ data }: ClientCommand): void {
-  const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])]
-  if (rows.some((row) => row?.attemptId != null)) refuse(501, 'NOT_AVAILABLE', 'Provider payments are not taken yet')
 }
 
 /** Priced with today's catalogue, a sale could count for less than the customer paid. */
@@ -104,8 +100,9 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
     assertAllowed(shop, command, principal)
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
-    assertNoAttempt(command)
+    createAttempts(shop).assertConfirmed(command)
     assertRefundAdmissible(shop.state, command)
+    assertArchiveMonthOpen(shop, command)
     return { state: applied(shop, command) }
   } catch (error) {
     return { refusal: refusalOf(shop, command, error) }
@@ -119,6 +116,7 @@ function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null 
   const verdict = judged(shop, command, call.principal)
   if ('refusal' in verdict) {
     keepRefusal(shop, command, verdict.refusal)
+    createAttempts(shop).refused(command)
     return verdict.refusal
   }
   // First: were the server to stop in between, another till could take the numbers of this sale.

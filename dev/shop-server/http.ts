@@ -13,6 +13,7 @@ import { createShopServer, type ShopServer } from './server.ts'
 
 const JOURNAL = process.env.SHOP_JOURNAL ?? '.data/shop.jsonl'
 const MOST_BYTES = 2_500_000
+const QUIET_MS = 600_000
 const WORTH_COMPRESSING = 2_000
 const THIS_MACHINE: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
 const LOOPBACK = /^(::1|(::ffff:)?127\.)/
@@ -103,6 +104,12 @@ function openServer(): ShopServer {
   const { shop } = server
   // A test may have cleared the shop away by then.
   process.once('exit', () => existsSync(JOURNAL) && shop.keepState())
+  // Nobody shuts a computer down properly at night: what waits longest is kept while the shop is quiet.
+  let before = 0
+  setInterval(() => {
+    if (shop.sinceKept === before) shop.keepState()
+    before = shop.sinceKept
+  }, QUIET_MS).unref()
   // Before the first command needs the years that were kept.
   if (shop.memory) readAhead(shop.memory.state).catch(shop.report)
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {

@@ -2,6 +2,7 @@ import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { DENIALS } from '../../shared/access/denials.ts'
 import { profileDecision } from '../../shared/access/device-profile.ts'
+import { OWNER_KEY, staffActor } from '../../shared/access/owner-key.ts'
 import { dashboardShops, rightsVersion, staffRole } from '../../shared/access/roles.ts'
 import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
 import { rowById } from '../../shared/core/row-index.ts'
@@ -17,9 +18,6 @@ import { open, openProof } from './secrets.ts'
 import { catalogueOf, type Shop } from './shop.ts'
 
 /** Whether a command may be applied for whoever sent it. It refuses by throwing, with the code that the till shows. */
-
-/** Acts for the business when no member has proved their PIN. */
-const OWNER_KEY = 'owner'
 
 function deny(reason: keyof typeof DENIALS): never {
   const { status, code, message } = DENIALS[reason]
@@ -55,7 +53,8 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal): 
   if (principal.kind === 'staff' && accessSpec(command.type)?.only !== 'everyone') {
     refuse(403, 'STAFF_ACTOR_MISMATCH', 'An account acts as its own member')
   }
-  if (principal.kind === 'owner' && actor === OWNER_KEY && !grant) return
+  const byKey = [OWNER_KEY, staffActor(shop.state, OWNER_KEY)].includes(actor)
+  if (principal.kind === 'owner' && byKey && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
   assertGrant(shop, open(shop, grant, ['grant']), actor, command)
 }

@@ -15,6 +15,7 @@ import { type Call, type Routes, refuse } from './call.ts'
 import { joined } from './router.ts'
 import { open } from './secrets.ts'
 import type { Shop } from './shop.ts'
+import { closingsIn } from './tax-closings.ts'
 
 /** Reports over the whole history, for those who may read the figures of the shops that they ask for. */
 
@@ -98,7 +99,8 @@ export function digestRoutes(shop: Shop): Routes {
     assertReads(shop, call, storeId === 'all' ? null : storeId)
     // What counts after all is in the figures themselves.
     const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))
-    const made = computeDigest(state, { storeId, day, rejected })
+    const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
+    const made = computeDigest(state, { storeId, day, rejected, closedMonths })
     const language = digestLanguage(state)
     const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone)
     return { text: digestText(made, format), sending: false, deliveries: [] }

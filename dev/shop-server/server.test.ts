@@ -74,7 +74,7 @@ test('nothing sent later under the id of a refused sale hides the money it took'
 test('a till’s word for a provider’s payment counts for nothing', async () => {
   const { push, grant } = await openTill()
   const payments = [{ methodId: 'cash', amount: 25_000, attemptId: 'a1' }]
-  expect(await push(coffee({ grant }, { payments }))).toEqual([409, 'NOT_AVAILABLE'])
+  expect(await push(coffee({ grant }, { payments }))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
 })
 
 test('a till whose answer was lost asks again with its code, until it is revoked', async () => {

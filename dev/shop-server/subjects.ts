@@ -9,6 +9,7 @@ import { historyRoutes } from './history.ts'
 import { invitationRoutes } from './invitations.ts'
 import { mediaRoutes } from './media.ts'
 import { cancelUnpaid, orderRoutes } from './orders.ts'
+import { paymentRoutes } from './payments.ts'
 import { portalRoutes } from './portal.ts'
 import { prepaidReports, prepaidRoutes } from './prepaid.ts'
 import { receivableReports } from './receivables.ts'
@@ -19,7 +20,9 @@ import { setupRoutes } from './setup.ts'
 import type { Shop } from './shop.ts'
 import { grantRoutes } from './staff-grants.ts'
 import { stockReports, stockRoutes } from './stock.ts'
+import { taxRoutes } from './tax.ts'
 import { teamReports, teamRoutes } from './team.ts'
+import { transferRoutes } from './transfers.ts'
 import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
 
 /** What the server answers, subject by subject: a new one adds its line. */
@@ -39,13 +42,16 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     invitationRoutes(shop),
     mediaRoutes(shop),
     orderRoutes(shop),
+    paymentRoutes(shop),
     portalRoutes(shop, signIn),
     prepaidRoutes(shop),
     relayRoutes(shop),
     sessionRoutes(shop),
     setupRoutes(shop),
     stockRoutes(shop),
+    taxRoutes(shop),
     teamRoutes(shop),
+    transferRoutes(shop),
     twoFactorRoutes(shop, twoFactor),
   ]
 }

@@ -3,6 +3,8 @@ import type { Customer } from '../schemas/people.ts'
 /** Finds customers as people ask for them: a part of a name, or the last digits of a phone number. */
 
 const MARKS = /[\u0300-\u036f]/g
+/** Most names have no marks, and needn't be taken apart. */
+const PLAIN = /^[ -~]*$/
 const PHONE = /^[\d\s+().-]*$/
 const MIN_DIGITS = 3
 const COUNTRY = '62'
@@ -10,44 +12,64 @@ const COUNTRY = '62'
 type Known = Pick<Customer, 'id'> & Partial<Pick<Customer, 'name' | 'phone' | 'email' | 'note'>>
 
 /** As names are compared: without marks, in small letters. */
-export const fold = (value: unknown): string => `${value ?? ''}`.toLowerCase().normalize('NFD').replace(MARKS, '')
+export function fold(value: unknown): string {
+  const text = `${value ?? ''}`.toLowerCase()
+  return PLAIN.test(text) ? text : text.normalize('NFD').replace(MARKS, '')
+}
 const digitsOf = (value: unknown): string => `${value ?? ''}`.replace(/\D/g, '')
 const phoneLike = (text: string): boolean => PHONE.test(text) && digitsOf(text).length >= MIN_DIGITS
 
 /** The digits that a number has wherever it is written: +62 812… and 0812… are one phone. */
-export function phoneKey(value: unknown): string {
-  const digits = digitsOf(value)
+export const phoneKey = (value: unknown): string => nationalPart(digitsOf(value))
+
+function nationalPart(digits: string): string {
   if (digits.startsWith(COUNTRY)) return digits.slice(COUNTRY.length)
   return digits.startsWith('0') ? digits.slice(1) : digits
 }
 
-function phoneHas({ phone }: Known, query: string): boolean {
-  const digits = digitsOf(phone)
-  if (!digits) return false
-  const key = phoneKey(query)
-  return digits.includes(digitsOf(query)) || (key.length >= MIN_DIGITS && phoneKey(phone).includes(key))
+interface Searched {
+  name: string
+  email: string
+  /** Name, e-mail and note. */
+  text: string
+  digits: string
+  /** The same as one phone is known everywhere. */
+  phone: string
 }
 
 /** What is searched of a customer, kept as long as their row is: a shop may know tens of thousands. */
-const texts = new WeakMap<object, string>()
+const known = new WeakMap<object, Searched>()
 
-export function searchText(customer: Known): string {
-  const known = texts.get(customer)
-  if (known !== undefined) return known
-  const text = fold(`${customer.name ?? ''} ${customer.email ?? ''} ${customer.note ?? ''}`)
-  texts.set(customer, text)
-  return text
+export function searched(customer: Known): Searched {
+  const before = known.get(customer)
+  if (before) return before
+  const [name, email] = [fold(customer.name), fold(customer.email)]
+  const text = `${name} ${email} ${fold(customer.note)}`
+  const digits = digitsOf(customer.phone)
+  const made = { name, email, text, digits, phone: nationalPart(digits) }
+  known.set(customer, made)
+  return made
+}
+
+function phoneMatcher(query: string): (customer: Known) => boolean {
+  const [asked, key] = [digitsOf(query), phoneKey(query)]
+  return (customer) => {
+    const { digits, phone } = searched(customer)
+    return digits !== '' && (digits.includes(asked) || (key.length >= MIN_DIGITS && phone.includes(key)))
+  }
 }
 
 /** The query is read once for a whole list. */
 export function customerMatcher(query = ''): (customer: Known) => boolean {
   const asked = query.trim()
   if (!asked) return () => true
-  if (phoneLike(asked)) return (customer) => phoneHas(customer, asked)
-  const words = fold(asked).split(/\s+/)
+  if (phoneLike(asked)) return phoneMatcher(asked)
+  const words = fold(asked)
+    .split(/\s+/)
+    .map((word) => ({ word, hasPhone: /^\d{3,}$/.test(word) ? phoneMatcher(word) : () => false }))
   return (customer) => {
-    const text = searchText(customer)
-    return words.every((word) => text.includes(word) || (/^\d{3,}$/.test(word) && phoneHas(customer, word)))
+    const { text } = searched(customer)
+    return words.every(({ word, hasPhone }) => text.includes(word) || hasPhone(customer))
   }
 }
 
@@ -59,6 +81,21 @@ export interface SearchOptions {
   limit?: number
 }
 
+/** The first of the alphabet: sorting tens of thousands takes longer than a picker may take to open. */
+function firstByName<Row extends Known>(rows: readonly Row[], limit: number): Row[] {
+  const first: Row[] = []
+  const after = (one: Row, other: Row) => searched(one).name.localeCompare(searched(other).name) > 0
+  for (const row of rows) {
+    const last = first[limit - 1]
+    if (last && !after(last, row)) continue
+    const place = first.findIndex((other) => after(other, row))
+    first.splice(place < 0 ? first.length : place, 0, row)
+    if (last) first.pop()
+  }
+  return first
+}
+
+/** First whose name begins so, then who came last, then the others: by name, or as the list has them. */
 export function searchCustomers<Row extends Known>(
   customers: readonly Row[] = [],
   query = '',
@@ -66,17 +103,18 @@ export function searchCustomers<Row extends Known>(
 ): { rows: Row[]; total: number } {
   const asked = query.trim()
   const start = asked && !phoneLike(asked) ? fold(asked) : ''
-  const rank = (row: Row, name: string): number => {
-    if (start && name.startsWith(start)) return 0
-    const place = recent.indexOf(row.id)
-    return place < 0 ? 2 : 1 + place / 100
+  const found = customers.filter(customerMatcher(query))
+  const first: Row[] = []
+  const latest = new Map<string, Row>()
+  const others: Row[] = []
+  for (const row of found) {
+    if (start && searched(row).name.startsWith(start)) first.push(row)
+    else if (recent.includes(row.id)) latest.set(row.id, row)
+    else others.push(row)
   }
-  const found = customers.filter(customerMatcher(query)).map((row) => {
-    const name = fold(row.name)
-    return { row, name, rank: rank(row, name) }
-  })
-  found.sort((one, other) => one.rank - other.rank || (asked ? 0 : one.name.localeCompare(other.name)))
-  return { rows: found.slice(0, limit).map(({ row }) => row), total: found.length }
+  const rest = asked ? others : firstByName(others, limit)
+  const rows = [...first, ...recent.flatMap((id) => latest.get(id) ?? []), ...rest]
+  return { rows: rows.slice(0, limit), total: found.length }
 }
 
 interface SoldTo {
@@ -102,8 +140,10 @@ export function exactCustomer<Row extends Known>(customers: readonly Row[] = [],
   if (!asked) return null
   const text = fold(asked)
   const key = phoneLike(asked) ? phoneKey(asked) : ''
-  const isSame = ({ name, phone, email }: Row) =>
-    fold(name).trim() === text || (key !== '' && phoneKey(phone) === key) || (email ? fold(email) === text : false)
+  const isSame = (row: Row) => {
+    const { name, phone, email } = searched(row)
+    return name.trim() === text || (key !== '' && phone === key) || email === text
+  }
   return customers.find(isSame) ?? null
 }
 

@@ -23,9 +23,12 @@ export interface MarkWords {
   staffName: (id: string | null | undefined) => string
 }
 
-/** Cash and house accounts need no proof; any other payment is either looked at by a person or only declared. */
-export function paymentProof(row: Pick<PaymentRow, 'type' | 'verified'>): 'verified' | 'declared' | null {
-  if (row.type === 'cash' || row.type === 'account') return null
+/**
+ * Cash, house accounts and what a provider confirmed need no proof; any other payment is either looked at by a person or
+ * only declared.
+ */
+export function paymentProof(row: Pick<PaymentRow, 'type' | 'verified' | 'attemptId'>): 'verified' | 'declared' | null {
+  if (row.type === 'cash' || row.type === 'account' || row.attemptId) return null
   return row.verified ? 'verified' : 'declared'
 }
 

@@ -248,4 +248,23 @@ describe('goods ordered in', () => {
     const last = run(waiting, receive('r1', 6), receive('r2', 2)).engagements?.[1]
     expect(last?.log.map(({ status }) => status)).toEqual(['to_make', 'received', 'received', 'ready'])
   })
+
+  it('are set aside too where staff counted them and a manager approved it', () => {
+    const photos = [`data:image/png;base64,${'A'.repeat(40)}`]
+    const lines = [{ itemId: 'candle', quantity: 8 }]
+    const state = run(
+      ...([bakery(), buy('po', 8), wants('o1', 5, 4)] as const),
+      command('staff.delivery.expect', { id: 'in', storeId: 'main', purchaseId: 'po' }),
+      command('staff.delivery.submit', {
+        id: 'd',
+        storeId: 'main',
+        source: 'expected',
+        expectedId: 'in',
+        lines,
+        photos,
+      }),
+      command('staff.document.review', { id: 'd', decision: 'apply' }),
+    )
+    expect(order(state)).toMatchObject({ status: 'ready', reservations: [{ quantity: 5 }] })
+  })
 })

@@ -21,16 +21,26 @@ interface Reception {
   lines: readonly ReceivedGoods[]
 }
 
+/** Staff counted a delivery of an order: its approval has written the receipt. */
+function approvedReceipt({ staffDocuments }: State, { type, data }: Command): string | undefined {
+  const document = type === 'staff.document.review' ? rowById(staffDocuments, data.id) : undefined
+  return document?.type === 'reception' && 'purchaseReceiptId' in document.data
+    ? document.data.purchaseReceiptId
+    : undefined
+}
+
 /** What a command has just received; a received paper refuses every later change, so nothing counts twice. */
-function receptionOf(state: State, { id, type, data }: Command): Reception | null {
+function receptionOf(state: State, command: Command): Reception | null {
+  const { id, type, data } = command
   if (type === 'staff.transfer.receive') {
     const transfer = findById(state.staffTransfers, data.id)
     if (transfer?.status !== 'received') return null
     const { storeId, receiveDocId, receivedLines } = transfer
     return { linkId: transfer.id, storeId, ref: receiveDocId || id, lines: receivedLines }
   }
-  if (type !== 'document.save' && type !== 'document.update') return null
-  const document = rowById(state.documents, data.id ?? id)
+  const approved = approvedReceipt(state, command)
+  if (!approved && type !== 'document.save' && type !== 'document.update') return null
+  const document = rowById(state.documents, approved ?? data.id ?? id)
   if (document?.type === 'purchase_receipt' && document.status === 'received' && document.purchaseId) {
     const lines = document.lines.map((line) => ({ ...line, quantity: line.baseQuantity ?? line.quantity }))
     return { linkId: document.purchaseId, storeId: document.storeId, ref: document.id, lines }

@@ -63,6 +63,25 @@ export interface PaymentAttempt {
   allocatedTo?: string
 }
 
+/** Money that a provider took or gave, and that waits for somebody to say where it belongs. */
+export interface PaymentException {
+  id: string
+  code: string
+  attemptId?: string
+  attempt?: Pick<PaymentAttempt, 'methodId' | 'amount'>
+  detail?: { code?: string; amount?: number; reference?: string; saleId?: string; methodId?: string }
+  storeId?: string
+}
+
+/** What the customer is asked to scan, as the provider tells of it. */
+export interface PaymentIntent {
+  qrContent?: string
+  expiresAt?: string
+  /** The bank or wallet that paid. */
+  issuer?: string
+  providerRef?: string
+}
+
 /** What a till knows of an attempt before the server's first answer. */
 export interface LocalAttempt extends Pick<PaymentAttempt, 'id' | 'state' | 'amount' | 'methodId' | 'code'> {
   local: true
@@ -85,5 +104,4 @@ export interface AttemptStart {
   deviceId?: string
 }
 
-/** What a till keeps of its attempts, by their ids, from before the request leaves. */
-export type StoredAttempts = Record<string, { body: AttemptStart; attempt: PaymentAttempt | LocalAttempt }>
+export type KnownAttempt = PaymentAttempt | LocalAttempt

@@ -21,6 +21,7 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { isOrderTax } from './charges.ts'
 import { assertSaleIdFree } from './complete.ts'
 import { fiscalMonth, fiscalTimeZone } from './fiscal-month.ts'
 import type { ReceiptRow, SaleRow } from './receipt-rows.ts'
@@ -75,15 +76,18 @@ const idOrNull = (value: unknown, path: string) => (given(value) ? assertId(valu
 const textOr = <T>(fallback: T, value: unknown, path: string, max: number) =>
   given(value) ? assertString(value, path, { max }) : fallback
 
-function archivedTax(value: unknown, path: string): TaxDetail {
+function archivedTax(state: State, value: unknown, path: string): TaxDetail {
   const data = allowKeys(value, ['taxId', 'name', 'rate', 'included', 'amount'], path)
   const taxId = idOrNull(data.taxId, `${path}.taxId`)
   const name = assertString(data.name, `${path}.name`, { min: 1, max: 80 })
+  const known = findById(state.taxes, taxId)
   return {
     taxId: taxId ?? `archived:${name}`,
     name,
     rate: assertFiniteNumber(data.rate, `${path}.rate`, { min: 0, max: 100 }),
     included: assertBoolean(data.included, `${path}.included`),
+    // The month in which the shop moved declares the regional tax of both systems.
+    ...(known && isOrderTax(known) && { kind: known.kind === 'pb1' ? ('pb1' as const) : ('order' as const) }),
     amount: assertMoney(data.amount, `${path}.amount`),
   }
 }
@@ -105,7 +109,7 @@ function archivedLine(state: State, refunded: SaleRow | null, value: unknown, in
   const discount = moneyOr0(data.discount, `${path}.discount`)
   if (discount > subtotal) fail('INVALID_ARCHIVE', `${path}.discount exceeds the line subtotal`)
   const taxes = given(data.taxes) ? assertArray(data.taxes, `${path}.taxes`, { max: MAX_TAXES }) : []
-  const taxDetails = taxes.map((tax, place) => archivedTax(tax, `${path}.taxes[${place}]`))
+  const taxDetails = taxes.map((tax, place) => archivedTax(state, tax, `${path}.taxes[${place}]`))
   const taxable = subtotal - discount
   const taxInclusive = sum(taxDetails, (tax) => (tax.included ? tax.amount : 0))
   const taxExclusive = sum(taxDetails, (tax) => (tax.included ? 0 : tax.amount))

@@ -1,14 +1,32 @@
-import { DEFAULT_TIME_ZONE, localDay } from '../core/time.ts'
+import { fail } from '../core/errors.ts'
+import { DEFAULT_TIME_ZONE, instantAt, zoneOffset } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 
 /** The clock by which the tax office reads the receipts of a store. */
-export function fiscalTimeZone(state: State, storeId: string): string {
+export function fiscalTimeZone(state: Pick<State, 'stores' | 'settings'>, storeId: string): string {
   const store = findById(state.stores, storeId) as { timeZone?: string } | undefined
   return store?.timeZone || state.settings.timeZone || DEFAULT_TIME_ZONE
 }
 
+export interface LocalParts {
+  /** YYYY-MM-DD */
+  date: string
+  /** HH:MM:SS */
+  time: string
+  /** YYYY-MM */
+  month: string
+}
+
+/** What the clock of a zone shows at an instant. */
+export function localParts(at: unknown, timeZone: string): LocalParts {
+  const instant = typeof at === 'string' ? instantAt(at) : Number.NaN
+  if (Number.isNaN(instant)) fail('INVALID_REPORT_DATE', 'Receipt has an invalid date')
+  const text = new Date(instant + zoneOffset(instant, timeZone)).toISOString()
+  return { date: text.slice(0, 10), time: text.slice(11, 19), month: text.slice(0, 7) }
+}
+
 /** The calendar month (YYYY-MM) of an instant, never that of the business day. */
 export function fiscalMonth(at: string, timeZone: string): string {
-  return localDay(Date.parse(at), timeZone).slice(0, 7)
+  return localParts(at, timeZone).month
 }

@@ -2,6 +2,7 @@ import { percentOf, roundCash, sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
+import { paymentProvider } from '../state/hooks.ts'
 import { type CashRounding, cashRoundingFor } from './cash-rounding.ts'
 import { NO_TIP_TYPES } from './payment-tips.ts'
 import { surchargeRate } from './settlement.ts'
@@ -40,7 +41,7 @@ export function cashNotes(due: number): number[] {
   return amounts.length > 3 ? [...amounts.slice(0, 1), ...amounts.slice(-2)] : amounts
 }
 
-type Charged = { type: string; surchargePercent?: number | undefined }
+type Charged = Parameters<typeof surchargeRate>[0]
 
 /** What a method adds to the share of the total that it settles. */
 export function surchargeFor(method: Charged | null | undefined, amount: number): number {
@@ -150,7 +151,9 @@ export function typeNeedsRef(type: TypeRules | null | undefined): boolean {
 const carriesMoney = (method: { type: string } | null | undefined): boolean =>
   Boolean(method) && !TIPLESS_TYPES.includes(method?.type ?? '')
 
-export const tipEligible = carriesMoney
+/** A provider is asked for the payment alone. */
+export const tipEligible = (method: Charged | null | undefined): boolean =>
+  carriesMoney(method) && paymentProvider(method ?? {}) === 'manual'
 export const proofEligible = carriesMoney
 
 export interface ShareRow extends PaidShare {

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { assertMoney, findById } from '../core/validate.ts'
+import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
 
@@ -23,7 +24,11 @@ export function assertTip(value: unknown, path: string): number {
   return assertMoney(value, path)
 }
 
-export function assertTipMethod(type: string, prefix = ''): void {
+export function assertTipMethod(
+  { type, provider }: { type: string; provider?: string | undefined },
+  prefix = '',
+): void {
+  if (paymentProvider({ provider }) !== 'manual') fail('PSP_TIP_UNSUPPORTED', `${prefix}a provider takes no tip`)
   if (type === 'account') fail('TIP_ON_ACCOUNT', `${prefix}a tip is never charged to an account`)
   if (NO_TIP_TYPES.includes(type)) {
     fail('TIP_INVALID', `${prefix}a tip is paid in money, not with a deposit or prepaid value`)
@@ -35,7 +40,7 @@ export function settleTip(
   state: State,
   row: PaymentRow,
   payment: PaymentInput,
-  method: { type: string; name: string },
+  method: { type: string; name: string; provider?: string | undefined },
   path: string,
   { storeId, tips = false }: TipOptions,
 ): number {
@@ -45,7 +50,7 @@ export function settleTip(
   if (tip === 0) return 0
   if (!tips) fail('TIP_INVALID', `${at}: a tip is taken with a sale or afterwards (sale.tip)`)
   if (!tipsEnabled(state, storeId)) fail('TIP_INVALID', `${at}: tips are off in this store`)
-  assertTipMethod(method.type, `${at}: `)
+  assertTipMethod(method, `${at}: `)
   const handed = row.tendered ?? row.amount
   if (method.type === 'cash' && tip > handed - row.amount) {
     fail('TIP_INVALID', `${at}: a cash tip is part of the cash handed over (${handed} for ${row.amount} due)`)

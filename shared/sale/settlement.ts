@@ -53,9 +53,16 @@ type Method = Pick<PaymentMethod, 'id' | 'name' | 'active' | 'provider' | 'proof
 }
 
 /** The percent that a method passes on to the customer; cash and credit cost the shop no fee. */
-export function surchargeRate(method: { type: string; surchargePercent?: number | undefined }): number {
+interface Surcharged {
+  type: string
+  surchargePercent?: number | undefined
+  provider?: string | undefined
+}
+
+/** A provider takes the amount that it was asked for, and nothing beside it. */
+export function surchargeRate(method: Surcharged): number {
   const rate = method.surchargePercent
-  if (method.type === 'cash' || method.type === 'account') return 0
+  if (method.type === 'cash' || method.type === 'account' || paymentProvider(method) !== 'manual') return 0
   return typeof rate === 'number' && Number.isFinite(rate) && rate > 0 ? rate : 0
 }
 

@@ -1,3 +1,4 @@
+import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
 import { roleBase, staffRole } from '../access/roles.ts'
 import { EngineError, fail } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
@@ -22,8 +23,6 @@ const TIP_KEYS = ['id', 'saleId', 'methodId', 'amount', 'staff', 'note', 'shiftI
 const STAFF_KEYS = ['staffId', 'amount'] as const
 const MAX_RECIPIENTS = 20
 const SUGGESTION_STEPS = [10_000, 50_000, 100_000]
-/** The actor of commands sent with the owner's own key, who is no member of the staff. */
-const DEPLOYMENT_OWNER = 'deployment-owner'
 
 export type TipFields = { tip?: number; tipStaff?: TipShare[] }
 
@@ -183,7 +182,7 @@ function tipMethod(state: State, value: unknown): PaymentMethod {
   const method = findById(state.paymentMethods, assertId(value, 'data.methodId'))
   if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `data.methodId references unknown payment method "${value}"`)
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
-  assertTipMethod(method.type)
+  assertTipMethod(method)
   return method
 }
 

@@ -1,3 +1,4 @@
+import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
 import { fail } from '../core/errors.ts'
 import { proofPhotos } from '../core/photos.ts'
 import { editRow } from '../core/row-index.ts'
@@ -9,9 +10,6 @@ import type { StaffConfig } from './config.ts'
 import type { Author, StaffDocument, Task } from './rows.ts'
 
 /** What every paper of the staff is judged by: who writes it, for which shop, with which proof and for which task. */
-
-/** Whoever works with the owner's own key, and is no member of the staff. */
-export const DEPLOYMENT_OWNER = 'deployment-owner'
 
 const MAX_PHOTOS = 20
 const MAX_TEXT = 1000

@@ -1,3 +1,4 @@
+import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
 import { roleBase, staffRole } from '../access/roles.ts'
 import { staffInStore } from '../access/write-stores.ts'
 import { fail } from '../core/errors.ts'
@@ -14,7 +15,6 @@ import { arrivingAs, costsAt } from '../stock/shipments.ts'
 import { countingItems } from '../stock/untracked.ts'
 import {
   authorOf,
-  DEPLOYMENT_OWNER,
   managerOf,
   newId,
   optionalText,

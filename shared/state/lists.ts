@@ -56,6 +56,8 @@ const wentTo = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.fl
 const lastChanged = ({ updatedAt, createdAt }: RowOf<'tasks'>): string => updatedAt ?? createdAt ?? ''
 const lastSeen = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''
 
+const closedAt = ({ log, createdAt }: RowOf<'engagementArchive'>): string => log.at(-1)?.at ?? createdAt
+
 const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
   sales: { tills: { since: 'at' }, phones: 'emptied', training: 'emptied' },
   customers: { tills: 'always', phones: 'emptied', training: 'kept' },
@@ -92,7 +94,7 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     books: 'ofShop',
   },
   engagements: { tills: 'always', phones: 'emptied', training: 'kept' },
-  engagementArchive: { tills: 'always', phones: 'emptied', training: 'kept' },
+  engagementArchive: { tills: { since: closedAt, receipts: ['saleId'] }, phones: 'emptied', training: 'kept' },
   stockMovements: {
     tills: { since: 'at', days: DEMAND_DAYS, receipts: ['refId'] },
     phones: 'emptied',

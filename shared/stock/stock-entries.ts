@@ -60,6 +60,10 @@ function rankOf({ text, codes }: Found, words: string): number | null {
   return codes.some((code) => code.startsWith(words)) ? 4 : null
 }
 
+/** Everything that can be counted, in the order of the catalogue. */
+export const stockEntries = ({ items }: Pick<State, 'items'>): StockEntry[] =>
+  allOf(items).map(({ text, codes, ...entry }) => entry)
+
 /** The best matches first. */
 export function searchEntries({ items }: Pick<State, 'items'>, query: string, limit = 8): StockEntry[] {
   const words = query.trim().toLowerCase()

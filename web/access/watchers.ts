@@ -6,6 +6,8 @@ export interface SessionWatcher {
   shown?(): void
   /** This workspace is about to go: other tills must not reach it. */
   stop?(): void
+  /** The workspace is in step with the server, as far as that answered. */
+  synced?(): void
   /** How many tasks wait for a member in the shop at work. */
   pendingTasks?(staffId: string): number
 }

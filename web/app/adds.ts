@@ -8,7 +8,7 @@ import type { PaymentWatcher } from '../checkout/checkout-sheet.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
-import type { Content } from '../ui/html.ts'
+import type { Content, Markup } from '../ui/html.ts'
 import type { HiddenKind } from './client.ts'
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
@@ -45,6 +45,8 @@ export interface Adds {
   lock: () => Content
   /** What the way this shop works leaves out. */
   hides: (kind: HiddenKind, id: string) => boolean
+  /** What whoever runs the shop must know, under the top bar of every page. */
+  banner: () => Markup | false
   /** Between the state of the printers and the shop's name. */
   topBar: () => Content
   /** Follows who works here, and with which workspace. */

@@ -1,5 +1,6 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
+import { staffActor } from '../../shared/access/owner-key.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
@@ -98,7 +99,9 @@ export function createDispatcher(deps: DispatchDeps) {
       type,
       data: clone(data) as ClientCommand['data'],
       ...(entity && { entity }),
-      actor: options.as?.staffId ?? identity.actor(),
+      actor:
+        options.as?.staffId ??
+        (type.startsWith('staff.') ? staffActor(envelope.state, identity.actor()) : identity.actor()),
       deviceId: envelope.deviceId,
       at: deps.now(),
       ...(type === 'sale.complete' && catalogVersion && { catalogVersion }),

@@ -1,3 +1,4 @@
+import { OWNER_KEY } from '../../shared/access/owner-key.ts'
 import type { PermissionId } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
@@ -9,8 +10,6 @@ import type { PageMemory } from './client.ts'
 
 /** Who acts on this device, with which role, in which shop, and which pages that opens. */
 
-/** Acts for a business signed in with its key, when no member has opened a PIN grant. */
-export const OWNER_KEY = 'owner'
 const OWNER_ROLE = 'owner'
 const NO_ROLE = ''
 const STORE_KEY = 'tobrena-store'

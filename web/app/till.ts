@@ -1,5 +1,6 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
+import type { StaffGrants } from '../access/staff-grants.ts'
 import { createCashMoves } from '../cash/cash-moves.ts'
 import { createCashOutList } from '../cash/cash-out-list.ts'
 import { createRefusedNotice } from '../cash/refused-notice.ts'
@@ -68,6 +69,7 @@ export interface TillHands {
   /** Does what a tap on a button with this data would. */
   act(action: string, data?: DOMStringMap): unknown
   askApproval(needs: readonly object[]): Promise<Approval>
+  verifyStaffPin: StaffGrants['verifyStaffPin']
   /** What the shop has of an item, and how it came to be. */
   showStock(itemId: string): void
 }
@@ -320,6 +322,7 @@ export function createTill(core: Core, hands: TillHands) {
   return {
     screens,
     askApproval: hands.askApproval,
+    verifyStaffPin: hands.verifyStaffPin,
     act: hands.act,
     older,
     basket,

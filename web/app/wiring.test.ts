@@ -155,9 +155,8 @@ test('no page speaks for a plugin that is off: its row in page-list.ts names the
 })
 
 test('whoever is on the page of a plugin as the owner switches it off reads why the page is gone', async () => {
-  const { client, screens } = await openDemo('console')
+  const { client } = await openDemo('console')
   const toast = vi.spyOn(client, 'toast').mockReturnValue()
-  screens.add({ pages: { fiscal: () => html`<main></main>` } })
   client.navigate('fiscal')
   expect(toast).not.toHaveBeenCalled()
   await client.command('plugins.disable', { id: 'l10n_id' })

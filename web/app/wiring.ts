@@ -33,6 +33,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     syncEnded: () => till.fleet.synced(),
     synced() {
       till.news.check()
+      for (const watcher of core.adds.to('session')) watcher.synced?.()
       void access.revokeStaleGrants().then(render)
     },
     queued: (command) => till.production.after(command),
@@ -54,7 +55,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   }
   const till = createTill(core, {
     act,
-    askApproval: access.askApproval,
+    ...{ askApproval: access.askApproval, verifyStaffPin: access.verifyStaffPin },
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), showError),
   })
 
@@ -80,7 +81,11 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   })
   const render = createRender(core, {
     screens,
-    chrome: createChrome(client, identity, { ...till, topBar: () => core.adds.to('topBar').map((draw) => draw()) }),
+    chrome: createChrome(client, identity, {
+      ...till,
+      banners: () => core.adds.to('banner').map((draw) => draw()),
+      topBar: () => core.adds.to('topBar').map((draw) => draw()),
+    }),
     applyLanguage: language.applyLanguage,
     markTraining() {
       till.training.apply()

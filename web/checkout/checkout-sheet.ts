@@ -30,6 +30,7 @@ import {
   rowAttempt,
   rowDue,
   rowMethod,
+  type SavedSheet,
   setHeld,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
@@ -148,6 +149,27 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     updatePaymentTotals()
   }
 
+  const priced = () => ({
+    payload: basket.salePayload(),
+    catalog: basket.catalogState(),
+    extras: deps.extras(),
+  })
+
+  function open(opened: PaySession): void {
+    session = opened
+    paymentClock = opened.pricedAt
+    showSheet(opened)
+  }
+
+  /** Money came for this basket, and its sale was never made. */
+  function resume(saved: SavedSheet): PaySession | null {
+    if (!page.basket.length || JSON.stringify(page.basket) !== JSON.stringify(saved.basket)) return null
+    const { rows, externalRef, printReceipt } = saved
+    const opened = Object.assign(openSession(client, priced(), saved), { rows, externalRef, printReceipt })
+    open(opened)
+    return opened
+  }
+
   /** Opens the payment of the basket, or first what has to be settled before it. */
   function checkout(): void {
     if (!page.basket.length || !client.can('sale.complete')) return
@@ -158,14 +180,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.openShift(true)
       return
     }
-    const opened = openSession(client, {
-      payload: basket.salePayload(),
-      catalog: basket.catalogState(),
-      extras: deps.extras(),
-    })
-    session = opened
-    paymentClock = opened.pricedAt
-    showSheet(opened)
+    open(openSession(client, priced()))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
     void client.sync(false)
   }
@@ -387,6 +402,14 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     }
   }
 
+  async function confirm(): Promise<void> {
+    try {
+      await complete()
+    } catch (error) {
+      if (!view.refuse(client.errorText(error))) client.showError(error)
+    }
+  }
+
   /** The next customer. */
   function leaveSheet(): void {
     session = null
@@ -448,6 +471,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session: () => session,
     row: rowNamed,
     takeLess,
+    useMethod(row, methodId) {
+      const method = findById(session?.methods ?? [], methodId)
+      setPayRow(row.id)
+      if (method) setPayMethod(row, method, 'method')
+    },
+    confirm,
+    resume,
     paint: updatePaymentTotals,
     redraw: () => session && showSheet(session),
   }

@@ -40,10 +40,11 @@ export interface Opening {
 export function openSession(
   client: Pick<Client, 'state' | 'page' | 't' | 'uid' | 'now'>,
   opening: Opening,
+  again: Pick<PaySession, 'saleId' | 'pricedAt'> = { saleId: client.uid(), pricedAt: client.now() },
 ): PaySession {
   const { state, page } = client
   const { payload, catalog, extras } = opening
-  const pricedAt = client.now()
+  const { saleId, pricedAt } = again
   const total = toCollect(calculateSale(catalog, { ...payload, pricedAt }))
   const orderType = checkoutType(state, catalog, payload)
   const taken = (method: PayMethod) => paymentProvider(method) === 'manual' || providerOf(extras, method) !== undefined
@@ -55,7 +56,7 @@ export function openSession(
   if (!first) throw new Error(client.t('checkout.noMethod'))
 
   const session: PaySession = {
-    saleId: client.uid(),
+    saleId,
     pricedAt,
     basket: page.basket,
     total,

@@ -71,14 +71,32 @@ export interface PaySession {
   readonly extras: readonly PayExtra[]
 }
 
+/** What is kept of a sheet whose money is on its way, to make its sale after a till that died. */
+export interface SavedSheet
+  extends Pick<PaySession, 'saleId' | 'pricedAt' | 'basket' | 'rows' | 'externalRef' | 'printReceipt'> {
+  /** The payment that was asked for. */
+  rowId: number
+}
+
+export const savedSheet = (session: PaySession, row: PayRow): SavedSheet => {
+  const { saleId, pricedAt, basket, rows, externalRef, printReceipt } = session
+  return { saleId, pricedAt, basket, rows, externalRef, printReceipt, rowId: row.id }
+}
+
 /** The open payment sheet, as far as an extra may touch it. */
 export interface OpenSheet {
   session(): PaySession | null
   row(id: string | undefined): PayRow | undefined
   /** Leaves a payment with less, and takes the rest by another method. */
   takeLess(row: PayRow, amount: number): void
+  /** Pays by another way of the shop. */
+  useMethod(row: PayRow, methodId: string): void
   /** Draws again what follows from the rows. */
   paint(): void
+  /** Makes the sale as its button would, and says in the sheet what keeps it from being made. */
+  confirm(): Promise<void>
+  /** Opens a saved sheet again; nothing where its basket is gone. */
+  resume(saved: SavedSheet): PaySession | null
   /** Draws all of it again, once the sale is somebody else's. */
   redraw(): void
 }
@@ -88,6 +106,8 @@ export interface PayExtra {
   /** Its place in a row is `#pay-<name>-<row>`, and below all rows `#pay-<name>`. */
   readonly name: string
   part?(row: PayRow, session: PaySession): Markup
+  /** What the cashier is told under the amount, once for the whole bill. */
+  headline?(session: PaySession): Markup | false
   /** What it asks once for the whole bill. */
   whole?(session: PaySession): Markup
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */

@@ -106,6 +106,35 @@ test('a sale rounded for cash gives back what it took, whichever way', () => {
   expect([preview.total, back('cash'), back('card')]).toEqual([21_450, [['CASH', 21_000]], [['CARD', 21_000]]])
 })
 
+test('a cake that was paid ahead comes back in money: nothing is left that its deposit could pay', () => {
+  const open = shop({
+    paymentMethods: METHODS,
+    customers: [{ id: 'budi', name: 'Budi' }],
+    items: [item('cake', 60_000)],
+    settings: { orders: { enabled: true } } as State['settings'],
+  })
+  const cake = { itemId: 'cake', quantity: 1 }
+  const deposit = { id: 'd1', amount: 40_000, payments: [{ methodId: 'card', amount: 40_000 }] }
+  const order = {
+    id: 'o1',
+    kind: 'order',
+    customerId: 'budi',
+    dueAt: '2026-03-03T04:00:00.000Z',
+    lines: [cake],
+    deposit,
+  }
+  const payments = [
+    { methodId: 'value:deposit', amount: 40_000, depositId: 'd1' },
+    { methodId: 'card', amount: 20_000 },
+  ]
+  const pickup = { customerId: 'budi', engagementId: 'o1', lines: [{ ...cake, engagementLineId: 1 }], payments }
+  const state = run(open, command('engagement.save', order), command('sale.complete', pickup))
+  const sale = state.sales[0] as SaleRow
+  const preview = settledPreview(state, sale, [{ lineId: 1, quantity: 1 }], NOON)
+  const { selected } = refundMethods(state, sale, t)
+  expect(Object.fromEntries(moneyBack(state, sale, preview, selected))).toEqual({ CASH: 40_000, CARD: 20_000 })
+})
+
 test('goods whose tab was paid since go back in money, and those still owed off the tab', () => {
   const open = shop({
     paymentMethods: METHODS,

@@ -9,6 +9,8 @@ import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
 import type { PaymentRow, SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
+import { findDeposit } from '../../shared/value/deposits.ts'
+import { findEngagement, isClosed } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 
 /** What the refund and void sheets work out of a sale, and of the values in their fields. */
@@ -22,8 +24,18 @@ export interface RefundMethods {
   options: { id: string; name: string }[]
 }
 
-/** Money that was received since for what this payment charged. What another account took over is no money. */
-function paidSince(state: State, sale: EffectiveSale, row: PaymentRow): number {
+/** A deposit pays its own order and no other: what came back to it once that is closed, no sale could use. */
+function heldForClosed(state: State, { depositId }: PaymentRow): boolean {
+  const order = findEngagement(state, findDeposit(state, depositId)?.engagementId)
+  return order !== null && isClosed(order)
+}
+
+/**
+ * What of this payment goes back in money: what was received since for a charge, and a deposit that nothing is left to pay.
+ * What another account took over is no money.
+ */
+function inMoney(state: State, sale: EffectiveSale, row: PaymentRow): number {
+  if (row.type === 'deposit') return heldForClosed(state, row) ? row.amount : 0
   const account = row.type === 'account' ? rowAccount(sale, row) : null
   if (account === null) return 0
   const moves = receivableMoves(state, account)
@@ -44,16 +56,20 @@ export function refundMethods(state: State, sale: EffectiveSale, t: Client['t'])
   const nameOf = (id: string) =>
     findById(state.paymentMethods, id)?.name ?? sale.payments.find((row) => row.methodId === id)?.name ?? id
   const cash = offered.find((method) => method.type === 'cash')
-  const settled = cash !== undefined && sale.payments.some((row) => paidSince(state, sale, row) > 0)
-  const ways = settled ? [...new Set([...used, cash.id])] : used
-  const asPaid = ways.length > 1 && !qris
-  const same = qris ? undefined : findById(offered, used[0])
+  const ways = new Set<string>()
+  for (const row of sale.payments) {
+    const money = cash ? inMoney(state, sale, row) : 0
+    if (row.amount > money || row.type !== 'deposit') ways.add(row.methodId)
+    if (cash && money > 0) ways.add(cash.id)
+  }
+  const asPaid = ways.size > 1 && !qris
+  const same = qris ? undefined : findById(offered, [...ways][0])
   const usual = same ?? cash ?? offered[0]
   return {
     qris,
     selected: asPaid ? AS_PAID : (usual?.id ?? ''),
     options: [
-      ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: ways.map(nameOf).join(' + ') }) }] : []),
+      ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: [...ways].map(nameOf).join(' + ') }) }] : []),
       ...offered.map(({ id, name }) => ({ id, name })),
     ],
   }
@@ -107,7 +123,7 @@ export function settledPreview(
   if (!preview.asPaid || !cash) return preview
   let money = 0
   const rows = preview.asPaid.flatMap((row): PaymentRow[] => {
-    const part = Math.min(row.amount, paidSince(state, sale, row))
+    const part = Math.min(row.amount, inMoney(state, sale, row))
     money += part
     return row.amount > part ? [{ ...row, amount: row.amount - part }] : []
   })

@@ -19,6 +19,7 @@ import {
   type PaySession,
   payDue,
   payFigures,
+  providerOf,
   rowDue,
   rowMethod,
 } from './pay-session.ts'
@@ -66,7 +67,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
   const { t, money } = texts
   const caption = `${t('common.items', { count: formatNumber(roundQuantity(parts.quantity)) })} · ${parts.customer}`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}${parts.booked}</div>
+    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}${parts.booked}${session.extras.map((extra) => extra.headline?.(session))}</div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
@@ -142,6 +143,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
     parts[`#pay-method-${row.id}`] = methodChip(row, method, texts)
     parts[`#pay-edc-${row.id}`] = html`${
       method?.type === 'card' &&
+      !providerOf(session.extras, method) &&
       field(`edcReference${row.id}`, t('payment.edcReference'), row.edcReference, 'text', {
         autocomplete: 'off',
         attrs: { maxlength: 120, 'data-edc': method.id },

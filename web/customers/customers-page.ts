@@ -1,6 +1,6 @@
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
-import { type CustomerStats, customerMatcher, customerStats, searchText } from '../../shared/customers/search.ts'
+import { type CustomerStats, customerMatcher, customerStats, searched } from '../../shared/customers/search.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
@@ -48,7 +48,7 @@ export function createCustomersPage(
   /** Before the first letter is typed, a piece at a time. */
   function getReady(customers: readonly Customer[], from = 0): void {
     if (from >= customers.length || ready !== customers) return
-    for (const customer of customers.slice(from, from + READY)) searchText(customer)
+    for (const customer of customers.slice(from, from + READY)) searched(customer)
     setTimeout(() => getReady(customers, from + READY))
   }
 

@@ -964,6 +964,11 @@ export const settings = {
     fr: 'Un article hérite de la classe de sa catégorie ; sa fiche peut la remplacer.',
   },
   'fiscal.noCategories': { en: 'No category.', id: 'Tidak ada kategori.', fr: 'Aucune catégorie.' },
+  'fiscal.noClass': {
+    en: 'Nothing you sell has a tax class yet, so these taxes are charged on nothing. Choose one for each category in Settings › Tax.',
+    id: 'Belum ada yang Anda jual punya kelas pajak, jadi pajak ini belum dipungut. Pilih kelas tiap kategori di Pengaturan › Pajak.',
+    fr: 'Rien de ce que vous vendez n’a encore de classe fiscale : ces taxes ne sont donc pas perçues. Choisissez-en une par catégorie dans Réglages › Taxes.',
+  },
   'fiscal.classNone': { en: 'No class', id: 'Tanpa kelas', fr: 'Sans classe' },
   'tax.class.food_beverage': { en: 'Food & beverage', id: 'Makanan & minuman', fr: 'Restauration (food & beverage)' },
   'tax.class.hotel': { en: 'Hotel', id: 'Hotel', fr: 'Hôtel' },

@@ -598,6 +598,11 @@ export const staff = {
     id: 'Seharusnya = stok sistem saat produk dihitung. Persetujuan menetapkan stok baru, termasuk penjualan setelah dihitung.',
     fr: 'Attendu = stock du système au moment du comptage. L’approbation fixe le nouveau stock, ventes après le comptage comprises.',
   },
+  'staff.review.countedSince': {
+    en: 'A later count has already seen these goods: approving this changes no quantity of theirs.',
+    id: 'Hitungan yang lebih baru sudah mencakup barang ini: menyetujuinya tidak mengubah jumlahnya.',
+    fr: 'Un comptage plus récent a déjà vu ces articles : approuver ne change pas leur quantité.',
+  },
   'staff.reviewApplyTitle': {
     en: 'Approve this report?',
     id: 'Setujui laporan ini?',

@@ -92,6 +92,23 @@ export const team = {
     id: '{name} · absen pulang pukul {time}',
     fr: '{name} · sortie pointée à {time}',
   },
+  // Who went home without a word
+  'timeclock.forgotten': {
+    en: 'Still clocked in since {since}. When did you leave?',
+    id: 'Masih tercatat masuk sejak {since}. Jam berapa Anda pulang?',
+    fr: 'Toujours pointé depuis {since}. À quelle heure êtes-vous parti ?',
+  },
+  'timeclock.leftAt': { en: 'Left at', id: 'Pulang pukul', fr: 'Parti à' },
+  'timeclock.leftAtMissing': {
+    en: 'Enter when you left that day.',
+    id: 'Isi jam pulang hari itu.',
+    fr: 'Indiquez l’heure de départ ce jour-là.',
+  },
+  'timeclock.forgottenReason': {
+    en: 'Forgot to clock out: time typed afterwards',
+    id: 'Lupa absen pulang: jam diisi setelahnya',
+    fr: 'Sortie oubliée : heure saisie après coup',
+  },
   'timeclock.selfie': { en: 'Clock-in selfie', id: 'Selfie absen masuk', fr: 'Selfie d’arrivée' },
   'timeclock.selfieAlt': { en: 'Clock-in selfie', id: 'Selfie absen masuk', fr: 'Selfie d’arrivée' },
   'timeclock.takeSelfie': { en: 'Take a selfie', id: 'Ambil selfie', fr: 'Prendre un selfie' },

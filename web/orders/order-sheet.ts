@@ -94,7 +94,11 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     const [left, held] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
     const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} · ${statusOf(order, client.now())}`
     const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, order.id)), total: money(total) })
-    const figure = html`<div data-order-left="${left}" data-order-held="${held}">${owed({ label: when, amount: money(left), notes: [paid] })}</div>`
+    const figure = owed({
+      label: when,
+      amount: html`<span data-order-left="${left}">${money(left)}</span>`,
+      notes: [html`<span data-order-held="${held}">${paid}</span>`],
+    })
     const side = html`${figure}${tiles(order, left, held)}${otherSteps(order, left)}`
     client.showModal(
       `${order.customerName} · ${numbered(order)}`,

@@ -1,5 +1,7 @@
+import { staffActor } from '../../shared/access/owner-key.ts'
 import type { RoleBase } from '../../shared/access/permissions.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { managesPapers, staffPendingCount } from '../../shared/staff/waiting.ts'
 import type { Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { pendingCount } from '../device/sync.ts'
@@ -31,6 +33,8 @@ export interface ChromeDeps {
   prints: { attentionCount(): number; chip(): Content }
   /** What the server has to say. */
   fleet: { notice(): Markup | false }
+  /** What other subjects say over every page. */
+  banners(): Content
   /** What other subjects show beside the state of the printers. */
   topBar(): Content
 }
@@ -45,7 +49,7 @@ const names = (full: string, short: string): Content =>
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
-export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet, topBar }: ChromeDeps) {
+export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet, banners, topBar }: ChromeDeps) {
   function families(): Family[] {
     return FAMILIES.flatMap((family) => {
       const pages = family.pages.filter(({ key }) => identity.canView(key))
@@ -58,6 +62,9 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
 
   function familyCount(family: string): number {
     if (family === 'printjobs') return prints.attentionCount()
+    if (family === 'team' && identity.canView('staff-activity')) {
+      return staffPendingCount(client.state, identity.actor(), client.page.activeStore)
+    }
     return family === 'tickets' ? client.state.tickets.length : 0
   }
 
@@ -175,7 +182,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
 
   /** Papers of the staff that wait for whoever may judge them. */
   function reviewCount(): number {
-    if (!['owner', 'manager'].includes(identity.role())) return 0
+    if (!managesPapers(client.state, staffActor(client.state, identity.actor()))) return 0
     const { activeStore } = client.page
     return client.state.staffDocuments.filter((row) => row.storeId === activeStore && row.status === 'submitted').length
   }
@@ -230,6 +237,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
         { class: 'workspace' },
         topbar(sync, storeName),
         fleet.notice() || NOTHING,
+        html`<div class="banners">${banners()}</div>`,
         subnav() || NOTHING,
         content,
         tabBar() || NOTHING,

@@ -12,12 +12,13 @@ export function download(page: Document, name: string, content: string, type: st
   setTimeout(() => URL.revokeObjectURL(url), READING_TIME)
 }
 
-/** Lets the user choose a file; nothing when they change their mind. */
-export function pickFile(page: Document, accept: string): Promise<File | null> {
+/** Lets the user choose a file, or take it with one of the cameras; nothing when they change their mind. */
+export function pickFile(page: Document, accept: string, camera?: 'user' | 'environment'): Promise<File | null> {
   return new Promise((resolve) => {
     const input = page.createElement('input')
     input.type = 'file'
     input.accept = accept
+    if (camera) input.capture = camera
     input.addEventListener('change', () => resolve(input.files?.[0] ?? null))
     input.addEventListener('cancel', () => resolve(null))
     input.click()

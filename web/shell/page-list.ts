@@ -126,7 +126,6 @@ const ROWS = [
   },
   {
     key: 'staff-stockops',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 10,
@@ -136,7 +135,6 @@ const ROWS = [
   },
   {
     key: 'staff-counts',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 7,
@@ -147,7 +145,6 @@ const ROWS = [
   },
   {
     key: 'staff-deliveries',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 8,
@@ -158,7 +155,6 @@ const ROWS = [
   },
   {
     key: 'staff-transfers',
-    later: true,
     family: 'stock',
     group: 'operations',
     sidebar: 9,
@@ -168,7 +164,6 @@ const ROWS = [
   },
   {
     key: 'staff-activity',
-    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 12,
@@ -180,13 +175,12 @@ const ROWS = [
   },
   {
     key: 'timeclock',
-    later: true,
     group: 'mine',
     sidebar: 14,
     roles: ALL,
     needs: null,
     tab: { stock: 4, waiter: 4 },
-    surface: 'app',
+    surface: 'both',
   },
   {
     key: 'shifts',
@@ -270,7 +264,6 @@ const ROWS = [
   },
   {
     key: 'tasks',
-    later: true,
     family: 'team',
     group: 'mine',
     sidebar: 13,
@@ -353,7 +346,6 @@ const ROWS = [
   },
   {
     key: 'fiscal',
-    later: true,
     group: 'management',
     sidebar: 19.3,
     roles: OWNER,

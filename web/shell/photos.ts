@@ -60,13 +60,13 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   /** Whoever waits for the photo that the app is taking. */
   let waiting: (photo: Photo) => void = () => undefined
 
-  async function choose(take: (photo: Photo) => void, form?: HTMLFormElement | null): Promise<void> {
+  async function choose(take: (photo: Photo) => void, form?: HTMLFormElement | null, camera?: 'user'): Promise<void> {
     if (bridge.offers('pickImage')) {
       waiting = take
       bridge.bridgeCall('pickImage')
       return
     }
-    const file = await pickFile(page, 'image/*')
+    const file = await pickFile(page, 'image/*', camera)
     if (file && file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
     const release = file && form ? holdSave(form) : () => undefined
     try {
@@ -93,6 +93,8 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
 
   /** The photo itself; nothing when none was chosen. */
   const takePhoto = (): Promise<Photo> => new Promise((resolve, reject) => choose(resolve).catch(reject))
+  /** Of whoever holds the device. */
+  const takeSelfie = (): Promise<Photo> => new Promise((resolve, reject) => choose(resolve, null, 'user').catch(reject))
 
   /** The Android app answers later, by an event of the window. */
   page.defaultView?.addEventListener('tobrena-photo', (event) => {
@@ -101,5 +103,5 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
     else if (error) showError(new Error(error))
   })
 
-  return { pickPhoto, takePhoto }
+  return { pickPhoto, takePhoto, takeSelfie }
 }

@@ -107,8 +107,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     !element.isConnected || !element.matches(FIELDS) || isTyped(element as Field)
 
   /** A sheet without a submit stores what is changed in it at once. */
-  const hasTyped = ({ handler, touched, redrawn }: Open): boolean =>
-    handler !== null && (redrawn || [...touched].some(waits))
+  const hasTyped = ({ handler, touched, redrawn, options }: Open): boolean =>
+    handler !== null && !options.keeps && (redrawn || [...touched].some(waits))
 
   const holdsTyped = () => open.some(hasTyped)
 

@@ -32,10 +32,12 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     if (memory.view !== before.view) motion.pageIn()
   }
 
-  function go({ dataset }: HTMLElement): void {
-    const leave = () => navigate(dataset.id ?? '')
-    if (!guardSettings(leave)) leave()
-  }
+  const goTo =
+    (tab = '') =>
+    ({ dataset }: HTMLElement): void => {
+      const leave = () => navigate(dataset.id ?? '', tab)
+      if (!guardSettings(leave)) leave()
+    }
 
   function toggleNav(open = !memory.navOpen): void {
     const before = memory.navOpen
@@ -97,9 +99,9 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
   }
 
   const actions: ActionTable = {
-    navigate: go,
-    'tab-nav': go,
-    'tab-review': go,
+    navigate: goTo(),
+    'tab-nav': goTo(),
+    'tab-review': goTo('review'),
     'toggle-nav': () => toggleNav(),
     'tab-more': () => toggleNav(true),
     'operator-menu': operatorMenu,

@@ -1,12 +1,12 @@
 import { findById } from '../../shared/core/validate.ts'
-import { codeEntry, type StockEntry, searchEntries } from '../../shared/stock/stock-entries.ts'
+import { codeEntry } from '../../shared/stock/stock-entries.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
-import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
+import { LINE_SEARCH, lineSearch, showFound } from '../ui/line-search.ts'
 import { tellChanged } from '../ui/list-changed.ts'
 import { focusNextField } from '../ui/next-field.ts'
 import { countStep } from '../ui/number-field.ts'
@@ -37,7 +37,6 @@ export interface LineListOptions {
 }
 
 const LINE = '.document-line'
-const SEARCH = '[data-line-search]'
 const FLASH_MS = 900
 
 type Part = 'variant' | 'quantity' | 'cost'
@@ -75,12 +74,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
 
   /** The search, the lines under it, and a word on how they come to be. */
   function lineList(lines: readonly LineDraft[], options: LineListOptions): Markup {
-    const label = t('staff.scanOrSearch')
-    const own = attributes({ id: 'document-search', placeholder: `${label}…`, 'aria-label': label })
-    return html`<div class="line-search">
-        <label class="search">${uiIcon('search')}<input type="search" ${own} data-line-search data-scan-capture role="combobox" aria-controls="line-results" aria-expanded="false" autocomplete="off" enterkeyhint="search"></label>
-        <div class="line-results" id="line-results" role="listbox" aria-label="${t('staff.searchResults')}" hidden></div>
-      </div>
+    return html`${lineSearch('document-search')}
       <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
   }
@@ -89,28 +83,13 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
 
   const openList = () => document.querySelector<HTMLElement>('#modal-root .document-lines')
 
-  function showResults(input: HTMLInputElement): StockEntry[] {
-    const list = input.closest('.line-search')?.querySelector<HTMLElement>('.line-results')
-    if (!list) return []
-    const query = input.value.trim()
-    const found = searchEntries(client.state, query)
-    const result = ({ itemId, variantId, label }: StockEntry) => {
-      const item = findById(client.state.items, itemId)
-      const variant = findById(item?.variants, variantId)
-      const code = variant?.sku || variant?.barcode || item?.sku || item?.barcode
-      return html`<button type="button" role="option" class="line-result" data-action="pick-document-line" data-item="${itemId}" data-variant="${variantId}">${label}<small>${code}</small></button>`
-    }
-    fill(
-      list,
-      found.length ? html`${found.map(result)}` : html`<p class="muted">${t('staff.searchNone', { query })}</p>`,
+  const showResults = (input: HTMLInputElement) =>
+    showFound(input, client.state, ({ itemId, variantId }) =>
+      attributes({ 'data-action': 'pick-document-line', 'data-item': itemId, 'data-variant': variantId }),
     )
-    list.hidden = !query
-    input.setAttribute('aria-expanded', String(Boolean(query)))
-    return found
-  }
 
   function clearSearch(): void {
-    const input = document.querySelector<HTMLInputElement>(`#modal-root ${SEARCH}`)
+    const input = document.querySelector<HTMLInputElement>(`#modal-root ${LINE_SEARCH}`)
     if (!input) return
     input.value = ''
     showResults(input)
@@ -218,7 +197,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
     pickDocumentLine,
     scanDocument,
     actions: {
-      'add-document-line': () => document.querySelector<HTMLElement>(`#modal-root ${SEARCH}`)?.focus(),
+      'add-document-line': () => document.querySelector<HTMLElement>(`#modal-root ${LINE_SEARCH}`)?.focus(),
       'remove-document-line': (button) => {
         const line = button.closest(LINE)
         const list = line?.parentElement
@@ -230,10 +209,10 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
         pickDocumentLine(dataset.item ?? '', dataset.variant || undefined)
       },
     },
-    input: [{ in: 'anywhere', on: SEARCH, run: showResults }],
+    input: [{ in: 'anywhere', on: LINE_SEARCH, run: showResults }],
     enter: [
-      { in: 'anywhere', on: SEARCH, run: searchEnter },
-      { in: 'anywhere', on: `form:has(.document-lines) input:not(${SEARCH})`, run: focusNextField },
+      { in: 'anywhere', on: LINE_SEARCH, run: searchEnter },
+      { in: 'anywhere', on: `form:has(.document-lines) input:not(${LINE_SEARCH})`, run: focusNextField },
     ],
   } satisfies Screen & Record<string, unknown>
 }

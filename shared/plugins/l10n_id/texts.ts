@@ -136,9 +136,9 @@ export const texts = {
     fr: 'Fige le récapitulatif de {month}',
   },
   'plugin.l10n_id.close.confirm': {
-    en: 'Close {month}? The recap will be frozen and no sale of that month will be accepted any more.',
-    id: 'Tutup {month}? Rekap akan dikunci dan penjualan bulan itu tidak diterima lagi.',
-    fr: 'Clôturer {month} ? Le récapitulatif sera figé et aucune vente de ce mois ne sera plus acceptée.',
+    en: 'Close {month}? The recap will be frozen. A sale of that month that still arrives counts in the next open month.',
+    id: 'Tutup {month}? Rekap akan dikunci. Penjualan bulan itu yang masih menyusul dihitung di bulan terbuka berikutnya.',
+    fr: 'Clôturer {month} ? Le récapitulatif sera figé. Une vente de ce mois qui arrive encore comptera dans le prochain mois ouvert.',
   },
   'plugin.l10n_id.close.done': { en: '{month} closed.', id: '{month} ditutup.', fr: '{month} clôturé.' },
   'plugin.l10n_id.periods.row': {

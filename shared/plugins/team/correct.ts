@@ -13,6 +13,7 @@ import {
   findById,
   type PlainObject,
 } from '../../core/validate.ts'
+import { OWNER_KEYS } from '../../reports/digest-controls.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
@@ -22,14 +23,14 @@ import { clockConfig, isLive, recorded, SELFIE_MODES } from './time-entries.ts'
 
 /** What managers put right in the time that others recorded, and how the shop records it. */
 
-const OWNER_KEY = 'deployment-owner'
 const MAX_BREAKS = 20
 const MAX_GRACE = 240
 const PLANNED = /^(?:[01]\d|2[0-3]):[0-5]\d$/
 
 function managerName(state: State, { actor }: Command): string {
-  if (actor === OWNER_KEY) return 'Administrator'
   const member = findById(state.staff, actor)
+  // The business's own key is nobody on the team.
+  if (!member && OWNER_KEYS.includes(actor)) return 'Administrator'
   const manages = member && member.active !== false && ['owner', 'manager'].includes(member.role)
   return manages
     ? member.name

@@ -1,3 +1,17 @@
+import { meteraiNotice, outageBanner } from '../../plugins/l10n_id/notices.ts'
 import type { Room } from '../room.ts'
+import { whenOpened } from '../screen.ts'
 
-export const fiscal: Room = {}
+export const fiscal: Room = {
+  atOnce({ client, adds }) {
+    adds.add('banner', () => outageBanner(client), 'l10n_id')
+    adds.add('payment', { name: 'meterai', headline: ({ total }) => meteraiNotice(client, total) }, 'l10n_id')
+    return []
+  },
+  whenAsked: ({ client, platform }) => [
+    whenOpened(['fiscal'], async () => {
+      const { createFiscalUI } = await import('../../plugins/l10n_id/fiscal.ts')
+      return createFiscalUI(client, { document: platform.page, bridge: platform.bridge })
+    }),
+  ],
+}

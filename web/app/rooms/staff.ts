@@ -1,3 +1,50 @@
+import { staffPendingCount } from '../../../shared/staff/waiting.ts'
+import type { createStaffUI } from '../../staff/staff.ts'
+import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import { type Screen, whenOpened } from '../screen.ts'
+import type { Till } from '../till.ts'
 
-export const staff: Room = {}
+type Requested = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>
+
+async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till) {
+  const [{ createStaffUI: createApp }, { createTasksPage }, { compressStaffPhoto }] = await Promise.all([
+    import('../../staff/staff.ts'),
+    import('../../staff/tasks-page.ts'),
+    import('../../staff/small-photo.ts'),
+  ])
+  const { page: document } = platform
+  const app = createApp(client, {
+    document,
+    ...{ cameraScan: scan.cameraScan, takePhoto: photos.takePhoto, compress: compressStaffPhoto },
+    async reviewTransfer(id) {
+      const { envelope, page } = client
+      if (!envelope || envelope.demo || client.networkDown()) return null
+      const staffId = client.actor()
+      const grant = page.currentGrant?.staffId === staffId ? page.currentGrant.grant : undefined
+      const asked = { id, staffId, deviceId: envelope.deviceId, ...(grant && { grant }) }
+      return (await client.request('POST', '/api/staff/transfer-review', asked)) as Requested
+    },
+  })
+  adds.add('session', { saveDrafts: app.flush })
+  // Whoever puts the phone away, or runs out of battery, finds what was typed.
+  const leaves = () => void app.flush().catch(console.error)
+  document.addEventListener('visibilitychange', () => document.hidden && leaves())
+  document.defaultView?.addEventListener('pagehide', leaves)
+  return { parts: [app, createTasksPage(client, photos)] } satisfies Screen
+}
+
+export const staff: Room = {
+  atOnce({ client, adds }) {
+    adds.add('session', {
+      pendingTasks: (staffId) => staffPendingCount(client.state, staffId, client.page.activeStore),
+    })
+    return []
+  },
+  whenAsked: (core, till) => [
+    whenOpened(
+      ['staff-stockops', 'staff-counts', 'staff-deliveries', 'staff-transfers', 'staff-activity', 'tasks'],
+      () => staffApp(core, till),
+    ),
+  ],
+}

@@ -1,0 +1,67 @@
+import { addDays, weekStartOf, witaDay } from '../shared/plugins/team/wita.ts'
+import type { Client } from '../web/app/client.ts'
+
+/** A café's team in the middle of its week: who worked, who came late, and who went home without a word. */
+
+const PAGE = ['[data-action="navigate"][data-id="timeclock"]']
+const POOL = ['[data-action="navigate"][data-id="service-pool"]']
+const COMMISSIONS = ['[data-action="navigate"][data-id="settings"]', '[data-action="commissions-open"]']
+
+export const TEAM_SCENES: Readonly<Record<string, readonly string[]>> = {
+  'clock-punch': [...PAGE, '.page-heading [data-tc-action="punch"]'],
+  'clock-forgotten': [...PAGE, '.page-heading [data-tc-action="punch"]', '[data-pin-person="yoga"]'],
+  'clock-correct': [...PAGE, '.is-forgotten [data-tc-action="correct"]'],
+  'clock-add': [...PAGE, '[data-tc-action="manual"]'],
+  'clock-settings': [...PAGE, '[data-tc-action="config"]'],
+  'pool-preview': [...POOL, '[data-action="pool-preview"]'],
+  commissions: [...COMMISSIONS, '[data-commission-action="preview"]'],
+  'commission-rule': [...COMMISSIONS, '[data-action="commission-rule"]'],
+}
+
+const CREW = [
+  ['ayu', 'Komang Ayu', 'waiter', '07:58', '16:04'],
+  ['yoga', 'Nyoman Yoga', 'waiter', '14:57', '23:08'],
+  ['darma', 'Ketut Darma', 'stock', '07:02', '15:05'],
+  ['laksmi', 'Putu Laksmi', 'cashier', '15:26', '23:40'],
+] as const
+
+export async function openTeam({ page, command, now }: Client): Promise<void> {
+  const storeId = page.activeStore
+  const today = witaDay(now())
+  const instant = (day: string, time: string) => new Date(`${day}T${time}:00+08:00`).toISOString()
+  for (const [id, name, role] of CREW) await command('entity.upsert', { id, name, role }, { entity: 'staff' })
+  await command('staff.clock.config', {
+    selfie: { [storeId]: 'required' },
+    plannedStart: { laksmi: '15:00' },
+  })
+  const first = addDays(weekStartOf(today), -7)
+  const days = Array.from({ length: 14 }, (_, at) => addDays(first, at)).filter((day) => day < today)
+  for (const [at, day] of days.entries()) {
+    for (const [index, [staffId, , , from, to]] of CREW.entries()) {
+      const forgot = staffId === 'yoga' && day === days.at(-1)
+      if ((at + index) % 5 === 0 && !forgot) continue
+      const breaks = forgot ? [] : [{ start: instant(day, '15:30'), end: instant(day, '16:00') }]
+      const times = { clockIn: instant(day, from), clockOut: forgot ? null : instant(day, to) }
+      const reason = 'Copied from the book'
+      const rest = staffId === 'ayu' || staffId === 'darma' ? [] : breaks
+      await command('staff.clock.correct', { staffId, storeId, ...times, breaks: rest, reason })
+    }
+  }
+  await command('staff.clock.in', { storeId, photos: [face()] }, { as: { staffId: 'ayu' } })
+}
+
+function face(): string {
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, { width: 64, height: 64 })
+  const paper = canvas.getContext('2d')
+  for (const [colour, x, y, size] of [
+    ['#c9dad6', 0, 0, 64],
+    ['#8a5a3c', 18, 10, 28],
+    ['#17403a', 8, 40, 48],
+  ] as const) {
+    if (!paper) continue
+    paper.fillStyle = colour
+    paper.fillRect(x, y, size, size)
+  }
+  return canvas.toDataURL('image/jpeg', 0.8)
+}

@@ -1,0 +1,79 @@
+import { createHash } from 'node:crypto'
+import { localParts } from '../../shared/sale/fiscal-month.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import { keptList } from './lists.ts'
+import type { Shop } from './shop.ts'
+
+/**
+ * The history of receipts as a chain: the seal of each holds that of the one before, so that a receipt which is changed,
+ * left out or slipped in later breaks it from there on.
+ */
+
+/** Seals of some receipts in a row, one after the other in one text. */
+interface Block {
+  /** How many receipts stand before it. */
+  from: number
+  seals: string
+}
+
+const SEAL = 16
+
+/** What the tax office reads of a receipt. */
+function factsOf(sale: ReceiptRow): unknown[] {
+  const { id, type, storeId, at, total, tax, serviceCharge } = sale
+  const { number = null, originalSaleId = null, void: voided = false } = sale as unknown as Record<string, unknown>
+  const lines = (sale.lines ?? []).map((line) => [line.total, line.tax, line.taxClass ?? null])
+  return [id, type, number, storeId, at, total, tax, serviceCharge, originalSaleId, voided, lines]
+}
+
+const sealOf = (before: string, sale: ReceiptRow) =>
+  createHash('sha256')
+    .update(before + JSON.stringify(factsOf(sale)))
+    .digest('hex')
+    .slice(0, SEAL)
+
+export function taxChain(shop: Shop) {
+  const list = keptList<Block>(shop, 'tax-chain')
+  const blocks = () => list.all().sort((one, other) => one.from - other.from)
+  const sealed = () => blocks().map(({ seals }) => seals)
+
+  /** Seals what was sold since, and tells how many receipts are sealed. */
+  function seal(): number {
+    const known = sealed().join('')
+    const from = known.length / SEAL
+    let last = known.slice(-SEAL)
+    const seals: string[] = []
+    for (const sale of shop.state.sales.slice(from)) {
+      last = sealOf(last, sale)
+      seals.push(last)
+    }
+    if (seals.length) list.put(String(from), { from, seals: seals.join('') })
+    return from + seals.length
+  }
+
+  /** Whether the receipts of a store between two days are those that were sealed. */
+  function verify(scope: { storeId: string; from: string; to: string; timeZone: string }) {
+    seal()
+    const known = sealed().join('')
+    const { sales } = shop.state
+    const isAsked = (sale: ReceiptRow) => {
+      if (sale.storeId !== scope.storeId) return false
+      const { date } = localParts(sale.at, scope.timeZone)
+      return date >= scope.from && date <= scope.to
+    }
+    const first = sales.findIndex(isAsked)
+    const last = sales.findLastIndex(isAsked)
+    const sealAt = (place: number) => known.slice(place * SEAL, (place + 1) * SEAL)
+    let checked = 0
+    for (let place = Math.max(0, first); place <= last; place++) {
+      checked += 1
+      const before = place ? sealAt(place - 1) : ''
+      if (sealOf(before, sales[place] as ReceiptRow) !== sealAt(place)) return { checked, break: { seq: place + 1 } }
+    }
+    // Sealed once, and gone since.
+    const lost = known.length / SEAL > sales.length
+    return { checked, ...(lost && { break: { seq: sales.length + 1 } }) }
+  }
+
+  return { seal, verify }
+}

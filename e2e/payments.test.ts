@@ -1,0 +1,108 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { installed, kill, nextWrite, useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, receiptText, says, tapItem } from './till.ts'
+
+/** Money that a provider confirms: the customer's phone, and what is left when something went wrong. */
+
+const shop = useShop()
+const open = useBrowser()
+
+async function ask(method: 'GET' | 'POST', path: string, body?: object) {
+  const headers = { authorization: `Bearer ${shop.ownerKey}` }
+  const response = await fetch(new URL(path, shop.url), {
+    method,
+    headers,
+    ...(body && { body: JSON.stringify(body) }),
+  })
+  return response.json()
+}
+
+/** The customer who was asked last pays, or refuses. Without a notice the shop has to find out by itself. */
+async function customer(deed: 'pay' | 'refuse', silent = false): Promise<void> {
+  const { transactions } = await ask('GET', 'api/provider/transactions')
+  await ask('POST', `api/provider/transactions/${transactions[0].id}`, { deed, silent })
+}
+
+const salesBy = async (methodId: string) =>
+  (await shop.state()).sales.filter(({ payments }) => payments.some((row) => row.methodId === methodId)).length
+
+async function openTill(): Promise<Page> {
+  await ask('POST', 'api/provider/connect', {})
+  await shop.order('settings.update', { requireShift: false })
+  await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
+  const { page } = await open()
+  await connect(page, shop)
+  return page
+}
+
+async function charge(page: Page, method: string): Promise<void> {
+  await tapItem(page, 'Es teh')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await page.locator(`.method[data-id="${method}"]`).click()
+  await confirm(page, 'Confirm payment')
+}
+
+test('a customer pays a live code, and the sale completes by itself', async () => {
+  const page = await openTill()
+  await page.evaluate(() => {
+    speechSynthesis.speak = ({ text }) => {
+      document.body.dataset.said = text
+    }
+  })
+  await charge(page, 'qris-live')
+  await page.getByRole('img', { name: 'Dynamic QRIS to pay' }).waitFor()
+  // Nobody leaves while the code can be paid.
+  await page.locator('[data-psp="close"]').click()
+  await says(page, 'still waiting for the provider')
+  await customer('pay')
+  await page.getByText('Payment complete').waitFor()
+  const said = await page.evaluate(() => document.body.dataset.said)
+  expect(said).toMatch(/^QRIS payment received, Rp\s10.000$/)
+  expect(await receiptText(page)).toContain('QRIS Rp 10.000 Ref. INV-')
+  await expect.poll(() => salesBy('qris-live')).toBe(1)
+})
+
+test('the network drops just after the money came, the till is killed, and its sale is there once', async () => {
+  const page = await openTill()
+  const context = page.context()
+  const before = await salesBy('qris-live')
+  await installed(page)
+  const written = nextWrite(page)
+  await tapItem(page, 'Es teh')
+  await written
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await page.locator('.method[data-id="qris-live"]').click()
+  await confirm(page, 'Confirm payment')
+  await page.getByRole('img', { name: 'Dynamic QRIS to pay' }).waitFor()
+  await context.setOffline(true)
+  await customer('pay')
+  await kill(page)
+  const again = await context.newPage()
+  await again.goto(shop.url)
+  await again.getByRole('button', { name: /^Charge Rp 10.000/ }).waitFor()
+  await context.setOffline(false)
+  await again.getByText('Payment complete').waitFor()
+  await expect.poll(() => salesBy('qris-live')).toBe(before + 1)
+  expect((await ask('GET', 'api/payments/exceptions')).exceptions).toEqual([])
+})
+
+test('a cancelled payment that succeeds late waits for the owner', async () => {
+  const page = await openTill()
+  await charge(page, 'qris-live')
+  await page.getByRole('button', { name: 'Request cancellation' }).click()
+  await page.getByText('QR cancelled').waitFor()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Cash' }).click()
+  await confirm(page, 'Confirm payment')
+  await page.getByText('Payment complete').waitFor()
+  await customer('pay')
+  await page.reload()
+  await page.getByRole('button', { name: '1 payment to reconcile' }).click()
+  await page.getByRole('button', { name: /^Resolve · QRIS · Rp 10.000/ }).click()
+  await page.getByRole('button', { name: 'Returned to the customer' }).click()
+  await page.getByLabel('Note').fill('Paid in cash already')
+  await page.getByRole('button', { name: 'Save resolution' }).click()
+  await page.getByText('No payment to reconcile').waitFor()
+})

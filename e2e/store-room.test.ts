@@ -1,0 +1,207 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { findById } from '../shared/core/validate.ts'
+import type { Item } from '../shared/schemas/items.ts'
+import { stockOf } from '../shared/stock/ledger.ts'
+import { installed, kill, nextWrite, useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, enrol, goTo, says, unlock } from './till.ts'
+
+/** Counting, receiving and moving goods with a phone in one hand. */
+
+const SHELF = Array.from({ length: 60 }, (_, at) => ({
+  id: `goods-${at}`,
+  code: String(8_990_000_000_000 + at),
+  has: 3 + (at % 5),
+}))
+const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+const PHOTO = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+const shop = useShop()
+const open = useBrowser(shop)
+
+beforeAll(async () => {
+  await shop.order('settings.update', { requireShift: false })
+  await shop.upsert('stores', { id: 'main', name: 'Sanur' })
+  await shop.upsert('stores', { id: 'ubud', name: 'Ubud' })
+  await shop.hire('Budi', { role: 'stock' })
+  await shop.hire('Mia', { role: 'manager' })
+  for (const { id, code } of SHELF) {
+    await shop.upsert('items', { id, name: id, price: 10_000, cost: 4_000, barcode: code, trackStock: true })
+  }
+  const lines = SHELF.map(({ id }) => ({ itemId: id, quantity: 10 }))
+  await shop.order('document.save', { type: 'reception', status: 'applied', storeId: 'main', lines })
+})
+
+const tap = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
+const stock = async (id: string, storeId = 'main') => {
+  const item = findById((await shop.state()).items, id)
+  return item && stockOf(item, storeId)
+}
+
+/** A device tries again every half minute. */
+const synced = (page: Page) => page.getByRole('button', { name: 'Synced' }).waitFor({ timeout: 45_000 })
+
+/** The owner's phone, with what waits for them. */
+async function toApprove(): Promise<Page> {
+  const { page } = await open(PHONE)
+  await connect(page, shop)
+  await page.locator('.mobile-toggle').waitFor()
+  await goTo(page, 'Team')
+  await tap(page, /To approve/)
+  return page
+}
+
+/** A scanner types faster than any hand. */
+async function scanner(page: Page) {
+  const device = await page.context().newCDPSession(page)
+  return (code: string) => {
+    const keys = [...[...code].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
+    return Promise.all(keys.map((key) => device.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })))
+  }
+}
+
+/** The last place that asks for a photo gets one. */
+async function photograph(page: Page): Promise<void> {
+  const button = page.getByRole('button', { name: 'Take / choose a photo' }).and(page.locator('.proofs button')).last()
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button.click()])
+  await chooser.setFiles({ name: 'proof.png', mimeType: 'image/png', buffer: PHOTO })
+  await page.getByRole('img', { name: 'Proof 1' }).last().waitFor()
+}
+
+test('sixty lines are counted without a network, the phone dies half-way, and the stock equals the shelf', async () => {
+  const session = { id: 'ses', storeId: 'main', title: 'Dry goods' }
+  await shop.order('staff.count.session', session, { actor: 'deployment-owner' })
+  const { page, context } = await open(PHONE)
+  await enrol(page, shop)
+  await unlock(page, 'Budi')
+  await page.getByText('Your space · Sanur').waitFor()
+  await installed(page)
+  await context.setOffline(true)
+
+  const count = async (phone: Page, goods: typeof SHELF) => {
+    await tap(phone, /Stock counts/)
+    await tap(phone, /Dry goods/)
+    const scan = await scanner(phone)
+    // By thumb and by scanner, in turn.
+    for (const { id, code, has } of goods) {
+      const quantity = phone.getByLabel(`Actual quantity · ${id}`, { exact: true })
+      if (has > 4) await quantity.fill(String(has))
+      else for (let found = 0; found < has; found++) await scan(code)
+      expect(await quantity.inputValue()).toBe(String(has))
+    }
+  }
+  await count(page, SHELF.slice(0, 30))
+  await page.getByText('30 / 60 counted').waitFor()
+  await nextWrite(page)
+  await kill(page)
+
+  // Guests buy what was counted already.
+  const sold = { lines: [{ itemId: 'goods-0', quantity: 2 }], payments: [{ methodId: 'cash', amount: 20_000 }] }
+  await shop.order('sale.complete', { storeId: 'main', ...sold })
+
+  const phone = await context.newPage()
+  await phone.goto(shop.url)
+  await unlock(phone, 'Budi')
+  await count(phone, SHELF.slice(30))
+  await phone.getByText('60 / 60 counted').waitFor()
+  await confirm(phone, 'Send report')
+  await says(phone, 'Report saved')
+  expect(await stock('goods-0')).toBe(8)
+
+  await context.setOffline(false)
+  await synced(phone)
+  const office = await toApprove()
+  await tap(office, 'Review')
+  await office.getByText('60 of 60 items differ').waitFor()
+  await tap(office, 'Approve and apply')
+  await office.getByRole('dialog', { name: 'Approve this report?' }).getByRole('button', { name: 'Approve' }).click()
+  await says(office, 'Decision saved')
+  await expect.poll(() => stock('goods-0')).toBe(1)
+  const { items } = await shop.state()
+  for (const { id, has } of SHELF.slice(1)) expect(stockOf(findById(items, id) as Item), id).toBe(has)
+})
+
+test('a delivery is received blind, with a photo and two broken bottles, and its order follows', async () => {
+  await shop.upsert('suppliers', { id: 'sari', name: 'UD Sari' })
+  const lines = [{ itemId: 'goods-1', quantity: 24, cost: 5_000 }]
+  const order = { id: 'po', type: 'purchase_order', status: 'ordered', supplierId: 'sari', storeId: 'main', lines }
+  await shop.order('document.save', order)
+  await shop.order('staff.delivery.expect', { storeId: 'main', purchaseId: 'po' }, { actor: 'deployment-owner' })
+  const before = await stock('goods-1')
+
+  const { page } = await open(PHONE)
+  await enrol(page, shop)
+  await unlock(page, 'Budi')
+  await tap(page, /Receiving/)
+  await tap(page, /UD Sari/)
+  expect(await page.getByRole('dialog').innerText()).not.toContain('24')
+  await page.getByLabel('Actual quantity · goods-1').fill('22')
+  await confirm(page, 'Send report')
+  await page.getByText('Add a receiving photo before sending.').waitFor()
+  await photograph(page)
+  await tap(page, 'Report an issue')
+  await page.getByLabel('Issue type').selectOption('damaged')
+  await page.getByLabel('Quantity affected').fill('2')
+  await confirm(page, 'Send report')
+  await page.getByText('Add a photo for each reported issue.').waitFor()
+  await photograph(page)
+  await confirm(page, 'Send report')
+  await says(page, 'Report saved')
+  await synced(page)
+
+  const office = await toApprove()
+  await tap(office, 'Approve and apply')
+  await confirm(office, 'Approve and apply')
+  await says(office, 'Decision saved')
+  await expect.poll(() => stock('goods-1')).toBe((before ?? 0) + 22)
+  const { documents, staffExpectedDeliveries } = await shop.state()
+  expect(documents.filter(({ supplierId }) => supplierId === 'sari')).toMatchObject([
+    { status: 'partial', progress: { 'goods-1:': { received: 22 } } },
+    { type: 'purchase_receipt', payable: 110_000 },
+  ])
+  expect(staffExpectedDeliveries.map(({ status }) => status)).toEqual(['received', 'expected'])
+})
+
+test('twelve crates leave one shop, eleven arrive, and the missing one is seen', async () => {
+  const before = (await stock('goods-2')) ?? 0
+  await shop.order('stock.adjust', { itemId: 'goods-2', storeId: 'main', quantity: 20, reason: 'Found' })
+  await shop.order('stock.rules.set', { storeId: 'ubud', rules: [{ itemId: 'goods-2', min: 5, max: 12 }] })
+  const { page } = await open(PHONE)
+  await connect(page, shop)
+  /** The owner drives from one shop to the other. */
+  const inShop = async (name: string) => {
+    await page.locator('.store-pill').dispatchEvent('click')
+    await page.getByRole('dialog').getByLabel('Store', { exact: true }).selectOption({ label: name })
+    await confirm(page, 'Save')
+    await goTo(page, 'Stock')
+    await page.getByRole('navigation', { name: 'Stock' }).getByRole('button', { name: 'Transfers' }).click()
+  }
+  const quantity = page.getByLabel(/quantity · goods-2/)
+  await page.locator('.mobile-toggle').waitFor()
+  await inShop('Ubud')
+  // The shop runs low, and Restock knows by how much. An owner needs nobody's approval.
+  await page.getByRole('navigation', { name: 'Stock' }).getByRole('button', { name: 'Restock' }).click()
+  await page.getByLabel('Take from').selectOption({ label: 'Sanur' })
+  await page.getByLabel('Method').selectOption('max')
+  await page.getByText('goods-2').waitFor()
+  await tap(page, 'Request transfer')
+  await says(page, 'Transfer requested')
+  await inShop('Sanur')
+  await tap(page, 'Prepare and ship')
+  await quantity.fill('12')
+  await confirm(page, 'Confirm shipment')
+  await page.getByText('In transit').waitFor()
+  await inShop('Ubud')
+  await tap(page, 'Count the delivery')
+  expect(await page.getByRole('dialog').innerText()).not.toContain('12')
+  await quantity.fill('11')
+  await photograph(page)
+  await confirm(page, 'Send report')
+  await page.getByText('Difference reported at receiving').waitFor()
+  await expect.poll(() => stock('goods-2', 'ubud')).toBe(11)
+  expect(await stock('goods-2')).toBe(before + 8)
+})

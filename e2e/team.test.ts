@@ -1,0 +1,85 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { witaInput, witaTime } from '../shared/plugins/team/wita.ts'
+import { useBrowser } from './browser.ts'
+import { PIN, useShop } from './shop.ts'
+import { confirm, connect, enrol, goTo, openShift, payCash, says, tapItem, unlock } from './till.ts'
+
+const shop = useShop()
+const open = useBrowser(shop)
+const CREW = ['Ana', 'Budi', 'Citra', 'Dewi', 'Eka', 'Fajar']
+
+/** A square with a colour, as good as a face. */
+const FACE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+async function typePin(page: Page): Promise<void> {
+  for (const digit of PIN) await page.getByRole('dialog').getByRole('button', { name: digit, exact: true }).click()
+  await confirm(page, 'Record punch')
+}
+
+const choose = (page: Page, name: string) =>
+  page
+    .getByRole('dialog')
+    .getByRole('radio')
+    .filter({ has: page.getByText(name, { exact: true }) })
+    .click()
+
+async function selfie(page: Page): Promise<void> {
+  const chosen = page.waitForEvent('filechooser')
+  await confirm(page, 'Take a selfie')
+  await (await chosen).setFiles({ name: 'face.png', mimeType: 'image/png', buffer: FACE })
+  await page.getByRole('img', { name: 'Clock-in selfie' }).waitFor()
+}
+
+test('six people clock in at one till while its cashier sells, and a forgotten evening is put right', async () => {
+  await shop.upsert('items', {
+    id: 'coffee',
+    name: 'Coffee',
+    price: 25_000,
+    categoryId: null,
+    active: true,
+    trackStock: false,
+  })
+  for (const name of CREW) await shop.hire(name)
+  await shop.hire('Mila', { role: 'manager' })
+  await shop.order('staff.clock.config', { selfie: { main: 'required' } })
+  const [clockIn, left, alarm] = [30, 23, 24].map((hours) => new Date(Date.now() - hours * 3_600_000).toISOString())
+  const forgotten = { id: 'late', staffId: 'budi', storeId: 'main', clockIn, clockOut: null, reason: 'Book' }
+  await shop.order('staff.clock.correct', forgotten)
+
+  const { page } = await open()
+  await enrol(page, shop)
+  await unlock(page, 'Ana')
+  await openShift(page, 100_000)
+  await tapItem(page, 'Coffee')
+  for (const name of CREW) {
+    await page.getByRole('button', { name: 'Clock in / break / clock out' }).click()
+    await choose(page, name)
+    if (name === 'Budi') await page.getByLabel('Left at').fill(witaTime(left))
+    await selfie(page)
+    await typePin(page)
+    await says(page, `${name} · clocked in at`)
+  }
+  // The basket is where it was, and so is its cashier.
+  await page.getByRole('button', { name: 'Menu of Ana' }).waitFor()
+  await payCash(page)
+  expect((await shop.state()).timeEntries).toHaveLength(7)
+
+  const office = (await open()).page
+  await connect(office, shop, 'console')
+  await goTo(office, 'Timesheet')
+  const evening = office.getByRole('row', { name: /^.* Budi .* Corrected/ })
+  await evening.getByRole('button', { name: 'Correct' }).click()
+  const clockOut = office.getByLabel('Clock out')
+  expect(await clockOut.inputValue()).toBe(witaInput(left))
+  await clockOut.fill(witaInput(alarm))
+  await office.getByLabel('Reason for the correction').fill('The alarm was on by then')
+  await confirm(office, 'Save correction')
+  await says(office, 'Correction saved')
+  const found = async () => (await shop.state()).timeEntries?.find(({ id }) => id === 'late')
+  await expect.poll(async () => (await found())?.corrections.length).toBe(3)
+  expect(witaInput((await found())?.clockOut)).toBe(witaInput(alarm))
+})

@@ -1,0 +1,12 @@
+import { findById } from '../core/validate.ts'
+import { type Rows, rowsOf } from '../schemas/fields.ts'
+
+/** Whoever works with the owner's own key, and is no member of the staff. */
+export const OWNER_KEY = 'owner'
+/** What the papers of the staff call them. */
+export const DEPLOYMENT_OWNER = 'deployment-owner'
+
+/** Who signs a paper of the staff. */
+export function staffActor(state: Rows, actor: string): string {
+  return actor === OWNER_KEY && !findById(rowsOf(state, 'staff'), actor) ? DEPLOYMENT_OWNER : actor
+}

@@ -1,0 +1,264 @@
+import { rowById } from '../../core/row-index.ts'
+import { voidedSales } from '../../reports/receipts.ts'
+import type { ReceiptRow } from '../../sale/receipt-rows.ts'
+import { effectivePayments } from '../../sale/records.ts'
+import type { State } from '../../state/model.ts'
+import type { PpnRecap } from './ppn.ts'
+import {
+  addAmounts,
+  documentsBetween,
+  FISCAL_CLASSES,
+  type FiscalClass,
+  type FiscalDocument,
+  type FiscalRecap,
+  fiscalStore,
+  noAmounts,
+  receiptClasses,
+  whole,
+} from './recap.ts'
+
+/** The files that a shop hands to its tax offices. Their columns never change: other programs read them. */
+
+type Cell = string | number | null | undefined
+
+const WHOLE = /^-?\d+$/
+
+/**
+ * The tax office fixes this form, so that what a spreadsheet might take for a formula is only quoted, never changed as in
+ * the other exports.
+ */
+function cellText(value: Cell): string {
+  const text = String(value ?? '')
+  const quoted = /[",;\r\n]/.test(text) || (/^[=+\-@\t]/.test(text) && !WHOLE.test(text))
+  return quoted ? `"${text.replaceAll('"', '""')}"` : text
+}
+
+export function toCsv(header: readonly string[], rows: ReadonlyArray<readonly Cell[]>): string {
+  return `\uFEFF${[header, ...rows].map((row) => `${row.map(cellText).join(',')}\r\n`).join('')}`
+}
+
+type ClassBases = Record<`base_${FiscalClass}`, number>
+
+export interface FiscalTransaction extends ClassBases {
+  npwpd: string
+  nitku: string
+  storeId: string
+  number: string
+  saleId: string
+  type: FiscalDocument['kind']
+  originalNumber: string
+  deviceId: string
+  at: string
+  date: string
+  time: string
+  subtotal: number
+  discount: number
+  service: number
+  net: number
+  pbjt: number
+  otherTax: number
+  total: number
+  payments: string
+  archived: boolean
+  voided: boolean
+  operator: string
+}
+
+/** Key, header and what it holds. */
+export const FISCAL_CSV_COLUMNS: ReadonlyArray<readonly [keyof FiscalTransaction, string, string]> = [
+  ['npwpd', 'NPWPD', 'Regional taxpayer number (store.taxRegistration.npwpd)'],
+  ['nitku', 'NITKU', 'Business place number (store.taxRegistration.nitku)'],
+  ['storeId', 'Kode outlet / Store id', 'Store identifier'],
+  ['number', 'Nomor nota / Receipt number', 'Printed receipt number (<till prefix>-<n>), else the receipt id'],
+  ['type', 'Jenis / Type', 'SALE, REFUND or VOID'],
+  ['originalNumber', 'Nota asal / Original receipt', 'Receipt refunded or voided'],
+  ['deviceId', 'Kasir / Till', 'Till that recorded the receipt'],
+  ['date', 'Tanggal / Date', 'Local date (store time zone) YYYY-MM-DD'],
+  ['time', 'Jam / Time', 'Local time HH:MM:SS'],
+  ['subtotal', 'Subtotal', 'Lines before discounts'],
+  ['discount', 'Diskon / Discount', 'Discounts'],
+  ['service', 'Service charge', 'Service charge (inside the PBJT base)'],
+  ['net', 'Penjualan bersih / Net sales', 'After discounts, without service nor taxes'],
+  ...FISCAL_CLASSES.map(
+    (taxClass) =>
+      [
+        `base_${taxClass}`,
+        `DPP ${taxClass} / PBJT base ${taxClass}`,
+        `Net + service of the ${taxClass} lines`,
+      ] as const,
+  ),
+  ['pbjt', 'PBJT', 'Regional order tax collected'],
+  ['otherTax', 'Pajak lain / Other taxes', 'Other taxes (PPN…)'],
+  ['total', 'Total', 'Receipt total'],
+  ['payments', 'Pembayaran / Payments', 'method:amount, space separated (as corrected)'],
+  ['operator', 'Operator', 'Staff id (empty for an auditor)'],
+]
+
+const numberOf = (sale: ReceiptRow | undefined): string | undefined =>
+  sale && ((sale as { number?: string }).number || sale.id)
+
+/** One row for each receipt of a period. Whoever reads for the tax office learns no names. */
+export function fiscalTransactions(
+  state: State,
+  scope: { storeId: string; from: string; to: string; redact?: boolean },
+): FiscalTransaction[] {
+  const { npwpd = '', nitku = '' } = fiscalStore(state, scope.storeId).taxRegistration ?? {}
+  const voided = voidedSales(state)
+  return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
+    const signed = (value: unknown) => sign * whole(value) || 0
+    const classes = receiptClasses(state, sale)
+    const sums = noAmounts()
+    for (const amounts of classes.values()) addAmounts(sums, amounts, sign)
+    const original = sale.type === 'REFUND' ? sale.originalSaleId : ''
+    const bases = FISCAL_CLASSES.map((taxClass) => [`base_${taxClass}`, signed(classes.get(taxClass)?.base)])
+    return {
+      npwpd,
+      nitku,
+      storeId: scope.storeId,
+      number: numberOf(sale) ?? '',
+      saleId: sale.id,
+      type: kind,
+      originalNumber: original && (numberOf(rowById(state.sales, original)) ?? original),
+      deviceId: sale.deviceId ?? '',
+      at: sale.at,
+      date: local.date,
+      time: local.time,
+      subtotal: signed(sale.subtotal),
+      discount: signed(sale.discount),
+      service: sums.service,
+      net: sums.net,
+      ...(Object.fromEntries(bases) as ClassBases),
+      pbjt: sums.pbjt,
+      otherTax: sums.otherTax,
+      total: signed(sale.total),
+      payments: effectivePayments(state, sale)
+        .map(({ methodId, amount }) => `${methodId}:${signed(amount)}`)
+        .join(' '),
+      archived: sale.archived === true,
+      voided: sale.type === 'SALE' && voided.has(sale.id),
+      operator: scope.redact ? '' : sale.staffId || sale.actor || '',
+    }
+  })
+}
+
+export function fiscalCsv(rows: readonly FiscalTransaction[]): string {
+  return toCsv(
+    FISCAL_CSV_COLUMNS.map(([, header]) => header),
+    rows.map((row) => FISCAL_CSV_COLUMNS.map(([key]) => row[key] as Cell)),
+  )
+}
+
+export interface SptpdRow {
+  key:
+    | 'classBase'
+    | 'classPbjt'
+    | 'service'
+    | 'nonTaxable'
+    | 'refunds'
+    | 'voids'
+    | 'regularisationBase'
+    | 'regularisationPbjt'
+    | 'declaredBase'
+    | 'declaredPbjt'
+    | 'changeBase'
+    | 'changePbjt'
+  label: string
+  value: number
+  params: { taxClass?: FiscalClass; month?: string }
+}
+
+type Recap = Pick<FiscalRecap, 'classes' | 'totals' | 'refunds' | 'voids' | 'regularisation' | 'declared' | 'previous'>
+
+/** The figures of the monthly return, as its form asks for them. Screen, paper and file all show these. */
+export function sptpdRows(recap: Recap): SptpdRow[] {
+  const { classes, totals, refunds, voids, regularisation, declared, previous } = recap
+  const row = (key: SptpdRow['key'], label: string, value: number, params: SptpdRow['params'] = {}): SptpdRow => ({
+    ...{ key, label, value, params },
+  })
+  return [
+    ...classes.flatMap(({ taxClass, base, pbjt }) => [
+      row('classBase', `DPP ${taxClass} / Base ${taxClass}`, base, { taxClass }),
+      row('classPbjt', `PBJT ${taxClass}`, pbjt, { taxClass }),
+    ]),
+    row('service', 'Service charge (dalam DPP / in base)', totals.service),
+    row('nonTaxable', 'Penjualan tanpa PBJT / Sales without PBJT', totals.nonTaxableBase),
+    row('refunds', 'Retur / Refunds', 0 - refunds.base),
+    row('voids', 'Pembatalan / Voids', voids.total),
+    row('regularisationBase', 'Koreksi bulan lalu / Regularisation base', regularisation.totals.base),
+    row('regularisationPbjt', 'Koreksi bulan lalu / Regularisation PBJT', regularisation.totals.pbjt),
+    row('declaredBase', 'DPP dilaporkan / Declared base', declared.base),
+    row('declaredPbjt', 'PBJT dilaporkan / Declared PBJT', declared.pbjt),
+    ...(previous
+      ? [
+          row('changeBase', `Selisih ${previous.month} / Change base`, previous.change.base, { month: previous.month }),
+          row('changePbjt', `Selisih ${previous.month} / Change PBJT`, previous.change.pbjt, { month: previous.month }),
+        ]
+      : []),
+  ]
+}
+
+export function sptpdCsv(
+  recap: FiscalRecap,
+  { status = 'open', closedAt = '' }: { status?: string; closedAt?: string | null } = {},
+): string {
+  return toCsv(
+    ['Pos / Item', 'Nilai / Value (IDR)'],
+    [
+      ['NPWPD', recap.npwpd],
+      ['NITKU', recap.nitku],
+      ['Outlet / Store', recap.storeName],
+      ['Masa pajak / Tax period', recap.month],
+      ['Status', status],
+      ['Ditutup / Closed at', closedAt],
+      ...sptpdRows(recap).map(({ label, value }) => [label, value]),
+    ],
+  )
+}
+
+export interface PpnTableRow {
+  key: 'rate'
+  rate: number
+  documents: number
+  dpp: number
+  dppNilaiLain: number
+  ppn: number
+  refundsDpp: number
+  refundsPpn: number
+  refundDocuments: number
+}
+
+export function ppnTable({ rates }: Pick<PpnRecap, 'rates'>): PpnTableRow[] {
+  return rates.map(({ rate, documents, dpp, dppNilaiLain, ppn, refunds }) => ({
+    ...{ key: 'rate', rate, documents, dpp, dppNilaiLain, ppn },
+    refundsDpp: refunds.dpp,
+    refundsPpn: refunds.ppn,
+    refundDocuments: refunds.documents,
+  }))
+}
+
+export function ppnCsv(recap: PpnRecap): string {
+  const heading = (label: string, value: string): Cell[] => [label, value, '', '', '', '', '', '']
+  const { documents, dpp, dppNilaiLain, ppn, refundsPpn } = recap.totals
+  return toCsv(
+    [
+      'Tarif / Rate',
+      'Nota / Receipts',
+      'DPP',
+      'DPP nilai lain',
+      'PPN',
+      'Retur / Refund receipts',
+      'Retur DPP / Refund base',
+      'Retur PPN / Refund PPN',
+    ],
+    [
+      heading('NPWP', recap.npwp),
+      heading('Outlet / Store', recap.storeName),
+      heading('Masa pajak / Tax period', recap.month),
+      ...ppnTable(recap).map((row) => [
+        ...[`${row.rate}%`, row.documents, row.dpp, row.dppNilaiLain, row.ppn],
+        ...[row.refundDocuments, row.refundsDpp, row.refundsPpn],
+      ]),
+      ['Total', documents, dpp, dppNilaiLain, ppn, '', '', refundsPpn],
+    ],
+  )
+}

@@ -1,0 +1,120 @@
+import { roundMoney, sum } from '../../core/money.ts'
+import { fiscalTimeZone } from '../../sale/fiscal-month.ts'
+import type { TaxDetail } from '../../sale/rows.ts'
+import { pluginActive } from '../../state/hooks.ts'
+import type { State } from '../../state/model.ts'
+import { assertMonth, monthRange } from './months.ts'
+import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, whole } from './recap.ts'
+import { config, PLUGIN, ppnRows } from './rules.ts'
+
+/** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
+
+interface PpnFlow {
+  documents: number
+  dpp: number
+  ppn: number
+}
+
+export interface PpnRate extends PpnFlow {
+  rate: number
+  sales: PpnFlow
+  refunds: PpnFlow
+  /** The other base that the law sets for the rate of 12%. */
+  dppNilaiLain: number
+}
+
+export interface PpnRecap {
+  storeId: string
+  storeName: string
+  npwp: string
+  month: string
+  timeZone: string
+  from: string
+  to: string
+  currency: string
+  rates: PpnRate[]
+  totals: { documents: number; dpp: number; dppNilaiLain: number; ppn: number; refundsPpn: number }
+}
+
+const noFlow = (): PpnFlow => ({ documents: 0, dpp: 0, ppn: 0 })
+
+interface TaxedLine {
+  taxable?: number
+  taxDetails?: readonly TaxDetail[]
+}
+
+/** The VAT of one receipt by rate. */
+function receiptRates(state: State, storeId: string, lines: readonly TaxedLine[]): Map<number, PpnFlow> {
+  const rates = new Map<number, PpnFlow>()
+  for (const line of lines) {
+    for (const { rate, included, amount } of ppnRows(state, { storeId, lines: [line] })) {
+      const flow = rates.get(rate) ?? { ...noFlow(), documents: 1 }
+      flow.dpp += whole(line.taxable) - (included ? amount : 0)
+      flow.ppn += amount
+      rates.set(rate, flow)
+    }
+  }
+  return rates
+}
+
+function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow): PpnRate {
+  const dpp = sales.dpp - refunds.dpp
+  return {
+    rate,
+    sales,
+    refunds: { documents: refunds.documents, dpp: 0 - refunds.dpp, ppn: 0 - refunds.ppn },
+    documents: sales.documents + refunds.documents,
+    dpp,
+    ppn: sales.ppn - refunds.ppn,
+    dppNilaiLain: rate === 12 ? roundMoney((dpp * 11) / 12) : 0,
+  }
+}
+
+export function ppnRecap(
+  state: State,
+  { storeId, month: asked, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
+): PpnRecap | null {
+  const month = assertMonth(asked)
+  const store = fiscalStore(state, storeId)
+  const { pkp, npwp } = config(state, storeId)
+  if (!pluginActive(state, PLUGIN, storeId) || !pkp) return null
+  const timeZone = fiscalTimeZone(state, storeId)
+  const rates = new Map<number, { sales: PpnFlow; refunds: PpnFlow }>()
+  let documents = 0
+  for (const { sale, sign, local, counted } of fiscalDocuments(state, {
+    storeId,
+    declared: declaredElsewhere(closures, month),
+  })) {
+    if (!counted || local.month !== month) continue
+    const found = receiptRates(state, storeId, (sale.lines ?? []) as readonly TaxedLine[])
+    if (found.size) documents += 1
+    for (const [rate, { dpp, ppn }] of found) {
+      const flows = rates.get(rate) ?? { sales: noFlow(), refunds: noFlow() }
+      rates.set(rate, flows)
+      const flow = sign > 0 ? flows.sales : flows.refunds
+      flow.documents += 1
+      flow.dpp += dpp
+      flow.ppn += ppn
+    }
+  }
+  const rows = [...rates]
+    .sort(([one], [other]) => one - other)
+    .map(([rate, { sales, refunds }]) => rateRow(rate, sales, refunds))
+  return {
+    storeId,
+    storeName: store.name || storeId,
+    npwp: npwp || state.settings.taxNumber || '',
+    month,
+    timeZone,
+    ...monthRange(month, timeZone),
+    currency: state.settings.currency || 'IDR',
+    rates: rows,
+    totals: {
+      documents,
+      dpp: sum(rows, (row) => row.dpp),
+      dppNilaiLain: sum(rows, (row) => row.dppNilaiLain),
+      ppn: sum(rows, (row) => row.ppn),
+      refundsPpn: sum(rows, (row) => row.refunds.ppn),
+    },
+  }
+}

@@ -1,0 +1,289 @@
+import { fail } from '../../core/errors.ts'
+import { rowById } from '../../core/row-index.ts'
+import { findById } from '../../core/validate.ts'
+import { isVoid, voidedSales, writtenAt } from '../../reports/receipts.ts'
+import { isOrderTax } from '../../sale/charges.ts'
+import { lineTaxClass } from '../../sale/discounts.ts'
+import { fiscalTimeZone, type LocalParts, localParts } from '../../sale/fiscal-month.ts'
+import type { ReceiptRow, RefundLine } from '../../sale/receipt-rows.ts'
+import type { SaleLine } from '../../sale/rows.ts'
+import type { Store } from '../../schemas/stores.ts'
+import { TAX_CLASSES } from '../../schemas/validators.ts'
+import type { State } from '../../state/model.ts'
+import { assertMonth, monthRange, nextMonth, previousMonth } from './months.ts'
+
+/**
+ * What a store owes its region for a month. Each figure is read from the receipts as they were priced; none is worked out
+ * again. A month that was closed stays as it was declared: what comes late counts in the first month that is still open.
+ */
+
+export const FISCAL_CLASSES = [...TAX_CLASSES, 'unclassified'] as const
+export type FiscalClass = (typeof FISCAL_CLASSES)[number]
+
+export const AMOUNTS = ['net', 'service', 'base', 'pbjt', 'otherTax', 'total'] as const
+export type ClassAmounts = Record<(typeof AMOUNTS)[number], number>
+
+export const noAmounts = (): ClassAmounts => ({ net: 0, service: 0, base: 0, pbjt: 0, otherTax: 0, total: 0 })
+
+export function addAmounts(target: ClassAmounts, amounts: ClassAmounts, sign = 1): void {
+  for (const key of AMOUNTS) target[key] += sign * amounts[key]
+}
+
+/** A figure that is no whole number counts for nothing. */
+export const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
+
+type ReceiptLine = SaleLine | RefundLine
+
+const refundedSale = (state: State, sale: ReceiptRow): ReceiptRow | undefined =>
+  sale.type === 'REFUND' ? rowById(state.sales, sale.originalSaleId) : undefined
+
+function refundedLine(original: ReceiptRow | undefined, line: ReceiptLine): ReceiptLine | undefined {
+  if (!original || !('lineId' in line)) return undefined
+  return (original.lines as readonly ReceiptLine[]).find((sold) => String(sold.id) === String(line.lineId))
+}
+
+/** The class that a line was sold under; older lines are classed as the catalogue has them today. */
+export function lineFiscalClass(state: State, line: ReceiptLine, refunded?: ReceiptLine): FiscalClass {
+  const frozen = [line.taxClass, refunded?.taxClass].find((taxClass) =>
+    FISCAL_CLASSES.includes(taxClass as FiscalClass),
+  )
+  return frozen ?? lineTaxClass(state, { ...line, taxDetails: line.taxDetails ?? [] })
+}
+
+/** The amounts of a receipt by class, none with a sign. */
+export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass, ClassAmounts> {
+  const original = refundedSale(state, sale)
+  const priced = (original ?? sale) as { serviceInTaxBase?: false }
+  const classes = new Map<FiscalClass, ClassAmounts>()
+  for (const line of (sale.lines ?? []) as readonly ReceiptLine[]) {
+    const taxClass = lineFiscalClass(state, line, refundedLine(original, line))
+    const [total, tax, service] = [whole(line.total), whole(line.tax), whole(line.serviceCharge)]
+    let pbjt = 0
+    for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += whole(detail.amount)
+    const amounts = classes.get(taxClass) ?? noAmounts()
+    classes.set(taxClass, amounts)
+    const net = total - tax - service
+    const base = priced.serviceInTaxBase === false ? net : net + service
+    addAmounts(amounts, { net, service, base, pbjt, otherTax: tax - pbjt, total })
+  }
+  return classes
+}
+
+export interface FiscalDocument {
+  sale: ReceiptRow
+  kind: 'SALE' | 'REFUND' | 'VOID'
+  sign: 1 | -1
+  local: LocalParts
+  /** Whether it is part of the figures: a sale and its void cancel each other out, unless the sale was declared. */
+  counted: boolean
+}
+
+const NOTHING_DECLARED: ReadonlySet<string> = new Set()
+
+export function fiscalDocuments(
+  state: State,
+  { storeId, declared = NOTHING_DECLARED }: { storeId: string; declared?: ReadonlySet<string> },
+): FiscalDocument[] {
+  const timeZone = fiscalTimeZone(state, storeId)
+  const voided = voidedSales(state)
+  const documents: FiscalDocument[] = []
+  for (const sale of state.sales) {
+    if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND')) continue
+    const isOwnVoid = isVoid(sale)
+    documents.push({
+      sale,
+      kind: isOwnVoid ? 'VOID' : sale.type,
+      sign: sale.type === 'REFUND' ? -1 : 1,
+      local: localParts(writtenAt(sale), timeZone),
+      counted: isOwnVoid ? declared.has(sale.originalSaleId) : !voided.has(sale.id) || declared.has(sale.id),
+    })
+  }
+  return documents
+}
+
+export interface ClassRow extends ClassAmounts {
+  taxClass: FiscalClass
+  documents: number
+}
+export interface FiscalTotals extends ClassAmounts {
+  taxableBase: number
+  nonTaxableBase: number
+}
+interface Flow extends ClassAmounts {
+  count: number
+}
+export interface FiscalSummary {
+  classes: ClassRow[]
+  sales: Flow
+  refunds: Flow
+  voids: { count: number; total: number }
+  totals: FiscalTotals
+}
+
+/** Sums up some documents. */
+export function summarise(state: State, documents: readonly FiscalDocument[]): FiscalSummary {
+  const classes = new Map<FiscalClass, ClassRow>()
+  const [sales, refunds]: Flow[] = [0, 0].map((count) => ({ count, ...noAmounts() })) as [Flow, Flow]
+  const voids = { count: 0, total: 0 }
+  const totals = noAmounts()
+  let nonTaxableBase = 0
+  for (const { sale, kind, sign, counted } of documents) {
+    if (!counted) {
+      if (kind !== 'VOID') continue
+      voids.count += 1
+      voids.total += whole(sale.total)
+      continue
+    }
+    const flow = (sign > 0 ? sales : refunds) as Flow
+    flow.count += 1
+    for (const [taxClass, amounts] of receiptClasses(state, sale)) {
+      const row = classes.get(taxClass) ?? { taxClass, documents: 0, ...noAmounts() }
+      classes.set(taxClass, row)
+      row.documents += 1
+      addAmounts(row, amounts, sign)
+      addAmounts(totals, amounts, sign)
+      addAmounts(flow, amounts)
+      if (amounts.pbjt === 0) nonTaxableBase += sign * amounts.base
+    }
+  }
+  return {
+    classes: FISCAL_CLASSES.flatMap((taxClass) => classes.get(taxClass) ?? []),
+    sales: sales as Flow,
+    refunds: refunds as Flow,
+    voids,
+    totals: { ...totals, taxableBase: totals.base - nonTaxableBase, nonTaxableBase },
+  }
+}
+
+/** A month that was closed, with what it declared. */
+export interface Closure {
+  month: string
+  saleIds: readonly string[]
+  totals?: { base: number; pbjt: number }
+}
+
+export interface FiscalRecap extends FiscalSummary {
+  storeId: string
+  storeName: string
+  npwpd: string
+  nitku: string
+  month: string
+  timeZone: string
+  from: string
+  to: string
+  currency: string
+  /** Receipts of months already closed, which count in this one. */
+  regularisation: { months: string[]; documents: number; classes: ClassRow[]; totals: FiscalTotals }
+  declared: FiscalTotals
+  previous: { month: string; base: number; pbjt: number; change: { base: number; pbjt: number } } | null
+  saleIds: string[]
+}
+
+export function fiscalStore(state: State, storeId: unknown): Store {
+  return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', 'Unknown fiscal store')
+}
+
+export function declaredElsewhere(closures: readonly Closure[], month: string): Set<string> {
+  const declared = new Set<string>()
+  for (const closure of closures) if (closure.month !== month) for (const id of closure.saleIds) declared.add(id)
+  return declared
+}
+
+/** The documents that a month declares: its own, and those that came too late for theirs. */
+function takenDocuments(
+  documents: readonly FiscalDocument[],
+  { month, closures, declared }: { month: string; closures: readonly Closure[]; declared: ReadonlySet<string> },
+): FiscalDocument[] {
+  const closed = new Set(closures.map((closure) => closure.month))
+  const own = closures.find((closure) => closure.month === month)
+  const ownIds = own && new Set(own.saleIds)
+  /** The month in which a receipt of a closed one counts. */
+  const openAfter = (late: string) => {
+    let next = late
+    while (closed.has(next)) next = nextMonth(next)
+    return next
+  }
+  const taken = documents.filter(({ sale, local }) => {
+    if (declared.has(sale.id)) return false
+    if (ownIds) return ownIds.has(sale.id)
+    return local.month === month || (closed.has(local.month) && openAfter(local.month) === month)
+  })
+  // A voided sale goes with its void: it comes back in the month of that one.
+  const voids = new Set(taken.flatMap(({ sale }) => (isVoid(sale) ? sale.originalSaleId : [])))
+  return taken.filter(({ sale, kind, counted }) => counted || kind !== 'SALE' || voids.has(sale.id))
+}
+
+function sumOf(one: FiscalTotals, other: FiscalTotals): FiscalTotals {
+  const keys = Object.keys(one) as Array<keyof FiscalTotals>
+  return Object.fromEntries(keys.map((key) => [key, one[key] + other[key]])) as unknown as FiscalTotals
+}
+
+/** The figures of a store's monthly return. */
+export function fiscalRecap(
+  state: State,
+  { storeId, month: asked, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
+): FiscalRecap {
+  const month = assertMonth(asked)
+  const store = fiscalStore(state, storeId)
+  const timeZone = fiscalTimeZone(state, storeId)
+  const declared = declaredElsewhere(closures, month)
+  const taken = takenDocuments(fiscalDocuments(state, { storeId, declared }), { month, closures, declared })
+  const own = summarise(
+    state,
+    taken.filter(({ local }) => local.month === month),
+  )
+  const late = taken.filter(({ local }) => local.month !== month)
+  const carried = summarise(state, late)
+  const totals = sumOf(own.totals, carried.totals)
+  const before = closures.find((closure) => closure.month === previousMonth(month))
+  const { base = 0, pbjt = 0 } = before?.totals ?? {}
+  return {
+    storeId,
+    storeName: store.name || storeId,
+    npwpd: store.taxRegistration?.npwpd ?? '',
+    nitku: store.taxRegistration?.nitku ?? '',
+    month,
+    timeZone,
+    ...monthRange(month, timeZone),
+    currency: state.settings.currency || 'IDR',
+    ...own,
+    regularisation: {
+      months: [...new Set(late.map(({ local }) => local.month))].sort(),
+      documents: late.filter(({ counted }) => counted).length,
+      classes: carried.classes,
+      totals: carried.totals,
+    },
+    declared: totals,
+    previous: before?.totals
+      ? { month: before.month, base, pbjt, change: { base: totals.base - base, pbjt: totals.pbjt - pbjt } }
+      : null,
+    saleIds: taken.map(({ sale }) => sale.id).sort(),
+  }
+}
+
+export interface FiscalDay extends Pick<FiscalSummary, 'classes' | 'totals'> {
+  date: string
+  sales: number
+  refunds: number
+  voids: number
+}
+
+/** The documents of a period, both days included, with nothing declared yet. */
+export function documentsBetween(state: State, scope: { storeId: string; from: string; to: string }): FiscalDocument[] {
+  const { storeId, from, to } = scope
+  return fiscalDocuments(state, { storeId }).filter(({ local }) => local.date >= from && local.date <= to)
+}
+
+export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }): FiscalDay[] {
+  const days = new Map<string, FiscalDocument[]>()
+  for (const document of documentsBetween(state, scope)) {
+    const { date } = document.local
+    days.set(date, [...(days.get(date) ?? []), document])
+  }
+  return [...days]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .map(([date, documents]) => {
+      const { classes, sales, refunds, voids, totals } = summarise(state, documents)
+      return { date, classes, sales: sales.count, refunds: refunds.count, voids: voids.count, totals }
+    })
+}

@@ -1,0 +1,113 @@
+import { describe, expect, it } from 'vitest'
+import { documentSections } from '../../documents/sections.ts'
+import { computeBasket } from '../../sale/basket.ts'
+import type { ReceiptRow } from '../../sale/receipt-rows.ts'
+import type { State } from '../../state/model.ts'
+import { command, item, refusal, run, shop } from '../../testing/shop.ts'
+import '../index.ts'
+import { assertNoOrderTaxExemption, baseExample, thresholdSection } from './rules.ts'
+import { assertScales, type ScaleTable, scaleCommands, scaleOn, scaleProposal } from './scales.ts'
+
+const restaurant = (config: object = {}, enabled = true): State => {
+  const state = shop({
+    items: [item('soup', 100_000, { taxClass: 'food_beverage' })],
+    taxes: [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order', taxClass: 'food_beverage' }],
+    settings: { taxNumber: '01.234', plugins: { l10n_id: { enabled, config } } } as unknown as State['settings'],
+  })
+  return { ...state, stores: state.stores.map((store) => ({ ...store, serviceChargeRate: 5 })) }
+}
+const priced = (state: State) => computeBasket(state, { lines: [{ itemId: 'soup', quantity: 1 }] })
+
+describe('prices', () => {
+  it('are those of before until the owner chooses otherwise', () => {
+    expect(priced(restaurant())).toEqual(priced(restaurant({}, false)))
+    const outside = priced(restaurant({ serviceInBase: 'no' }))
+    expect(outside).toMatchObject({ serviceCharge: 5_000, tax: 10_000, total: 115_000, serviceInTaxBase: false })
+  })
+
+  it('explain the choice by an example', () => {
+    expect(baseExample(restaurant(), 'main')).toMatchObject({
+      yes: { service: 5_000, tax: 10_500, total: 115_500 },
+      no: { service: 5_000, tax: 10_000, total: 115_000 },
+    })
+    const state = restaurant()
+    const included = { ...state, stores: state.stores.map((store) => ({ ...store, pricesInclude: 'all' as const })) }
+    expect(baseExample(included, 'main')).toMatchObject({
+      yes: { service: 4_329, tax: 9_091, total: 100_000 },
+      no: { service: 4_348, tax: 8_696, total: 100_000 },
+    })
+    expect(baseExample(shop(), 'main')).toBeNull()
+  })
+
+  it('never lose a regional tax to an order type', () => {
+    const state = restaurant()
+    const { lines } = priced(state)
+    const untaxed = lines.map((line) => ({ ...line, taxDetails: [] }))
+    const check = (sold: typeof lines) =>
+      refusal(() => assertNoOrderTaxExemption(state, { id: 'main' }, sold, { id: 'away' }))
+    expect(check(lines)).toContain('passed')
+    expect(check(untaxed)).toContain('TAX_ORDER_EXEMPTION_FORBIDDEN')
+  })
+})
+
+describe('receipts', () => {
+  const sectionsOf = (state: State, sale: object) =>
+    documentSections(state, 'receipt', { type: 'SALE', storeId: 'main', lines: [], ...sale } as unknown as ReceiptRow)
+      .map(({ kind, ...row }) => ('lines' in row ? [kind, ...(row.lines as string[])] : [kind]))
+      .filter(([kind]) => kind?.startsWith('l10n_id.'))
+  const vat = (included: boolean) => ({ taxDetails: [{ taxId: 'ppn', rate: 11, included, amount: 1_100 }] })
+
+  it('say what stamp they need, and their VAT', () => {
+    const stamp = ['l10n_id.meterai', 'Bea meterai diperlukan (e-meterai Rp 10.000)']
+    expect(sectionsOf(restaurant(), { total: 5_000_000 })).toEqual([])
+    expect(sectionsOf(restaurant(), { total: 5_000_001 })).toEqual([stamp])
+    expect(sectionsOf(restaurant(), { total: 5_000_001, type: 'REFUND' })).toEqual([])
+    expect(sectionsOf(restaurant({ pkp: true }), { total: 11_100, lines: [vat(false), vat(false)] })).toEqual([
+      ['l10n_id.ppn', 'Faktur Pajak Sederhana', 'NPWP 01.234', 'PPN 11%: Rp 2.200'],
+    ])
+  })
+})
+
+describe('regional scales', () => {
+  it('are in force from their first day', () => {
+    expect(scaleOn('gianyar', '2023-12-31')).toBeNull()
+    expect(scaleOn('gianyar', '2024-1-1')).toBeNull()
+    expect(scaleOn('constructor', '2025-01-01')).toBeNull()
+    expect(scaleOn('gianyar', '2024-01-01')).toMatchObject({ threshold: 5_000_000, next: null })
+  })
+
+  it('propose taxes, of which only the certain ones are written unasked', () => {
+    const proposed = (regency: string, state: State = shop({ taxes: [] })) =>
+      scaleProposal(state, { regency, day: '2026-01-01', storeId: 'main' })
+    const ids = (regency: string, classes?: string[]) =>
+      scaleCommands(shop({ taxes: [] }), proposed(regency), classes && { classes }).map((tax) => tax.id)
+    expect(ids('badung')).toEqual([])
+    expect(proposed('badung')?.unknown).toEqual(['entertainment', 'activity'])
+    expect(ids('mataram')).toEqual(['pbjt-food-beverage', 'pbjt-entertainment'])
+    expect(ids('mataram', ['hotel'])).toEqual(['pbjt-hotel'])
+
+    const state = restaurant()
+    const [tax] = scaleCommands(state, proposed('denpasar', state), { classes: ['food_beverage'] })
+    expect(tax).toMatchObject({ id: 'pb1', name: 'PB1', receiptLabel: 'PBJT Makanan & Minuman' })
+    const applied = run(state, { ...command('entity.upsert', { ...tax }), entity: 'taxes' })
+    expect(proposed('denpasar', applied)?.rows[0]?.action).toBe('same')
+  })
+
+  it('stop the load where a table would exempt somebody', () => {
+    const version = { from: '2024-01-01', rates: {}, threshold: { value: null, confirm: true } }
+    const table = (more: object, ...later: object[]) => {
+      const first = { ...version, serviceInBase: { value: true, confirm: false }, ...more }
+      return { x: { name: 'X', versions: [first, ...later] } } as unknown as ScaleTable
+    }
+    expect(refusal(() => assertScales(table({ exemptTakeaway: true })))).toContain('TAX_ORDER_EXEMPTION_FORBIDDEN')
+    expect(refusal(() => assertScales(table({ note: '' })))).toContain('unknown key note')
+    expect(refusal(() => assertScales(table({}, version)))).toContain('increasing effective days')
+  })
+
+  it('tell the owner of the month that reaches the threshold', () => {
+    const told = (turnover: number, day = '2026-03-02') =>
+      thresholdSection(restaurant({ regency: 'gianyar' }), { storeId: 'main', day, turnover, lang: 'en' })
+    expect(told(5_000_000)?.lines[0]).toContain('Turnover March 2026: Rp 5.000.000')
+    expect([told(4_999_999), told(5_000_000, '2023-12-31')]).toEqual([null, null])
+  })
+})

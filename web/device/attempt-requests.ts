@@ -1,0 +1,79 @@
+import type { AttemptStart, KnownAttempt, PaymentAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
+import { type AttemptStore, placeholder } from './attempt-store.ts'
+import type { ServerError, ServerRequest } from './transport.ts'
+
+/** Asks the shop server for a payment. A lost answer is asked for again under the same id, so that nobody pays twice. */
+
+export interface PayAnswer {
+  attempt: KnownAttempt
+  intent?: PaymentIntent
+}
+
+export interface RequestDeps {
+  request: ServerRequest
+  store: AttemptStore
+  /** Proves who asks. */
+  auth(): object
+}
+
+/** The server said no, so that nothing was asked of the provider. */
+function isRefusal(error: unknown): boolean {
+  const { status } = error as ServerError
+  return status !== undefined && status < 500
+}
+
+export function createAttemptRequests(
+  { request, store, auth }: RequestDeps,
+  { path, cancelBy }: { path: string; cancelBy: 'POST' | 'DELETE' },
+) {
+  const pathOf = (id: string) => `${path}/${encodeURIComponent(id)}`
+
+  async function ask(method: string, address: string, body?: object): Promise<PayAnswer & { attempt: PaymentAttempt }> {
+    const answer = (await request(method, address, body && { ...body, ...auth() })) as { attempt: PaymentAttempt }
+    store.put(answer.attempt.id, { attempt: answer.attempt })
+    return answer
+  }
+
+  /** Nobody knows whether it arrived. */
+  function unanswered(body: AttemptStart, error: unknown): PayAnswer {
+    const { code = 'NETWORK' } = error as ServerError
+    const attempt: KnownAttempt = {
+      ...(store.get(body.id)?.attempt ?? placeholder(body)),
+      state: 'outcome_unknown',
+      code,
+    }
+    store.put(body.id, { attempt })
+    return { attempt }
+  }
+
+  async function post(body: AttemptStart): Promise<PayAnswer> {
+    try {
+      return await ask('POST', path, body)
+    } catch (error) {
+      if (!isRefusal(error)) return unanswered(body, error)
+      store.forget(body.id)
+      throw error
+    }
+  }
+
+  return {
+    /** What is kept with it stands there before the request leaves. */
+    start(body: AttemptStart, sheet?: unknown): Promise<PayAnswer> {
+      store.put(body.id, { body, attempt: placeholder(body), ...(sheet !== undefined && { sheet }) })
+      return post(body)
+    },
+    /** Null where nobody answers and nothing is known. */
+    async consult(id: string): Promise<PayAnswer | null> {
+      const known = store.get(id)
+      try {
+        return await ask('GET', pathOf(id))
+      } catch (error) {
+        // The start never arrived: it is the same payment still.
+        if ((error as ServerError).status === 404 && known?.body) return post(known.body)
+        if (isRefusal(error) && (error as ServerError).status !== 404) throw error
+        return known ? { attempt: known.attempt } : null
+      }
+    },
+    cancel: (id: string) => ask(cancelBy, cancelBy === 'POST' ? `${pathOf(id)}/cancel` : pathOf(id), {}),
+  }
+}

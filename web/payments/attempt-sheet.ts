@@ -1,0 +1,94 @@
+import { isTerminal, nextActions } from '../../shared/payments/attempts.ts'
+import type { AttemptState, PaymentAttempt } from '../../shared/payments/rows.ts'
+import { type TextKey, t } from '../i18n.ts'
+import type { PayScreen, PayStep } from '../shell/pay-screen.ts'
+import { createPaySheet, type Followed, type PayWay } from '../shell/pay-sheet.ts'
+import type { Tone } from '../ui/kit.ts'
+import type { PaymentStatus } from './attempt-service.ts'
+import { codeText } from './left-over.ts'
+
+/** A card terminal, or another provider without a code of its own: the till waits for its word. */
+
+const INTERVAL = 1_500
+
+export interface AttemptSheetDeps {
+  status: PaymentStatus
+  document: Document
+  money(amount: number): string
+  methodName(id: string): string
+  storeName(): string
+}
+
+export function stateKind(state: AttemptState): Tone {
+  if (state === 'succeeded') return 'ok'
+  return isTerminal(state) ? 'error' : 'warn'
+}
+
+export function attemptView({ attempt }: Pick<Followed, 'attempt'>) {
+  const state = attempt?.state ?? 'created'
+  const exception = attempt && 'exception' in attempt ? attempt.exception : undefined
+  return {
+    state,
+    title: `payStatus.state.${state}` as TextKey,
+    kind: stateKind(state),
+    actions: nextActions((attempt ?? { state }) as Partial<PaymentAttempt>),
+    polling: !isTerminal(state) && state !== 'outcome_unknown',
+    exception,
+  }
+}
+
+const ICONS = { ok: 'check', error: 'close', warn: 'card', off: 'card' } as const
+
+export function createAttemptSheet({ status, document, money, methodName, storeName }: AttemptSheetDeps) {
+  function steps({ state, actions }: ReturnType<typeof attemptView>, paid: boolean): PayStep[] {
+    if (paid) return []
+    const consults = actions.consult || state === 'cancel_requested'
+    const isAlone = consults && !actions.cancel && !actions.retry
+    return [
+      ...(actions.cancel ? [{ label: t('payStatus.cancel'), does: 'cancel' }] : []),
+      ...(consults ? [{ label: t('payStatus.consult'), does: 'consult', main: isAlone }] : []),
+      ...(actions.retry ? [{ label: t('payStatus.retry'), does: 'retry', main: true }] : []),
+    ]
+  }
+
+  function view(payment: Followed): PayScreen {
+    const { body, attempt, paid } = payment
+    const shown = attemptView(payment)
+    const { state, kind, polling, exception } = shown
+    const providerRef = attempt && 'providerRef' in attempt ? attempt.providerRef : undefined
+    const reason = exception && !paid ? t('payStatus.exception', { code: codeText(exception) }) : ''
+    return {
+      ...{
+        id: 'pay-attempt-sheet',
+        title: methodName(body.methodId),
+        subtitle: storeName(),
+        back: t('payStatus.back'),
+      },
+      ...{ amount: money(body.amount), state: t(shown.title), tone: kind, moving: polling },
+      help: reason || t(`payStatus.help.${state}` as TextKey),
+      icon: state === 'outcome_unknown' ? 'alert' : ICONS[kind],
+      facts: [
+        [t('payStatus.reference'), body.id],
+        ...(providerRef ? [[t('payStatus.providerRef'), providerRef] as const] : []),
+      ],
+      steps: steps(shown, paid),
+    }
+  }
+
+  const isEnded = ({ attempt }: Followed) => isTerminal(attempt?.state)
+  const way: PayWay = {
+    mark: 'data-pay-attempt',
+    interval: INTERVAL,
+    // Its own refusal tells: a terminal may stand on a network that the browser knows nothing of.
+    online: () => true,
+    start: status.start,
+    consult: status.consult,
+    cancel: status.cancel,
+    forget: status.forget,
+    view,
+    polls: (payment) => attemptView(payment).polling,
+    holds: (payment) => !isEnded(payment),
+    drops: () => false,
+  }
+  return createPaySheet(document, way)
+}

@@ -1,0 +1,145 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { isTerminal } from '../../shared/payments/attempts.ts'
+import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
+import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
+import { isTrainingState } from '../../shared/training/sandbox.ts'
+import type { Client } from '../app/client.ts'
+import {
+  type OpenSheet,
+  type PayExtra,
+  type PayMethod,
+  type PayRow,
+  type PaySession,
+  rowAttempt,
+  type SavedSheet,
+  savedSheet,
+} from '../checkout/pay-session.ts'
+import type { AttemptStore, StoredAttempt } from '../device/attempt-store.ts'
+import { t } from '../i18n.ts'
+import type { PspTold } from '../plugins/psp/qris.ts'
+import type { Asked, Followed, PaySheet, Told } from '../shell/pay-sheet.ts'
+import { html } from '../ui/html.ts'
+import { tag } from '../ui/states.ts'
+import { isAllocated, type PaymentStatus } from './attempt-service.ts'
+
+/** Payments whose money a provider takes: the sale is made once it says that the money came, and on nobody else's word. */
+
+export interface ProviderDeps {
+  sheet: OpenSheet
+  status: PaymentStatus
+  store: AttemptStore
+  terminal: Pick<PaySheet, 'pay'>
+  /** A live QRIS code. */
+  psp: { pay(body: Asked, told: PspTold, saved: unknown): Promise<void> }
+  /** Nobody works here now, or something is open over the till. */
+  isBusy(): boolean
+}
+
+type ProviderClient = Pick<Client, 'state' | 'envelope' | 'page' | 'toast' | 'showError' | 'currentShift'>
+
+export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
+  const { sheet, status, store } = deps
+
+  function takes(method: PayMethod): boolean {
+    const { state, page } = client
+    // Nobody practises with real money.
+    if (paymentProvider(method) === 'manual' || isTrainingState(state)) return false
+    return !isPspMethod(method) || pluginActive(state, 'psp', page.activeStore)
+  }
+
+  const isOpen = (row: PayRow, session: PaySession) => sheet.session() === session && session.rows.includes(row)
+
+  const savedOf = ({ sheet: saved }: StoredAttempt) => saved as SavedSheet | undefined
+
+  function confirm(row: PayRow, id: string, reference = ''): Promise<unknown> {
+    row.attempt = { id, amount: row.amount }
+    row.reference = reference || row.reference
+    sheet.paint()
+    return sheet.confirm()
+  }
+
+  /** Follows the payment until the provider has decided. With an id it was asked for before. */
+  function ask(row: PayRow, session: PaySession, body: Asked): void {
+    const method = findById(session.methods, row.methodId)
+    const saved = savedSheet(session, row)
+    const onError: Told['onError'] = client.showError
+    const onSucceeded = async ({ body: { id } }: Followed, reference = '') =>
+      isOpen(row, session) && confirm(row, id, reference)
+    const onFallback: PspTold['onFallback'] = (other) => {
+      if (!isOpen(row, session)) return
+      client.toast(t('plugin.psp.staticNotice'))
+      sheet.useMethod(row, other.id)
+    }
+    const asked =
+      method && isPspMethod(method)
+        ? deps.psp.pay(body, { onSucceeded, onError, onFallback }, saved)
+        : deps.terminal.pay(body, { onSucceeded, onError }, saved)
+    asked.catch(client.showError)
+  }
+
+  /**
+   * Goes on where a till that died, or lost its network, left a payment: the basket is still the one that it was asked for,
+   * and nobody pays it twice.
+   */
+  function goOn(entry: StoredAttempt): void {
+    const saved = savedOf(entry)
+    const session = saved && sheet.resume(saved)
+    const row = session?.rows.find(({ id }) => id === saved?.rowId)
+    if (!session || !row) return
+    const { attempt, body } = entry
+    if (attempt.state !== 'succeeded') ask(row, session, body)
+    else void confirm(row, attempt.id, 'providerRef' in attempt ? attempt.providerRef : '')
+  }
+
+  /** What nobody knows the end of yet, or whose money has no sale. */
+  function unfinished(): StoredAttempt[] {
+    return store.all().filter((entry) => {
+      const { attempt } = entry
+      const isEnded = isTerminal(attempt.state) && attempt.state !== 'succeeded'
+      // Its sale may wait to be sent.
+      const isSold = rowById(client.state.sales, savedOf(entry)?.saleId ?? '') !== undefined
+      return savedOf(entry) !== undefined && !isEnded && !isAllocated(attempt) && !isSold
+    })
+  }
+
+  function collect(row: PayRow, session: PaySession): void {
+    const method = findById(session.methods, row.methodId)
+    if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
+    const basket = JSON.stringify(session.basket)
+    const used = new Set(session.rows.map(({ attempt }) => attempt?.id))
+    const earlier = unfinished().find((entry) => {
+      return !used.has(entry.attempt.id) && JSON.stringify(savedOf(entry)?.basket) === basket
+    })
+    if (earlier) {
+      // The sheet that asked is still about to end.
+      setTimeout(() => isOpen(row, session) && goOn(earlier))
+      return
+    }
+    const shift = client.currentShift()
+    const { methodId, amount } = row
+    const place = { storeId: client.page.activeStore, saleId: session.saleId, ...(shift && { shiftId: shift.id }) }
+    ask(row, session, { methodId, amount, ...place })
+  }
+
+  const extra: PayExtra = {
+    name: 'provider',
+    part: (row) =>
+      html`${rowAttempt(row) && tag(['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' '), 'green')}`,
+    provider: { takes, collect },
+  }
+
+  async function recover(): Promise<void> {
+    const { envelope } = client
+    if (!envelope || envelope.demo || isTrainingState(envelope.state)) return
+    const isAsked = envelope.state.paymentMethods.some((method) => paymentProvider(method) !== 'manual')
+    if (!isAsked && !store.all().length) return
+    // Whoever follows a payment asks for it themselves.
+    if (deps.isBusy()) return void (await status.refreshExceptions())
+    await status.recover()
+    const entry = unfinished().at(-1)
+    if (entry && !deps.isBusy()) goOn(entry)
+  }
+
+  return { extra, recover }
+}

@@ -1,0 +1,201 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { type BaseExample, baseExample, config } from '../../../shared/plugins/l10n_id/rules.ts'
+import {
+  orderTaxesIn,
+  type ProposalRow,
+  regencyOf,
+  type Scale,
+  type ScaleProposal,
+  scaleCommands,
+  scaleOn,
+  scaleProposal,
+} from '../../../shared/plugins/l10n_id/scales.ts'
+import { itemTaxClass } from '../../../shared/sale/charges.ts'
+import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import { saveEntity } from '../../shell/entities.ts'
+import { switchRow } from '../../ui/fields.ts'
+import { checkedValues } from '../../ui/forms.ts'
+import { type Content, html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listGroup, listRow, primary, statusLine } from '../../ui/kit.ts'
+import { notice } from '../../ui/states.ts'
+import { dayName, joined, percent, taxClassName, x } from './words.ts'
+
+/** The scale of the shop's region, and the taxes that it implies beside those that the shop has. */
+
+type ScaleClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'roleId' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'now'
+>
+
+const toConfirm = () => statusLine(x('scale.confirm'), 'warn')
+const onOff = (on: boolean) => (on ? statusLine(x('state.on')) : statusLine(x('state.off'), 'off'))
+
+export function createScale(client: ScaleClient) {
+  const { money } = client
+
+  function facts() {
+    const { state, page } = client
+    const storeId = page.activeStore
+    const settings = config(state, storeId)
+    const day = localParts(client.now(), fiscalTimeZone(state, storeId)).date
+    const scale = scaleOn(settings.regency, day)
+    const proposal = scaleProposal(state, { regency: settings.regency, day, storeId })
+    return { storeId, settings, scale, proposal }
+  }
+
+  const openRows = (proposal: ScaleProposal | null) => (proposal?.rows ?? []).filter((row) => row.action !== 'same')
+
+  // ---------- what the region asks ----------
+
+  function scaleRows(scale: Scale | null, regency: string): Content {
+    const change = x('scale.change')
+    const since = scale && joined([x('scale.from', { date: dayName(scale.from) }), scale.source, change])
+    const head = listRow({
+      title: scale?.name ?? regencyOf(regency)?.name ?? x('scale.none'),
+      subtitle: since ?? (regency ? x('scale.notYet') : change),
+      action: 'plugins-open',
+    })
+    if (!scale) return listGroup(head)
+    const rates = scale.rates.map(({ taxClass, label, rate, confirm }) =>
+      listRow({
+        title: taxClassName(taxClass),
+        subtitle: label,
+        trailing:
+          rate === null
+            ? statusLine(x('scale.unknownRate'), 'warn')
+            : html`<b>${percent(rate)}</b>${confirm && toConfirm()}`,
+      }),
+    )
+    const { threshold, thresholdConfirm, next } = scale
+    const limit = listRow({
+      title: x('scale.threshold'),
+      trailing:
+        threshold === null
+          ? statusLine(x('scale.thresholdUnknown'), 'warn')
+          : html`<b class="amount">${money(threshold)}</b>${thresholdConfirm && toConfirm()}`,
+    })
+    return listGroup([head, ...rates, limit, next && listRow({ title: x('scale.next', { date: dayName(next) }) })])
+  }
+
+  // ---------- what it would change ----------
+
+  function tagOf({ action, rate, current }: ProposalRow): Markup {
+    if (action === 'same') return statusLine(x('proposal.same'))
+    if (action === 'create' || !current) return statusLine(x('proposal.create'), 'warn')
+    const isRate = current.rate !== rate
+    return statusLine(isRate ? x('proposal.update', { from: current.rate, to: rate }) : x('proposal.label'), 'warn')
+  }
+
+  /** A tax by class finds no dish as long as none has that class: the shop would sell without it. */
+  function reachesNothing(): boolean {
+    const { state } = client
+    const classes = new Set<string | undefined>(orderTaxesIn(state, client.page.activeStore).map((tax) => tax.taxClass))
+    const sold = state.items.filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
+    const taxed = sold.some((item) => item.taxIds?.length || classes.has(itemTaxClass(state, item) || undefined))
+    return sold.length > 0 && classes.size > 0 && !taxed
+  }
+
+  function proposalRows(proposal: ScaleProposal | null): Content {
+    if (!proposal) return false
+    const rows = proposal.rows.map((row) =>
+      listRow({
+        title: `${row.label} ${percent(row.rate)}`,
+        subtitle: taxClassName(row.taxClass),
+        leading: uiIcon(row.action === 'same' ? 'check' : 'plus'),
+        trailing: html`${tagOf(row)}${row.confirm && toConfirm()}`,
+      }),
+    )
+    const unknown = proposal.unknown.map(taxClassName).join(', ')
+    return html`<h4>${x('proposal.group')}</h4><p class="muted">${x('proposal.help')}</p>${listGroup(rows)}${
+      unknown && notice(x('proposal.unknown', { classes: unknown }), 'warn')
+    }${reachesNothing() && notice(t('fiscal.noClass'), 'warn')}${
+      openRows(proposal).length > 0 && primary(x('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
+    }`
+  }
+
+  // ---------- the tax on the service charge, and what receipts say ----------
+
+  function exampleLine(example: BaseExample | null): string {
+    if (!example) return x('base.noExample')
+    const { amount, yes, no } = example
+    return x('base.example', {
+      price: money(amount),
+      service: money(yes.service),
+      withService: money(yes.tax),
+      withoutService: money(no.tax),
+    })
+  }
+
+  function baseRows({ storeId, settings, scale }: ReturnType<typeof facts>): Content {
+    const { serviceInBase, emeterai, thresholdAlert, pkp, npwp } = settings
+    const inBase = serviceInBase === 'rule' ? scale?.serviceInBase !== false : serviceInBase === 'yes'
+    const value = x(inBase ? 'base.yes' : 'base.no')
+    const number = npwp || client.state.settings.taxNumber || x('notSet')
+    const row = (title: string, trailing: Content, subtitle?: string) =>
+      listRow({ title, trailing, subtitle, action: 'plugins-open' })
+    return html`<h4>${x('base.group')}</h4>${listGroup([
+      row(
+        x('base.title'),
+        html`<b>${serviceInBase === 'rule' ? x('base.rule', { value }) : value}</b>`,
+        exampleLine(baseExample(client.state, storeId)),
+      ),
+      row(x('setting.emeterai'), onOff(emeterai !== false)),
+      row(x('setting.thresholdAlert'), onOff(thresholdAlert !== false)),
+      row(x('setting.pkp'), onOff(pkp), pkp ? x('pkp.npwp', { npwp: number }) : undefined),
+    ])}`
+  }
+
+  /** One line says what the region asks; whoever still has taxes to confirm sees all of it. */
+  function section(bare: boolean): Markup {
+    const known = facts()
+    const { scale, proposal, settings } = known
+    const rate = scale?.rates.find((row) => row.rate !== null)?.rate
+    const name = scale?.name ?? regencyOf(settings.regency)?.name ?? x('scale.none')
+    const body = html`<p class="muted">${x('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${baseRows(known)}`
+    const isDue = openRows(proposal).some((row) => !row.confirm)
+    if (bare || isDue) {
+      return html`<section class="panel tax-scale"><h3>${x('scale.group')}</h3>${body}</section>`
+    }
+    return fold('scale', x('scale.group'), joined([name, rate != null && percent(rate)]), body)
+  }
+
+  function applyProposal(): void {
+    const { proposal, storeId } = facts()
+    const offered = openRows(proposal)
+    if (!findById(client.state.stores, storeId) || !offered.length) return
+    const rows = offered.map(({ taxClass, label, rate, confirm }) =>
+      switchRow({
+        name: 'classes',
+        id: `field-scale-${taxClass}`,
+        label: `${label} ${percent(rate)}`,
+        help: joined([taxClassName(taxClass), confirm && x('scale.confirm')]),
+        checked: !confirm,
+        attrs: { value: taxClass },
+      }),
+    )
+    const apply = async (form: HTMLFormElement) => {
+      const classes = checkedValues(form, 'classes')
+      const { state } = client
+      // As the taxes stand now: another owner may have changed one meanwhile.
+      const taxes = scaleCommands(state, facts().proposal, { classes, storeId })
+      if (!classes.length) throw new Error(x('proposal.nothing'))
+      for (const tax of taxes) await saveEntity(client, 'taxes', findById(state.taxes, tax.id), tax)
+      client.closeModal()
+      client.toast(x('proposal.applied', { count: taxes.length }))
+      client.render()
+    }
+    client.showModal(x('proposal.apply'), html`<p>${x('proposal.applyBody')}</p>${rows}`, apply, {
+      ...{ kind: 'sheet', name: 'l10n-apply', submit: x('proposal.apply') },
+    })
+  }
+
+  const actions: ActionTable = { 'l10n-apply': applyProposal }
+  return { section, actions }
+}
+
+/** What rarely changes: one line that says what it holds. */
+export const fold = (name: string, title: string, tells: string, content: Content): Markup =>
+  html`<details class="panel tax-fold tax-${name}"><summary><b>${title}</b><span>${tells}</span>${uiIcon('expand')}</summary>${content}</details>`

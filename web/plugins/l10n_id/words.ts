@@ -1,0 +1,40 @@
+import type { FiscalClass } from '../../../shared/plugins/l10n_id/recap.ts'
+import type { texts } from '../../../shared/plugins/l10n_id/texts.ts'
+import { formatDate, formatNumber, type TextParams, t } from '../../i18n.ts'
+import type { Content, Markup } from '../../ui/html.ts'
+import { html } from '../../ui/html.ts'
+
+/** The words of the tax page. */
+
+type OwnKey = keyof typeof texts extends infer Key ? (Key extends `plugin.l10n_id.${infer Name}` ? Name : never) : never
+
+export const x = (key: OwnKey, params?: TextParams): string => t(`plugin.l10n_id.${key}`, params)
+
+/** As people say it, and not as the tax office writes it. */
+export const monthName = (month: string): string =>
+  formatDate(`${month}-15T04:00:00Z`, { month: 'long', year: 'numeric' })
+
+const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
+export const dayName = (day: string): string => formatDate(`${day}T04:00:00Z`, DAY)
+
+const MOMENT: Intl.DateTimeFormatOptions = {
+  ...{ day: 'numeric', month: 'short', year: 'numeric' },
+  ...{ hour: '2-digit', minute: '2-digit' },
+}
+export const moment = (at: string | null | undefined): string => formatDate(at, MOMENT)
+
+export const taxClassName = (taxClass: FiscalClass): string =>
+  taxClass === 'unclassified' ? x('print.unclassified') : t(`tax.class.${taxClass}`)
+
+/** With the comma that Indonesia writes, in every language: the receipt says it so too. */
+export const percent = (rate: number): string => x('scale.rate', { rate: String(rate).replace('.', ',') })
+export const ppnName = (rate: number): string => x('ppn.rate', { rate: String(rate).replace('.', ',') })
+
+export const count = (value: number): string => formatNumber(value)
+
+/** Puts what there is in one line. */
+export const joined = (parts: ReadonlyArray<string | false | null | undefined>): string =>
+  parts.filter(Boolean).join(' · ')
+
+export const panel = (name: string, title: string, content: Content, help?: string): Markup =>
+  html`<section class="panel tax-${name}"><h3>${title}</h3>${help && html`<p class="muted">${help}</p>`}${content}</section>`

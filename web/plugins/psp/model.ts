@@ -1,0 +1,103 @@
+import type { PaymentIntent } from '../../../shared/payments/rows.ts'
+import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
+import { paymentProvider } from '../../../shared/state/hooks.ts'
+import type { Tone } from '../../ui/kit.ts'
+
+/** How a payment by a live QRIS code stands, as the screen and the customer display tell it. */
+
+export type PspPhase = 'offline' | 'waiting' | 'paid' | 'cancelling' | 'cancelled' | 'expired' | 'failed' | 'unknown'
+
+const PHASES: Readonly<Record<string, PspPhase>> = {
+  created: 'waiting',
+  awaiting_customer: 'waiting',
+  processing: 'waiting',
+  succeeded: 'paid',
+  cancel_requested: 'cancelling',
+  cancelled: 'cancelled',
+  expired: 'expired',
+  failed: 'failed',
+}
+
+/** The provider has taken nothing: another code can't charge anybody twice. */
+export const NO_MONEY: readonly PspPhase[] = ['cancelled', 'expired', 'failed']
+
+export const pspPhase = (state: string | undefined): PspPhase => PHASES[state ?? ''] ?? 'unknown'
+
+export function phaseKind(phase: PspPhase): Tone {
+  if (phase === 'paid') return 'ok'
+  return phase === 'offline' || NO_MONEY.includes(phase) ? 'error' : 'warn'
+}
+
+export function secondsLeft(expiresAt: string | undefined, now: number): number | null {
+  const until = Date.parse(expiresAt ?? '')
+  return Number.isNaN(until) ? null : Math.max(0, Math.ceil((until - now) / 1_000))
+}
+
+export const countdownText = (seconds: number | null): string =>
+  seconds === null ? '' : `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+
+export interface IntentState {
+  /** None where the network was down before anything was asked. */
+  attempt: { state: string } | null
+  intent: PaymentIntent
+  /** The customer has seen its code. */
+  shown: boolean
+  /** The shop's printed code. */
+  fallback: PaymentMethod | null
+}
+
+/** As long as a code that was shown can be paid, another one could take the money twice. */
+export const fallbackAllowed = ({ shown, intent }: Pick<IntentState, 'shown' | 'intent'>, phase: PspPhase): boolean =>
+  (!shown && !intent.qrContent) || NO_MONEY.includes(phase)
+
+export function intentScreen(state: IntentState, now: number) {
+  const { attempt, intent, fallback } = state
+  const phase = attempt ? pspPhase(attempt.state) : 'offline'
+  const waits = phase === 'waiting'
+  const seconds = waits ? secondsLeft(intent.expiresAt, now) : null
+  const polling = phase !== 'paid' && phase !== 'offline' && !NO_MONEY.includes(phase)
+  return {
+    phase,
+    countdown: countdownText(seconds),
+    qrContent: waits ? intent.qrContent : undefined,
+    polling,
+    actions: {
+      consult: polling,
+      cancel: waits,
+      renew: NO_MONEY.includes(phase),
+      static: fallback !== null && phase !== 'paid' && (phase === 'offline' || fallbackAllowed(state, phase)),
+    },
+  }
+}
+
+/** The printed code, for when the live one can't be had. */
+export function staticFallback(methods: readonly PaymentMethod[], pspMethodId: string): PaymentMethod | null {
+  const isUsable = (method: PaymentMethod) =>
+    method.id !== pspMethodId &&
+    method.type === 'qris' &&
+    method.active !== false &&
+    paymentProvider(method) === 'manual'
+  return methods.find(isUsable) ?? null
+}
+
+const MAX_REFERENCE = 120
+export const pspReference = ({ providerRef }: PaymentIntent): string => (providerRef ?? '').slice(0, MAX_REFERENCE)
+
+const SPEECH: Readonly<Record<string, string>> = { id: 'id-ID', en: 'en-US', fr: 'fr-FR' }
+export const speechLang = (language = ''): string => SPEECH[language] ?? (language || 'id-ID')
+
+export interface ShownPayment {
+  phase: string
+  payment?: object | undefined
+}
+
+/** What the customer sees: the live code in the place of the printed one, while it can be paid. */
+export function pspDisplay<Snapshot extends ShownPayment>(
+  snapshot: Snapshot,
+  current: { phase: PspPhase; intent: PaymentIntent } | null,
+): Snapshot {
+  const code = current?.phase === 'waiting' && current.intent.qrContent
+  if (snapshot.phase !== 'payment' || !code) return snapshot
+  const { qrisImage: _printed, ...payment } = (snapshot.payment ?? {}) as { qrisImage?: string }
+  return { ...snapshot, payment: { ...payment, qrContent: code } }
+}

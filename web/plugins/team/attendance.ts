@@ -1,0 +1,35 @@
+import type { Shift } from '../../../shared/cash/rows.ts'
+import { pluginConfig } from '../../../shared/plugins/switches.ts'
+import { manifest } from '../../../shared/plugins/team/manifest.ts'
+import { clockedDuringShift } from '../../../shared/plugins/team/timesheet.ts'
+import { pluginActive } from '../../../shared/state/hooks.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { t } from '../../i18n.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listGroup, listRow } from '../../ui/kit.ts'
+import { clockAction, timeText } from './clock-words.ts'
+
+/** What the time clock adds to the locked till and to a shift's paper. */
+
+export const punchButton = (): Markup =>
+  html`<button type="button" class="ghost" ${clockAction('punch')}>${t('timeclock.lockButton')}</button>`
+
+/** One tap away from whatever the till is doing: the team comes and goes while somebody sells. */
+export const punchIcon = (): Markup =>
+  html`<button type="button" class="icon-button punch-icon" aria-label="${t('timeclock.lockButton')}" title="${t('timeclock.lockButton')}" ${clockAction('punch')}>${uiIcon('timeclock')}</button>`
+
+export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Markup | '' {
+  const storeId = shift.storeId || MAIN_STORE
+  if (!pluginActive(state, manifest.id, storeId) || !pluginConfig(state, manifest, storeId).shiftAttendance) return ''
+  const rows = clockedDuringShift(state, shift, now).map(({ name, clockIn, clockOut }) =>
+    listRow({
+      title: html`<b>${name}</b>`,
+      trailing: html`<span class="amount">${timeText(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}</span>`,
+    }),
+  )
+  return html`<section class="shift-attendance"><h3>${t('timeclock.shiftStaff')}</h3>${
+    rows.length ? listGroup(rows) : html`<p class="muted">${t('timeclock.shiftNobody')}</p>`
+  }</section>`
+}

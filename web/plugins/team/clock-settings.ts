@@ -1,0 +1,39 @@
+import { clockConfig, SELFIE_MODES, selfieMode } from '../../../shared/plugins/team/time-entries.ts'
+import { activeStaff } from '../../access/staff-login.ts'
+import type { Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import { activeStores } from '../../settings/plugin-changes.ts'
+import { field, fieldGroup } from '../../ui/fields.ts'
+import { formText } from '../../ui/forms.ts'
+import { html } from '../../ui/html.ts'
+
+/** Whether people show their face when they come, and when they should come. */
+
+type SettingsClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+
+export function openClockSettings(client: SettingsClient): void {
+  const { state } = client
+  const { plannedStart, lateGraceMinutes } = clockConfig(state)
+  const [stores, staff] = [activeStores(state), activeStaff(client)]
+  const modes = SELFIE_MODES.map((id) => ({ id, name: t(`timeclock.selfieMode.${id}`) }))
+  const selfies = stores.map(({ id, name }) =>
+    field(`selfie-${id}`, name, selfieMode(state, id), 'select', { options: modes }),
+  )
+  const starts = staff.map(({ id, name }) => field(`start-${id}`, name, plannedStart[id] ?? '', 'time'))
+  const grace = field('grace', t('timeclock.grace'), lateGraceMinutes, 'number', { min: 0, max: 240, step: 1 })
+  const body = html`${fieldGroup(t('timeclock.selfiePerStore'), selfies)}${fieldGroup(t('timeclock.plannedStart'), starts)}${grace}<p class="muted full">${t('timeclock.witaHint')}</p>`
+
+  async function save(form: HTMLFormElement): Promise<void> {
+    const typed = (rows: ReadonlyArray<{ id: string }>, name: string) =>
+      Object.fromEntries(rows.map(({ id }) => [id, formText(form, `${name}-${id}`)]))
+    await client.command('staff.clock.config', {
+      selfie: typed(stores, 'selfie'),
+      plannedStart: typed(staff, 'start'),
+      lateGraceMinutes: Number(formText(form, 'grace') || 0),
+    })
+    client.closeModal()
+    client.render()
+    client.toast(t('timeclock.settingsSaved'))
+  }
+  client.showModal(t('timeclock.settings'), body, save, { name: 'timeclock-settings' })
+}

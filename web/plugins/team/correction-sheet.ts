@@ -1,0 +1,123 @@
+import { findById } from '../../../shared/core/validate.ts'
+import type { Break, TimeCorrection, TimeEntry } from '../../../shared/plugins/team/rows.ts'
+import { nameOfStaff } from '../../../shared/plugins/team/timesheet.ts'
+import { fromWitaInput, witaInput } from '../../../shared/plugins/team/wita.ts'
+import { activeStaff } from '../../access/staff-login.ts'
+import type { Client } from '../../app/client.ts'
+import { failure } from '../../device/failure.ts'
+import { formatDate, t } from '../../i18n.ts'
+import { activeStores } from '../../settings/plugin-changes.ts'
+import { field, switchRow } from '../../ui/fields.ts'
+import { formText, formValues } from '../../ui/forms.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { tellChanged } from '../../ui/list-changed.ts'
+import { notice } from '../../ui/states.ts'
+import { clockAction, dayText, timeText } from './clock-words.ts'
+
+/** A manager puts recorded time right. What they leave as it is keeps its seconds, and what others changed meanwhile. */
+
+type CorrectionClient = Pick<
+  Client,
+  'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'
+>
+
+/** The instant of a field; what was not touched stays to the second. */
+function instantOf(typed: string, stored: string | null | undefined): string | null {
+  if (typed === witaInput(stored)) return stored ?? null
+  if (!typed) return null
+  return fromWitaInput(typed.slice(0, 16)) ?? invalid()
+}
+
+function invalid(): never {
+  throw failure('timeclock.invalidTime')
+}
+
+const breakRow = (at: number, pause?: Pick<Break, 'start' | 'end'>): Markup =>
+  html`<div class="form-grid break-row">${field(`breakStart-${at}`, t('timeclock.breakStart'), witaInput(pause?.start), 'datetime-local')}${field(`breakEnd-${at}`, t('timeclock.breakEnd'), witaInput(pause?.end), 'datetime-local')}</div>`
+
+const historyLine = ({ at, actorName, actor, reason, before }: TimeCorrection): Markup => {
+  const was =
+    before &&
+    t('timeclock.was', { in: timeText(before.clockIn), out: before.clockOut ? timeText(before.clockOut) : '—' })
+  return html`<li>${formatDate(at)} · ${actorName || actor} · ${reason}${was && html` <small>(${was})</small>`}</li>`
+}
+
+export function createCorrectionSheet(client: CorrectionClient, { document }: { document: Document }) {
+  /** The breaks as the form says, each with its start and its end. */
+  function breaksOf(form: HTMLFormElement, stored: readonly Break[]): Array<Pick<Break, 'start' | 'end'>> {
+    return [...form.querySelectorAll('.break-row')].flatMap((_row, at) => {
+      const start = instantOf(formText(form, `breakStart-${at}`), stored[at]?.start)
+      return start ? [{ start, end: instantOf(formText(form, `breakEnd-${at}`), stored[at]?.end) }] : []
+    })
+  }
+
+  /** Only what was changed: somebody may have clocked out while the sheet was open. */
+  function changedTimes(form: HTMLFormElement, entry: TimeEntry): object {
+    const clockIn = instantOf(formText(form, 'clockIn'), entry.clockIn) ?? invalid()
+    const clockOut = instantOf(formText(form, 'clockOut'), entry.clockOut)
+    const breaks = breaksOf(form, entry.breaks)
+    const same = ({ start, end }: Pick<Break, 'start' | 'end'>, at: number) =>
+      start === entry.breaks[at]?.start && end === (entry.breaks[at]?.end ?? null)
+    return {
+      ...(clockIn !== entry.clockIn && { clockIn }),
+      ...(clockOut !== entry.clockOut && { clockOut }),
+      ...((breaks.length !== entry.breaks.length || !breaks.every(same)) && { breaks }),
+    }
+  }
+
+  function newEntry(form: HTMLFormElement): object {
+    return {
+      ...{ id: client.uid(), staffId: formText(form, 'staffId'), storeId: formText(form, 'storeId') },
+      clockIn: instantOf(formText(form, 'clockIn'), null) ?? invalid(),
+      clockOut: instantOf(formText(form, 'clockOut'), null),
+      breaks: breaksOf(form, []),
+    }
+  }
+
+  function openCorrection(entryId = ''): void {
+    const entry = findById(client.state.timeEntries, entryId)
+    if (entryId && !entry) throw failure('error.UNKNOWN_TIME_ENTRY')
+    const { breaks = [], corrections = [] } = entry ?? {}
+    const head = entry
+      ? notice(
+          t('timeclock.correctNotice', {
+            name: nameOfStaff(client.state, entry.staffId, entry.staffName),
+            day: dayText(entry.clockIn),
+          }),
+        )
+      : html`<div class="form-grid">${field('staffId', t('timeclock.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: activeStores(client.state) })}</div>`
+    const rows = breaks.length ? breaks.map((pause, at) => breakRow(at, pause)) : [breakRow(0)]
+    const body = html`<div class="correction">${head}
+      <div class="form-grid">${field('clockIn', t('timeclock.in'), witaInput(entry?.clockIn), 'datetime-local', { required: true })}${field('clockOut', t('timeclock.out'), witaInput(entry?.clockOut), 'datetime-local')}</div>
+      <div class="break-rows">${rows}</div>
+      <button type="button" class="text-button" ${clockAction('add-break')}>${uiIcon('plus')}${t('timeclock.addBreak').replace(/^＋\s*/, '')}</button>
+      ${field('reason', t('timeclock.reason'), '', 'text', { full: true, required: true, help: t('timeclock.reasonHelp') })}
+      ${entry && switchRow({ label: t('timeclock.voidEntry'), name: 'void' })}
+      ${corrections.length > 0 && html`<section class="correction-history"><h3>${t('timeclock.history')}</h3><ul>${corrections.map(historyLine)}</ul></section>`}
+      <p class="muted">${t('timeclock.witaHint')}</p></div>`
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const reason = formText(form, 'reason')
+      const cancelled = formValues(form).void === true
+      const change = entry
+        ? { entryId: entry.id, ...(cancelled ? { void: true } : changedTimes(form, entry)) }
+        : newEntry(form)
+      await client.command('staff.clock.correct', { ...change, reason })
+      client.closeModal()
+      client.render()
+      client.toast(t('timeclock.correctionSaved'))
+    }
+    const title = entry ? t('timeclock.correctTitle') : t('timeclock.addEntry')
+    client.showModal(title, body, save, { submit: t('timeclock.saveCorrection'), name: 'timeclock-correction' })
+  }
+
+  function addBreak(): void {
+    const rows = document.querySelector<HTMLElement>('#modal-root .break-rows')
+    if (!rows) return
+    rows.insertAdjacentHTML('beforeend', breakRow(rows.childElementCount).text)
+    tellChanged(rows)
+  }
+
+  return { openCorrection, addBreak }
+}

@@ -1,0 +1,179 @@
+import type { AttemptStart, KnownAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
+import type { PayAnswer } from '../device/attempt-requests.ts'
+import { newAttemptId, placeholder } from '../device/attempt-store.ts'
+import { t } from '../i18n.ts'
+import { type OpenScreen, openPayScreen, type PayMark, type PayScreen } from './pay-screen.ts'
+
+/** Follows one payment until its provider has decided. An answer counts only for the attempt that asked for it. */
+
+export interface Followed {
+  body: AttemptStart
+  /** None before it was asked for. */
+  attempt: KnownAttempt | null
+  intent: PaymentIntent
+  /** The customer has seen a code of it, and may still pay. */
+  shown: boolean
+  /** The money came; its sale is being written. */
+  paid: boolean
+}
+
+export type Asked = Omit<AttemptStart, 'id'> & { id?: string }
+
+export interface Told {
+  /** Goes on with the sale; the screen stays until it is done. */
+  onSucceeded(payment: Followed): Promise<unknown>
+  onError(error: unknown): void
+}
+
+/** One way to have money confirmed: a terminal, a code. */
+export interface PayWay {
+  mark: PayMark
+  interval: number
+  online(): boolean
+  /** Throws only what the server refused. */
+  start(body: AttemptStart, saved: unknown): Promise<PayAnswer>
+  consult(id: string): Promise<PayAnswer | null>
+  cancel(id: string): Promise<PayAnswer>
+  forget(id: string): void
+  view(payment: Followed): PayScreen
+  polls(payment: Followed): boolean
+  /** Somebody may still be paying: nobody turns to another way yet. */
+  holds(payment: Followed): boolean
+  /** Leaves a payment that nobody has seen. */
+  drops(payment: Followed): boolean
+  /** The money has just come. */
+  celebrate?(payment: Followed): void
+  changed?(): void
+  /** What else its buttons do. */
+  acts?(action: string, payment: Followed, close: () => void): unknown
+}
+
+interface Open extends Followed {
+  screen: OpenScreen
+  told: Told
+  /** What is kept with it, to go on after a till that died. */
+  saved: unknown
+}
+
+const stillOpen = () => Object.assign(new Error(t('payStatus.stillOpen')), { code: 'PAYMENT_ATTEMPT_PENDING' })
+
+export function createPaySheet(page: Document, way: PayWay) {
+  let open: Open | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const isIts = (payment: Open, id: string) => open === payment && payment.body.id === id && !payment.paid
+
+  function paint(payment: Open): void {
+    const view = way.view(payment)
+    if (view.code) payment.shown = true
+    payment.screen.paint(view)
+    way.changed?.()
+  }
+
+  function close(): void {
+    const { screen } = open ?? {}
+    clearTimeout(timer)
+    open = null
+    screen?.close()
+    if (screen) way.changed?.()
+  }
+
+  async function take(payment: Open, id: string, answer: PayAnswer | null): Promise<void> {
+    if (!answer || !isIts(payment, id)) return
+    const { attempt, intent } = answer
+    Object.assign(payment, { attempt, intent: { ...payment.intent, ...intent } })
+    const isUsed = 'allocatedTo' in attempt && attempt.allocatedTo
+    payment.paid = attempt.state === 'succeeded' && !isUsed
+    paint(payment)
+    if (!payment.paid) return
+    clearTimeout(timer)
+    way.celebrate?.(payment)
+    try {
+      await payment.told.onSucceeded(payment)
+    } finally {
+      if (open === payment) close()
+    }
+  }
+
+  function follow(payment: Open): void {
+    clearTimeout(timer)
+    if (open !== payment || payment.paid || !way.polls(payment)) return
+    const { id } = payment.body
+    timer = setTimeout(async () => {
+      try {
+        await take(payment, id, await way.consult(id))
+      } catch (error) {
+        if (isIts(payment, id)) payment.told.onError(error)
+      }
+      if (isIts(payment, id)) follow(payment)
+    }, way.interval)
+  }
+
+  async function begin(payment: Open): Promise<void> {
+    const { id } = payment.body
+    payment.attempt = placeholder(payment.body)
+    paint(payment)
+    try {
+      await take(payment, id, await way.start(payment.body, payment.saved))
+    } catch (error) {
+      if (!isIts(payment, id)) return
+      close()
+      payment.told.onError(error)
+    }
+    follow(payment)
+  }
+
+  function leave(payment: Open): void {
+    if (payment.paid) return
+    if (way.holds(payment)) throw stillOpen()
+    // Its answer changes nothing here any more.
+    if (way.drops(payment)) void way.cancel(payment.body.id).catch(() => undefined)
+    close()
+  }
+
+  async function act(action: string): Promise<void> {
+    const payment = open
+    if (!payment || payment.paid) return
+    const { id } = payment.body
+    try {
+      if (action === 'close') leave(payment)
+      else if (action === 'consult') await take(payment, id, await way.consult(id))
+      else if (action === 'cancel') await take(payment, id, await way.cancel(id))
+      else if (action === 'retry') {
+        // The provider said that this one took no money.
+        way.forget(id)
+        Object.assign(payment, { body: { ...payment.body, id: newAttemptId() }, intent: {}, shown: false })
+        await begin(payment)
+      } else await way.acts?.(action, payment, () => leave(payment))
+    } catch (error) {
+      payment.told.onError(error)
+    }
+    follow(payment)
+  }
+
+  /** Asks for the money, and goes on with the sale once it came. With an id it is a payment that was asked for before. */
+  async function pay(asked: Asked, told: Told, saved?: unknown): Promise<void> {
+    close()
+    const body: AttemptStart = { id: newAttemptId(), ...asked }
+    const payment = { body, attempt: null, intent: {}, shown: false, paid: false, told, saved } as unknown as Open
+    payment.screen = openPayScreen(page, way.view(payment), {
+      mark: way.mark,
+      act,
+      gone: () => {
+        if (open === payment) close()
+      },
+    })
+    open = payment
+    way.changed?.()
+    if (way.online()) await begin(payment)
+  }
+
+  return {
+    pay,
+    close,
+    current: (): Followed | null => open,
+    countdown: (text: string) => open?.screen.countdown(text),
+  }
+}
+
+export type PaySheet = ReturnType<typeof createPaySheet>

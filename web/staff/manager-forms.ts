@@ -1,0 +1,159 @@
+import { defaultStaffConfig, type StaffConfig } from '../../shared/staff/config.ts'
+import { managesPapers } from '../../shared/staff/waiting.ts'
+import type { Client } from '../app/client.ts'
+import { type TextKey, t } from '../i18n.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { formText, formValues } from '../ui/forms.ts'
+import { html, type Markup } from '../ui/html.ts'
+import type { LineSheet } from './line-sheet.ts'
+import { keyOf } from './sheet-lines.ts'
+import { policyOf, typeName } from './words.ts'
+
+/** How a manager prepares the work of the others: a count, a delivery that will come, and the rules for all. */
+
+const FLAGS = Object.entries(defaultStaffConfig()).flatMap(([key, value]) =>
+  typeof value === 'boolean' ? [key as keyof StaffConfig] : [],
+)
+const POLICIES = ['required', 'optional', 'hidden'] as const
+/** A delivery is expected at noon of its day, in the shops' time. */
+const NOON = 'T12:00:00+08:00'
+
+type FormsClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'>
+
+export interface ManagerFormsDeps {
+  actorId(): string
+  sheet: Pick<LineSheet, 'lines' | 'forget'>
+}
+
+const refuse = (key: TextKey): never => {
+  throw new Error(t(key))
+}
+
+export function createManagerForms(client: FormsClient, { actorId, sheet }: ManagerFormsDeps) {
+  const done = (key: TextKey) => {
+    client.closeModal()
+    client.render()
+    client.toast(t(key))
+  }
+  const given = (form: HTMLFormElement, ...names: string[]) =>
+    Object.fromEntries(names.flatMap((name) => (formText(form, name) ? [[name, formText(form, name)]] : [])))
+
+  function newSession(): void {
+    const { categories, staff } = client.state
+    const team = staff.filter(({ active }) => active !== false)
+    const choice = (
+      name: string,
+      label: TextKey,
+      none: TextKey,
+      options: ReadonlyArray<{ id: string; name: string }>,
+    ) => field(name, t(label), '', 'select', { options: [{ id: '', name: t(none) }, ...options] })
+    const modes = (['partial', 'full'] as const).map((id) => ({ id, name: t(`stockcard.countMode.${id}`) }))
+    const body = html`${[
+      field('title', t('staff.sessionName'), '', 'text', { required: true, full: true, attrs: { maxlength: 200 } }),
+      field('mode', t('stockcard.countMode'), 'partial', 'select', { options: modes }),
+      choice('categoryId', 'staff.categoryToCount', 'staff.wholeCatalog', categories),
+      choice('assigneeId', 'staff.assignTo', 'staff.wholeTeam', team),
+      choice('excludeStaffId', 'staff.excludeFirst', 'staff.noExclusion', team),
+      field('recount', t('staff.recountIndependent'), false, 'checkbox', { full: true }),
+      field('note', t('staff.instructions'), '', 'textarea', { full: true }),
+    ]}`
+    async function save(form: HTMLFormElement): Promise<void> {
+      const { recount } = formValues(form)
+      const categoryId = formText(form, 'categoryId')
+      if (formText(form, 'excludeStaffId') && !recount) refuse('staff.err.excludeOnlyRecount')
+      await client.command('staff.count.session', {
+        ...{ storeId: client.page.activeStore, title: formText(form, 'title'), mode: formText(form, 'mode') },
+        recount: recount === true,
+        scope: categoryId ? { categoryIds: [categoryId] } : {},
+        ...given(form, 'assigneeId', 'excludeStaffId', 'note'),
+      })
+      done('staff.toast.sessionCreated')
+    }
+    client.showModal(t('staff.newSessionTitle'), body, save)
+  }
+
+  async function expectDelivery(): Promise<void> {
+    await sheet.forget()
+    const { lines } = sheet
+    const body = html`<div class="count-sheet">
+      <div class="count-about">${[
+        field('supplierName', t('staff.supplierName')),
+        field('reference', t('staff.reference')),
+        field('dueAt', t('staff.expectedDate'), '', 'date'),
+        field('note', t('staff.instructions'), '', 'textarea'),
+      ]}</div>
+      ${lines.lineList({ kind: 'expect', lines: [] })}</div>`
+    async function save(form: HTMLFormElement): Promise<void> {
+      const typed = lines.readLines(form)
+      const isWrong = ({ actual }: (typeof typed)[number]) => actual !== '' && !(Number(actual) >= 0)
+      if (typed.some(isWrong)) refuse('staff.err.orderedNonNegative')
+      if (!typed.length) refuse('staff.err.expectedAtLeastOne')
+      if (new Set(typed.map(keyOf)).size < typed.length) refuse('staff.err.duplicateItem')
+      const day = formText(form, 'dueAt')
+      await client.command('staff.delivery.expect', {
+        storeId: client.page.activeStore,
+        lines: typed.map(({ itemId, variantId, actual }) => ({
+          ...{ itemId, ...(variantId && { variantId }) },
+          ...(actual !== '' && { quantity: Number(actual) }),
+        })),
+        ...given(form, 'supplierName', 'reference', 'note'),
+        ...(day && { dueAt: new Date(day + NOON).toISOString() }),
+      })
+      done('staff.toast.deliveryAnnounced')
+    }
+    client.showModal(t('staff.announceDelivery'), body, save, {
+      ...{ name: 'staff-expect', wide: true, input: lines.input, enter: lines.enter },
+    })
+  }
+
+  function rules(): void {
+    const { staffConfig } = client.state
+    const switches = FLAGS.map((flag) =>
+      field(flag, t(`staff.cfg.${flag}` as TextKey), staffConfig[flag] !== false, 'checkbox'),
+    )
+    const options = POLICIES.map((id) => ({ id, name: t(`staff.policy.${id}`) }))
+    const types = staffConfig.stockOpsTypes.map((type): Markup => {
+      const { code } = type
+      const policy = (key: 'photo' | 'reason' | 'note', label: TextKey) =>
+        field(`${key}:${code}`, t(label), policyOf(type[key]), 'select', { options })
+      const reasons = (staffConfig.stockOpsReasons?.[code] ?? []).join('\n')
+      return fieldGroup(typeName(type), [
+        ...[policy('photo', 'staff.photo'), policy('reason', 'common.reason'), policy('note', 'common.note')],
+        field(`reasons:${code}`, t('staff.suggestedReasons'), reasons, 'textarea', { full: true }),
+      ])
+    })
+    const body = html`${fieldGroup('', switches)}${fieldGroup(t('staff.proofPerMovement'), types, { className: 'movement-rules' })}`
+    async function save(form: HTMLFormElement): Promise<void> {
+      const values = formValues(form)
+      const { stockOpsTypes } = client.state.staffConfig
+      const text = (name: string) => String(values[name] ?? '')
+      const reasonsOf = (code: string) =>
+        text(`reasons:${code}`)
+          .split('\n')
+          .map((line) => line.trim())
+          .filter(Boolean)
+      await client.command('staff.config.update', {
+        settings: {
+          ...Object.fromEntries(FLAGS.map((flag) => [flag, values[flag] === true])),
+          stockOpsTypes: stockOpsTypes.map(({ code, label }) => ({
+            ...{ code, label: label || code, photo: text(`photo:${code}`) },
+            ...{ reason: text(`reason:${code}`), note: text(`note:${code}`) },
+          })),
+          stockOpsReasons: Object.fromEntries(stockOpsTypes.map(({ code }) => [code, reasonsOf(code)])),
+        },
+      })
+      done('staff.toast.rulesUpdated')
+    }
+    client.showModal(t('staff.teamRules'), body, save, { wide: true })
+  }
+
+  const forManagers = (open: () => unknown) => () =>
+    managesPapers(client.state, actorId()) ? open() : refuse('staff.managerOnly')
+  return {
+    actions: {
+      'new-session': forManagers(newSession),
+      'expect-delivery': forManagers(expectDelivery),
+      config: forManagers(rules),
+    },
+  }
+}

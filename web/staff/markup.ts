@@ -1,0 +1,21 @@
+import { type Attributes, attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+
+/** Names what a button of the staff's pages does. */
+export const does = (action: string, id = ''): Markup =>
+  attributes({ 'data-action': 'staff', 'data-staff-action': action, 'data-id': id })
+
+export interface StaffButton {
+  id?: string | undefined
+  icon?: IconName
+  disabled?: boolean
+  attrs?: Attributes
+}
+
+export const staffButton = (
+  kind: string,
+  label: Content,
+  action: string,
+  { id, icon, disabled, attrs }: StaffButton = {},
+): Markup =>
+  html`<button type="button" class="${kind}" ${does(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`

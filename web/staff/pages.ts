@@ -1,0 +1,344 @@
+import { localDay } from '../../shared/core/time.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { clockStatus, openBreakOf, openEntryOf } from '../../shared/plugins/team/time-entries.ts'
+import type { StaffConfig } from '../../shared/staff/config.ts'
+import { isCountExcluded } from '../../shared/staff/counts.ts'
+import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../../shared/staff/rows.ts'
+import {
+  destinationOf,
+  expectedDeliveries,
+  managesPapers,
+  nextStep,
+  offeredSessions,
+  personalTasks,
+  storeTransfers,
+} from '../../shared/staff/waiting.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, type TextKey, t } from '../i18n.ts'
+import type { PageKey } from '../shell/page-list.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { dataAttr, listGroup, statusLine } from '../ui/kit.ts'
+import { empty, notice, tag } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+import { does, type StaffButton, staffButton } from './markup.ts'
+import { documentIcon, documentName, lineLabel, statusName, withoutPlus } from './words.ts'
+
+/** What waits for whoever opens the staff's pages, and what they reported. */
+
+export const STAFF_PAGES = [
+  'staff-stockops',
+  'staff-counts',
+  'staff-deliveries',
+  'staff-transfers',
+  'staff-activity',
+] as const satisfies readonly PageKey[]
+export type StaffPage = (typeof STAFF_PAGES)[number]
+
+/** The page opens on the papers that wait for a manager. */
+export const REVIEW = 'review'
+
+const DAY = { day: 'numeric', month: 'short' } as const
+const WHEN = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' } as const
+const COLOURS: Readonly<Record<string, 'orange' | 'red'>> = {
+  submitted: 'orange',
+  requested: 'orange',
+  rejected: 'red',
+}
+
+interface Row {
+  icon: IconName
+  title: Content
+  lines: readonly Content[]
+  trailing?: Content
+  /** What a tap on the row does. */
+  opens?: Markup
+  go?: string
+  disabled?: boolean
+}
+
+export type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'canView' | 'now'>
+
+export function createStaffPages(client: PagesClient, { actorId }: { actorId(): string }) {
+  const storeId = () => client.page.activeStore
+  const isManager = () => managesPapers(client.state, actorId())
+  const isOn = (flag: keyof StaffConfig) => client.state.staffConfig?.[flag] !== false
+  const reviews = () => isManager() && client.page.tab === REVIEW
+
+  // ---------- rows ----------
+
+  function row({ icon, title, lines, trailing, opens, go, disabled }: Row): Markup {
+    const text = lines.map((line) => line && html`<span class="list-subtitle">${line}</span>`)
+    const inside = html`<span class="list-leading">${uiIcon(icon)}</span><span class="list-text"><span class="list-title">${title}</span>${text}</span>${
+      trailing && html`<span class="list-trailing">${trailing}</span>`
+    }${go ? html`<span class="row-go">${go}</span>` : opens && uiIcon('chevron', 'list-chevron')}`
+    if (!opens) return html`<div class="list-row">${inside}</div>`
+    return html`<button type="button" class="list-row" ${opens} ${disabled && html`disabled`}>${inside}</button>`
+  }
+
+  const section = (title: string, rows: readonly Markup[], className = '') =>
+    rows.length > 0 && html`<section class="${className}"><h2>${title}</h2>${listGroup(rows)}</section>`
+
+  function sessionRow(session: CountSession): Markup {
+    const excluded = isCountExcluded(session, actorId())
+    const kind = t(session.recount ? 'staff.recountIndependent' : 'staff.countSession')
+    return row({
+      icon: 'count',
+      title: session.title,
+      lines: [[kind, session.note].filter(Boolean).join(' · '), excluded && t('staff.recountOtherPerson')],
+      opens: does('count', session.id),
+      go: t(excluded ? 'staff.reservedOther' : 'staff.start'),
+      disabled: excluded,
+    })
+  }
+
+  function deliveryRow({ id, reference, supplierName, supplierId, lines }: ExpectedDelivery): Markup {
+    const goods = lines.map((line) => lineLabel(client.state, line)).join(', ')
+    return row({
+      icon: 'delivery',
+      title: reference || t('staff.expectedDelivery'),
+      lines: [supplierName || findById(client.state.suppliers, supplierId)?.name || '—', goods],
+      opens: does('delivery', id),
+      go: t('staff.start'),
+    })
+  }
+
+  function taskRow(task: Task): Markup {
+    const due = task.dueDate || task.dueAt
+    const isLate = due && localDay(Date.parse(due)) <= localDay(Date.parse(client.now()))
+    const text =
+      due && html`<span class="${isLate && 'is-due'}">${t('staff.due', { date: formatDate(due, DAY) })}</span>`
+    return row({
+      icon: 'task',
+      title: task.title || task.name,
+      lines: [task.description, text],
+      opens: does('task', task.id),
+      go: t('staff.start'),
+    })
+  }
+
+  function facts({ createdAt, author, lines, photos, type }: StaffDocument, withAuthor: boolean): string {
+    return [
+      formatDate(createdAt, WHEN),
+      withAuthor && author?.name,
+      type !== 'task_done' && t('staff.declaredItems', { count: lines?.length ?? 0 }),
+      photos?.length && t('staff.photos', { count: photos.length }),
+    ]
+      .filter(Boolean)
+      .join(' · ')
+  }
+
+  const documentRow = (document: StaffDocument): Markup =>
+    row({
+      icon: documentIcon(document.type),
+      title: documentName(document.type),
+      lines: [facts(document, document.actor !== actorId())],
+      trailing: tag(statusName(document.status), COLOURS[document.status]),
+      opens: does('document', document.id),
+    })
+
+  // ---------- lists ----------
+
+  const own = (type?: StaffDocument['type']) =>
+    client.state.staffDocuments
+      .filter((row) => row.storeId === storeId() && row.actor === actorId() && (!type || row.type === type))
+      .reverse()
+
+  function reports(icon: IconName, type?: StaffDocument['type']): Markup {
+    const rows = own(type).map(documentRow)
+    const list = rows.length
+      ? listGroup(rows)
+      : html`<div class="panel">${empty(t('staff.noReports'), '', { icon })}</div>`
+    return html`<section class="staff-papers"><h2>${t('staff.myReports')}</h2>${list}</section>`
+  }
+
+  /** What several do at a time waits with a decision on each card. */
+  function reviewQueue(): Markup {
+    const waiting = client.state.staffDocuments.filter((row) => row.storeId === storeId() && row.status === 'submitted')
+    const card = (document: StaffDocument) => {
+      const { id, type } = document
+      const next =
+        type === 'inventory_count'
+          ? staffButton('primary', t('staff.review.check'), 'review-open', { id })
+          : staffButton('primary', t('staff.applyReview'), 'quick-apply', { id })
+      const face = row({
+        icon: documentIcon(type),
+        title: documentName(type),
+        lines: [facts(document, true)],
+        opens: does('document', id),
+      })
+      return html`<article class="panel review-card">${face}<div class="decide">${staffButton('ghost danger', t('staff.reject'), 'quick-reject', { id })}${next}</div></article>`
+    }
+    const cards = waiting.reverse().map(card)
+    return html`<section><h2>${t('staff.reportsToReview')}</h2>${
+      cards.length
+        ? html`<div class="review-cards">${cards}</div>`
+        : html`<div class="panel">${empty(t('staff.noReports'), '', { icon: 'task' })}</div>`
+    }</section>`
+  }
+
+  // ---------- the hub ----------
+
+  interface Door {
+    page: Exclude<StaffPage, 'staff-activity'>
+    icon: IconName
+    flag: keyof StaffConfig
+    waiting: number
+    text: string
+  }
+
+  /** One large figure where something waits; the others stay quiet. */
+  const door = ({ page, icon, waiting, text }: Door): Markup =>
+    html`<button type="button" class="${classes('door', waiting > 0 && 'is-waiting')}" ${dataAttr('navigate', page)}>${uiIcon(icon)}${waiting > 0 && html`<b class="door-count amount">${waiting}</b>`}<span class="list-title">${t(`nav.${page}` as TextKey)}</span><span class="list-subtitle">${text}</span></button>`
+
+  function clockRow(): Markup | false {
+    if (!client.canView('timeclock')) return false
+    const entry = openEntryOf(client.state, actorId())
+    const pause = openBreakOf(entry)
+    const time = formatDate(pause?.start ?? entry?.clockIn, { hour: '2-digit', minute: '2-digit' })
+    const text = t(`timeclock.status.${clockStatus(client.state, actorId())}`, { time })
+    return html`<button type="button" class="list-row door-clock" ${dataAttr('navigate', 'timeclock')}><span class="list-leading">${uiIcon('timeclock')}</span><span class="list-text"><span class="list-title">${t('nav.timeclock')}</span></span><span class="list-trailing">${statusLine(text, entry && !pause ? 'ok' : 'warn')}</span>${uiIcon('chevron', 'list-chevron')}</button>`
+  }
+
+  function hub(): Markup {
+    const { state } = client
+    const sessions = offeredSessions(state, actorId(), storeId(), client.now()).length
+    const deliveries = expectedDeliveries(state, storeId()).length
+    const moves = storeTransfers(state, storeId()).filter((one) => nextStep(one, storeId(), isManager())).length
+    const say = (count: number, some: TextKey, none: TextKey) => (count ? t(some, { count }) : t(none))
+    const doors: readonly Door[] = [
+      {
+        ...{ page: 'staff-counts', icon: 'count', flag: 'inventoryEnabled', waiting: sessions },
+        text: say(sessions, 'staff.hub.sessions', 'staff.hub.countsNone'),
+      },
+      {
+        ...{ page: 'staff-deliveries', icon: 'delivery', flag: 'receptionEnabled', waiting: deliveries },
+        text: say(deliveries, 'staff.hub.deliveries', 'staff.hub.deliveriesNone'),
+      },
+      {
+        ...{ page: 'staff-transfers', icon: 'transfer', flag: 'transfersEnabled', waiting: moves },
+        text: say(moves, 'staff.hub.transfers', 'staff.hub.transfersNone'),
+      },
+      {
+        ...{ page: 'staff-stockops', icon: 'stockop', flag: 'stockOpsEnabled', waiting: 0 },
+        text: t('staff.hub.stockops'),
+      },
+    ]
+    const open = doors.filter(({ page, flag }) => isOn(flag) && client.canView(page))
+    const clock = clockRow()
+    return html`<section class="hub"><h2>${t('staff.hub.title')}</h2><div class="doors">${open.map(door)}</div>${clock && listGroup(clock)}</section>`
+  }
+
+  // ---------- pages ----------
+
+  function space(): Markup {
+    const drafts = Object.keys(client.envelope?.staffDrafts ?? {}).filter((key) =>
+      key.startsWith(`${actorId()}:${storeId()}:`),
+    ).length
+    const store = findById(client.state.stores, storeId())?.name ?? '—'
+    const said = [t('staff.yourSpace', { store }), drafts > 0 && t('staff.draftsKept', { count: drafts })]
+    return html`<p class="muted staff-space">${said.filter(Boolean).join(' · ')}</p>`
+  }
+
+  const main = (label: string, action: string, more: StaffButton = {}) => staffButton('primary', label, action, more)
+  const tool = (label: string, action: string) => staffButton('ghost', label, action)
+
+  const page = (key: StaffPage, tools: Content, content: Content, className = 'staff-page') =>
+    html`<main class="main ${className}" data-staff-page="${key}">${pageHeading('', '', tools)}${content}</main>`
+
+  const off = (text: TextKey) => notice(t(text), 'off', { icon: 'info' })
+  const hint = (text: TextKey) => html`<p class="muted">${t(text)}</p>`
+
+  function stockops(): Markup {
+    if (!isOn('stockOpsEnabled')) return page('staff-stockops', '', [space(), off('staff.stockOpsOff')])
+    const report = main(withoutPlus(t('staff.declare')), 'stockop')
+    return page('staff-stockops', report, [space(), reports('stockop', 'stock_op')])
+  }
+
+  function counts(): Markup {
+    const enabled = isOn('inventoryEnabled')
+    const tools = [
+      isManager() && tool(t('staff.createSession'), 'new-session'),
+      enabled && isOn('freeCountEnabled') && main(t('staff.freeCount'), 'count'),
+    ]
+    if (!enabled) return page('staff-counts', tools, [space(), off('staff.countsOff')])
+    const sessions = offeredSessions(client.state, actorId(), storeId(), client.now()).map(sessionRow)
+    return page('staff-counts', tools, [
+      ...[space(), hint('staff.countIntro')],
+      ...[section(t('staff.section.sessions'), sessions), reports('count', 'inventory_count')],
+    ])
+  }
+
+  function deliveries(): Markup {
+    const enabled = isOn('receptionEnabled')
+    const tools = [
+      isManager() && tool(t('staff.announceDelivery'), 'expect-delivery'),
+      enabled && isOn('freeReceptionEnabled') && main(t('staff.freeReception'), 'delivery'),
+    ]
+    if (!enabled) return page('staff-deliveries', tools, [space(), off('staff.receptionsOff')])
+    const expected = expectedDeliveries(client.state, storeId()).map(deliveryRow)
+    return page('staff-deliveries', tools, [
+      ...[space(), hint('staff.deliveryIntro')],
+      ...[section(t('staff.section.expected'), expected), reports('delivery', 'reception')],
+    ])
+  }
+
+  function transferCard(transfer: StaffTransfer): Markup {
+    const { id, status, note, requestedLines, sourceStoreName, storeName, discrepancy } = transfer
+    const name = (stored: string, store: string) => stored || findById(client.state.stores, store)?.name || '—'
+    const title = `${name(sourceStoreName, transfer.sourceStoreId)} → ${name(storeName, destinationOf(transfer))}`
+    const goods = requestedLines.map((line) => lineLabel(client.state, line)).join(', ')
+    const step = nextStep(transfer, storeId(), isManager())
+    const labels = { approve: 'staff.approve', ship: 'staff.prepareShip', receive: 'staff.countReception' } as const
+    const isOpen = status !== 'received' && status !== 'cancelled'
+    const cancel = isManager() && isOpen && staffButton('ghost danger', t('common.cancel'), 'transfer-cancel', { id })
+    const next = step && staffButton('primary', t(labels[step]), `transfer-${step}`, { id })
+    const face = row({
+      icon: 'transfer',
+      title,
+      lines: [
+        note || t('staff.betweenStores'),
+        goods,
+        isManager() && discrepancy && tag(t('staff.discrepancyReported'), 'red'),
+      ],
+      trailing: tag(statusName(status), COLOURS[status]),
+      ...(isManager() && { opens: does('transfer-detail', id) }),
+    })
+    return html`<article class="panel review-card">${face}${(cancel || next) && html`<div class="${classes('decide', !(cancel && next) && 'is-single')}">${cancel}${next}</div>`}</article>`
+  }
+
+  function transfers(): Markup {
+    if (!isOn('transfersEnabled')) return page('staff-transfers', '', [space(), off('staff.transfersOff')])
+    const cards = storeTransfers(client.state, storeId()).reverse().map(transferCard)
+    const list = cards.length
+      ? html`<div class="review-cards">${cards}</div>`
+      : html`<div class="panel">${empty(t('staff.noTransfers'), '', { icon: 'transfer' })}</div>`
+    const request = main(t('staff.requestTransfer'), 'transfer-request')
+    return page('staff-transfers', request, [space(), hint('staff.transferIntro'), list])
+  }
+
+  function activity(): Markup {
+    const queue = reviews()
+    const tools = isManager() && [
+      tool(t(queue ? 'staff.title.activity' : 'staff.toReview'), 'review-queue'),
+      tool(t('staff.teamRules'), 'config'),
+    ]
+    if (queue) return page('staff-activity', tools, reviewQueue(), 'staff-review')
+    if (!isManager() && !isOn('activityEnabled')) {
+      return page('staff-activity', tools, [space(), off('staff.activityOff'), hub()], 'staff-home')
+    }
+    const tasks = personalTasks(client.state, actorId(), storeId()).map(taskRow)
+    const content = [space(), hub(), section(t('staff.section.tasks'), tasks, 'staff-tasks'), reports('task')]
+    return page('staff-activity', tools, content, 'staff-home')
+  }
+
+  return {
+    pages: {
+      'staff-stockops': stockops,
+      'staff-counts': counts,
+      'staff-deliveries': deliveries,
+      'staff-transfers': transfers,
+      'staff-activity': activity,
+    },
+  }
+}

@@ -1,0 +1,133 @@
+import { localDay } from '../../shared/core/time.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { assigneeOf } from '../../shared/staff/declaring.ts'
+import type { Task } from '../../shared/staff/rows.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { formatDate, t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { ghost, iconButton, listGroup, primary } from '../ui/kit.ts'
+import { empty, tag } from '../ui/states.ts'
+import { pageHeading } from '../ui/tables.ts'
+
+/** Everything that there is to do, for the whole team. */
+
+const PICTURE = /^(media:[0-9a-f]{64}|data:image\/(jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2})$/
+const DAY = { day: 'numeric', month: 'short' } as const
+
+type TasksClient = Pick<
+  Client,
+  | 'state'
+  | 'page'
+  | 'command'
+  | 'render'
+  | 'toast'
+  | 'showModal'
+  | 'closeModal'
+  | 'mediaSrc'
+  | 'actor'
+  | 'role'
+  | 'uid'
+  | 'now'
+>
+
+export function createTasksPage(client: TasksClient, { pickPhoto }: { pickPhoto(name: string): Promise<void> }) {
+  const isOffice = () => ['owner', 'manager'].includes(client.role())
+  const isDone = ({ status, completedAt }: Task) => status === 'completed' || Boolean(completedAt)
+  const nameOf = (task: Task) => task.title || task.name || ''
+
+  /** Anything may stand in that field: only a picture is shown as one. */
+  const picture = (photo: string | null | undefined) =>
+    photo &&
+    PICTURE.test(photo) &&
+    html`<img class="task-photo" src="${client.mediaSrc(photo)}" alt="${t('common.proof')}">`
+
+  function taskRow(task: Task): Markup {
+    const { id, description } = task
+    const due = task.dueDate || task.dueAt
+    const assignee = assigneeOf(task)
+    const who = assignee ? (findById(client.state.staff, assignee)?.name ?? assignee) : '—'
+    const title = nameOf(task)
+    const done = isDone(task)
+    const tick = done
+      ? html`<span class="list-leading">${uiIcon('check')}</span>`
+      : iconButton('task', `${t('tasks.complete')} · ${title}`, 'complete-task', { id })
+    const facts = [who, due && formatDate(due, DAY), description].filter(Boolean).join(' · ')
+    const edit = isOffice() && !done && iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
+    return html`<div class="list-row task-row">${tick}<span class="list-text"><span class="list-title">${title}</span><span class="list-subtitle">${facts}</span></span>${picture(task.photo)}<span class="list-trailing">${tag(t(done ? 'tasks.done' : 'tasks.todo'), done ? undefined : 'orange')}</span>${edit}</div>`
+  }
+
+  function renderTasks(): Markup {
+    const tasks = [...client.state.tasks].reverse()
+    const add = isOffice() && primary(t('tasks.new'), 'new-task')
+    const rows = [...tasks.filter((task) => !isDone(task)), ...tasks.filter(isDone)].map(taskRow)
+    const list = rows.length
+      ? listGroup(rows)
+      : html`<div class="panel">${empty(t('tasks.empty'), t('tasks.emptyHint'), { icon: 'task' })}</div>`
+    return html`<main class="main">${pageHeading('', '', add)}${list}</main>`
+  }
+
+  const photoField = (photo: Content): Markup =>
+    html`<div class="field full photo-field"><input type="hidden" name="photo" value="${photo}">${ghost(t('common.addPhoto'), 'task-photo', { icon: 'camera' })}<img class="task-photo" data-photo-preview="photo" alt="${t('common.proof')}" hidden></div>`
+
+  async function saved(text: 'task.saved' | 'task.completed'): Promise<void> {
+    client.closeModal()
+    client.render()
+    client.toast(t(text))
+  }
+
+  function editTask(id?: string): void {
+    const task = findById(client.state.tasks, id)
+    const team = client.state.staff.filter(({ active }) => active !== false)
+    const assignee = task ? assigneeOf(task) : client.actor()
+    const options = [{ id: '', name: t('staff.wholeTeam') }, ...team]
+    const body = html`${[
+      field('title', t('task.title'), task && nameOf(task), 'text', {
+        required: true,
+        full: true,
+        attrs: { maxlength: 200 },
+      }),
+      field('assigneeId', t('task.assignee'), assignee, 'select', { options }),
+      field('dueDate', t('task.due'), task?.dueDate || localDay(Date.parse(client.now())), 'date'),
+      field('description', t('common.description'), task?.description ?? '', 'textarea', { full: true }),
+      photoField(task?.photo),
+    ]}`
+    async function save(form: HTMLFormElement): Promise<void> {
+      const assigneeId = formText(form, 'assigneeId') || null
+      const [dueDate, photo] = [formText(form, 'dueDate'), formText(form, 'photo')]
+      await client.command('task.save', {
+        ...{ id: task?.id ?? client.uid(), title: formText(form, 'title'), description: formText(form, 'description') },
+        // Both, or the stored one would keep the task assigned.
+        ...{ assigneeId, assignedTo: assigneeId, dueDate, photo },
+        storeId: task ? (task.storeId ?? null) : client.page.activeStore,
+        status: task?.status ?? 'pending',
+      })
+      await saved('task.saved')
+    }
+    client.showModal(t(task ? 'task.detailTitle' : 'task.newTitle'), body, save)
+  }
+
+  function completeTask(id: string): void {
+    const task = findById(client.state.tasks, id)
+    if (!task) throw new Error(t('error.UNKNOWN_TASK'))
+    const body = html`<p class="full"><b>${nameOf(task)}</b></p>${field('note', t('task.completionNote'), '', 'textarea', { full: true })}${photoField(task.photo)}`
+    async function complete(form: HTMLFormElement): Promise<void> {
+      await client.command('task.complete', { id, note: formText(form, 'note'), photo: formText(form, 'photo') })
+      await saved('task.completed')
+    }
+    client.showModal(t('task.completeTitle'), body, complete, { submit: t('task.completeSubmit') })
+  }
+
+  return {
+    pages: { tasks: renderTasks },
+    actions: {
+      'new-task': () => editTask(),
+      'edit-task': ({ dataset }) => editTask(dataset.id),
+      'complete-task': ({ dataset }) => completeTask(dataset.id ?? ''),
+      'task-photo': () => pickPhoto('photo'),
+    },
+  } satisfies Screen
+}

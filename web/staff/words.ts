@@ -1,0 +1,80 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { StaffDocument } from '../../shared/staff/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { t, tIf } from '../i18n.ts'
+import type { IconName } from '../ui/icons.ts'
+
+/** How the staff's papers are named everywhere. */
+
+export type SheetKind =
+  | 'count'
+  | 'delivery'
+  | 'stockop'
+  | 'transfer-request'
+  | 'transfer-approve'
+  | 'transfer-ship'
+  | 'transfer-receive'
+  | 'task'
+
+const ICONS: Readonly<Record<StaffDocument['type'], IconName>> = {
+  inventory_count: 'count',
+  reception: 'delivery',
+  stock_op: 'stockop',
+  task_done: 'task',
+  transfer_request: 'transfer',
+  transfer_shipment: 'transfer',
+}
+
+export const documentIcon = (type: StaffDocument['type']): IconName => ICONS[type] ?? 'task'
+export const documentName = (type: string): string => tIf(`staff.doc.${type}`) ?? t('staff.report')
+
+const COMMON_STATUS: Readonly<Record<string, () => string>> = {
+  received: () => t('common.received'),
+  cancelled: () => t('common.cancelled'),
+  open: () => t('common.open.status'),
+}
+export const statusName = (status: string): string =>
+  COMMON_STATUS[status]?.() ?? tIf(`staff.status.${status}`) ?? status
+
+/** Kinds of loss and of trouble with a delivery: the usual ones in every language, the shop's own as it wrote them. */
+export function typeName({ code, label }: { code: string; label?: string }): string {
+  return (code === 'other' ? t('common.other') : tIf(`staff.type.${code}`)) ?? (label || code)
+}
+
+type Policy = 'required' | 'optional' | 'hidden'
+export function policyOf(value: unknown): Policy {
+  if (value === 'hidden' || value === 'disabled') return 'hidden'
+  return value === 'required' ? 'required' : 'optional'
+}
+
+export interface NamedLine {
+  itemId: string
+  variantId?: string | null | undefined
+  name?: string | undefined
+  variantName?: string | null | undefined
+}
+
+/** What is on a line, also where the catalogue forgot it since. */
+export function lineLabel({ items }: Pick<State, 'items'>, line: NamedLine): string {
+  const item = findById(items, line.itemId)
+  const variant = line.variantName || findById(item?.variants, line.variantId)?.name
+  return [line.name || item?.name || t('staff.itemUnavailable'), variant].filter(Boolean).join(' · ')
+}
+
+export function quantityLabel(kind: SheetKind | 'expect'): string {
+  switch (kind) {
+    case 'transfer-request':
+      return t('staff.qty.wanted')
+    case 'transfer-approve':
+      return t('staff.qty.approved')
+    case 'stockop':
+      return t('staff.qty.removed')
+    case 'expect':
+      return t('staff.qty.ordered')
+    default:
+      return t('staff.qty.actual')
+  }
+}
+
+/** Some labels carry a plus of their own, where the button shows one. */
+export const withoutPlus = (text: string): string => text.replace(/^[+＋]\s*/, '')
