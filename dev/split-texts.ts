@@ -5,6 +5,12 @@ const PLUGIN_TEXTS = /shared\/plugins\/(\w+)\/texts\.ts$/
 const I18N = 'web/i18n.ts'
 const isI18n = (id: string) => id.endsWith(I18N)
 const TEXTS_OF = 'texts-of-'
+const FIRST = '-first'
+/** What a new device may say before its shop is there. */
+const FIRST_FILES = [
+  ...['access', 'common', 'device', 'shell'].map((name) => `./web/locales/${name}.ts`),
+  ...['access', 'core', 'device', 'server'].map((name) => `./shared/errors/${name}.ts`),
+]
 
 interface Loaded {
   dictionaries: Record<string, Record<string, unknown>>
@@ -23,26 +29,37 @@ async function loadTexts(): Promise<Loaded> {
   }
 }
 
-/** What takes the place of all texts in a built client: each language is a file that comes when it is asked for. */
-const onDemand = (languages: readonly string[]) => `
-const files = { ${languages.map((id) => `${id}: () => import('${TEXTS_OF}${id}')`)} }
-export const DICTIONARIES = { ${languages.map((id) => `${id}: {}`)} }
-const coming = {}
-export function loadTexts(language) {
-  coming[language] ??= files[language]().then((file) => { DICTIONARIES[language] = file.default })
-    .catch((error) => { delete coming[language]; throw error })
-  return coming[language]
-}`
+async function firstKeys(): Promise<ReadonlySet<string>> {
+  const files = await Promise.all(FIRST_FILES.map((name) => runnerImport<Record<string, object>>(name)))
+  return new Set(files.flatMap(({ module }) => Object.values(module).flatMap((texts) => Object.keys(texts))))
+}
 
-/** Builds each language as a file of its own: a till starts with the one that it shows, and the others follow. */
+/** What takes the place of all texts in a built client: those of a language come when they are asked for. */
+const onDemand = (languages: readonly string[]) => `
+const files = { ${languages.map((id) => `${id}: [() => import('${TEXTS_OF}${id}${FIRST}'), () => import('${TEXTS_OF}${id}')]`)} }
+export const DICTIONARIES = { ${languages.map((id) => `${id}: Object.create(null)`)} }
+const coming = {}
+function bring(language, count) {
+  const name = language + count
+  coming[name] ??= Promise.all(files[language].slice(0, count).map((load) => load()))
+    .then((parts) => { for (const part of parts) Object.assign(DICTIONARIES[language], part.default) })
+    .catch((error) => { delete coming[name]; throw error })
+  return coming[name]
+}
+export const loadFirstTexts = (language) => bring(language, 1)
+export const loadTexts = (language) => bring(language, 2)`
+
+/** Builds each language as files of its own: a till starts with the one that it shows, and the others follow. */
 export function splitTexts(): Plugin {
   let texts: Promise<Loaded>
+  let first: Promise<ReadonlySet<string>>
   return {
     name: 'split-texts',
     apply: 'build',
     enforce: 'pre',
     buildStart() {
       texts = loadTexts()
+      first = firstKeys()
       // A small file of its own, so that the texts are on their way before the program has come.
       this.emitFile({ type: 'chunk', id: I18N, name: 'i18n' })
     },
@@ -50,7 +67,10 @@ export function splitTexts(): Plugin {
     async load(id) {
       const { dictionaries, keys } = await texts
       if (id.startsWith(TEXTS_OF)) {
-        const text = JSON.stringify(dictionaries[id.slice(TEXTS_OF.length)])
+        const [language = '', isFirst] = [id.slice(TEXTS_OF.length).replace(FIRST, ''), id.endsWith(FIRST)]
+        const known = await first
+        const part = Object.entries(dictionaries[language] ?? {}).filter(([key]) => known.has(key) === isFirst)
+        const text = JSON.stringify(Object.fromEntries(part))
         return `export default JSON.parse(${JSON.stringify(text)})`
       }
       if (id.endsWith(DICTIONARIES)) return onDemand(Object.keys(dictionaries))

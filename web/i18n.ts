@@ -1,6 +1,6 @@
 import type { Text } from '../shared/core/texts.ts'
 import { DEFAULT_TIME_ZONE } from '../shared/core/time.ts'
-import { DICTIONARIES, loadTexts, type TextKey } from './locales/dictionaries.ts'
+import { DICTIONARIES, loadFirstTexts, loadTexts, type TextKey } from './locales/dictionaries.ts'
 
 export type Language = keyof typeof DICTIONARIES
 export type { TextKey }
@@ -74,8 +74,8 @@ export const deviceLanguage = (): Language => savedDeviceLanguage() ?? chosen ??
 let active = deviceLanguage()
 
 const first = active
-/** The texts of the language that the page opens with: on their way as soon as this file is here. */
-export const firstTexts = loadTexts(first)
+/** The first texts of the language that the page opens with: on their way as soon as this file is here. */
+export const firstTexts = loadFirstTexts(first)
 
 export const getLanguage = (): Language => active
 
@@ -145,7 +145,8 @@ export const t = (key: TextKey, params?: TextParams): string => translate(active
 /** For a key made from stored data (an error's code, a role's id), which may have no text. */
 export const tIf = (key: string, params: TextParams = {}): string | undefined => lookUp(active, key, params)
 
-const isHere = (language: Language) => DICTIONARIES[language]['app.title'] !== undefined
+/** All of them: this one comes with the last. */
+const isHere = (language: Language) => DICTIONARIES[language]['pos.charge'] !== undefined
 
 /** The texts of a language that are not here yet; null once they are. */
 export function textsComing(language: unknown): Promise<unknown> | null {

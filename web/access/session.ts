@@ -10,7 +10,7 @@ import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
 import { type PullAnswer, readPull } from '../device/pull.ts'
 import { pendingForServer } from '../device/quarantine.ts'
-import { t } from '../i18n.ts'
+import { getLanguage, t, textsComing } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -108,6 +108,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** Replaces the workspace with the one the server gives; another server or key means other data, never merged. */
   async function connect(connection: Connection): Promise<void> {
+    await textsComing(getLanguage())
     const home = access.current()
     const { state, principal } = await replaceWorkspace(connection, home).catch((error) => {
       // The workspace that stays belongs to its own server: its sales must never go to this one.
@@ -148,6 +149,8 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   }
 
   async function startDemo(): Promise<void> {
+    // Its shop is named in them; on a slow network they may come after the first page.
+    await textsComing(getLanguage())
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
     const state = demoState()
     stop()

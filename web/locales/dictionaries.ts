@@ -42,5 +42,9 @@ export const DICTIONARIES = {
   },
 }
 
-/** Brings the texts of a language. Here are all; a built client has a file for each, and starts with the one it shows. */
+/**
+ * Brings the texts of a language, or those that a new device asks its first questions with. Here are all; a built client has
+ * files for them, and starts with what it shows.
+ */
+export const loadFirstTexts = (_language: keyof TextRow): Promise<unknown> => Promise.resolve()
 export const loadTexts = (_language: keyof TextRow): Promise<unknown> => Promise.resolve()
