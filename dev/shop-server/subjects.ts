@@ -8,6 +8,7 @@ import { displayRoutes } from './displays.ts'
 import { historyRoutes } from './history.ts'
 import { invitationRoutes } from './invitations.ts'
 import { mediaRoutes } from './media.ts'
+import { menuImportRoutes } from './menu-import.ts'
 import { cancelUnpaid, orderRoutes } from './orders.ts'
 import { paymentRoutes } from './payments.ts'
 import { portalRoutes } from './portal.ts'
@@ -41,6 +42,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     historyRoutes(shop),
     invitationRoutes(shop),
     mediaRoutes(shop),
+    menuImportRoutes(shop),
     orderRoutes(shop),
     paymentRoutes(shop),
     portalRoutes(shop, signIn),

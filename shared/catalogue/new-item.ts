@@ -1,5 +1,6 @@
 import { serviceExempt } from '../sale/charges.ts'
 import type { Item } from '../schemas/items.ts'
+import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
 
 /** How a new item starts where nobody says it: as most others of its shop are. */
@@ -13,6 +14,17 @@ export function countsStock({ items, settings }: Pick<State, 'items'> & Partial<
   // The first goods of a shop are counted, those of a café aren't.
   if (!sold.length) return settings?.businessType === 'shop'
   return most(sold, (item) => item.trackStock !== false)
+}
+
+/**
+ * The fiscal class of a new category, where the shop's taxes go by class: without one its dishes would be sold untaxed.
+ * `first` is the class of the shop's first categories.
+ */
+export function usualClass({ categories, taxes }: Pick<State, 'categories' | 'taxes'>, first?: TaxClass) {
+  const classes = categories.flatMap(({ taxClass }) => taxClass || [])
+  const usual = classes.find((one) => classes.filter((other) => other === one).length * 2 >= categories.length)
+  if (usual || classes.length) return usual
+  return taxes.some((tax) => tax.active !== false && tax.taxClass === first) ? first : undefined
 }
 
 /** The restaurant tax, where dishes carry it: the next dish would be sold without. */

@@ -1,5 +1,5 @@
 import { codesOf, ITEM_COLUMNS, type ItemCode, type ItemColumn, itemCell } from '../catalogue/item-csv.ts'
-import { countsStock, usualTaxes } from '../catalogue/new-item.ts'
+import { countsStock, usualClass, usualTaxes } from '../catalogue/new-item.ts'
 import { parseCSV, unguarded } from '../core/csv.ts'
 import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
@@ -208,9 +208,10 @@ export function itemImport(text: string, state: State, { uid, at, corrected = fa
   function categoryNamed(name: string): string {
     const known = categories.get(name.toLowerCase())
     if (known !== undefined) return known
-    const category: Category = { id: uid(), name }
+    const taxClass = usualClass(state)
+    const category: Category = { id: uid(), name, ...(taxClass && { taxClass }) }
     preview.categories.push(category)
-    result.categories.push({ id: category.id, name })
+    result.categories.push(category)
     categories.set(name.toLowerCase(), category.id)
     return category.id
   }

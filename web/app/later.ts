@@ -4,7 +4,5 @@
  */
 
 export const LATER = {
-  /** A menu read from its photo. */
-  catalogue: { menuImport: false },
   fleet: { latestVersion: null },
 }

@@ -1,6 +1,5 @@
 import { createDispatch, printBrowser } from '../documents/dispatch.ts'
 import type { Core } from './core.ts'
-import { LATER } from './later.ts'
 import { type LateScreen, type Screen, whenOpened } from './screen.ts'
 import type { Till } from './till.ts'
 
@@ -44,7 +43,6 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
     accessRows,
     boundStore,
     cameraScan,
-    ...LATER.catalogue,
     labels,
   }
   return { parts: [createCatalogue(client, deps), printing] } satisfies Screen
@@ -97,6 +95,9 @@ export function officeScreens(core: Core, till: Till): readonly LateScreen[] {
     ),
     whenOpened(['printjobs'], async () => (await import('./devices.ts')).printJobs(core, till)),
     whenOpened(['catalog'], () => catalogue(core, till)),
+    whenOpened([], async () =>
+      (await import('../setup/menu-import.ts')).createMenuImportUI(client, { document: core.platform.page }),
+    ),
     whenOpened(['inventory', 'documents'], async () => {
       const [{ stockRoom }, panel] = await Promise.all([import('./stock-room.ts'), itemPanel(core)])
       return stockRoom(core, till, panel)

@@ -99,7 +99,7 @@ test('a button goes with the right without which it only ends in a refusal', asy
 })
 
 /** They stand in screens that show no such button yet, or ask a manager for a right. */
-const NO_BUTTONS = ['availability', 'colleague', 'import-menu', 'permission']
+const NO_BUTTONS = ['availability', 'colleague', 'permission']
 
 test('every button of every sheet does something', async () => {
   const { client, screens } = await openDemo()

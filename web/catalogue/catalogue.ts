@@ -26,8 +26,6 @@ const TABS = ['items', 'categories', 'taxes', 'discounts', 'promotions', 'paymen
 type Tab = (typeof TABS)[number]
 
 export interface CatalogueDeps extends ItemListDeps, ItemFormDeps, PaymentMethodsDeps, PeopleDeps {
-  /** A menu can be read from its photo. */
-  menuImport: boolean
   labels: LabelTicks
 }
 
@@ -70,7 +68,8 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   }
 
   function importMenuRow(): Markup | false {
-    if (!deps.menuImport) return false
+    // The server has it read, for the owner alone.
+    if (client.role() !== 'owner' || client.envelope?.demo) return false
     return listRow({
       title: t('mi.open'),
       subtitle: t('mi.openHelp'),

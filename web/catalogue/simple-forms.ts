@@ -1,3 +1,5 @@
+import { usualClass } from '../../shared/catalogue/new-item.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { isOrderTax } from '../../shared/sale/charges.ts'
 import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
 import type { Client } from '../app/client.ts'
@@ -48,6 +50,12 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
     return startTime ? [{ ...first, startTime, endTime }] : null
   }
 
+  /** A new category is taxed as the others: its class is changed in the settings. */
+  function newCategoryClass(id: unknown): Partial<Category> {
+    const taxClass = findById(client.state.categories, id) ? undefined : usualClass(client.state)
+    return taxClass ? { taxClass } : {}
+  }
+
   const categories = (): EntityForm => ({
     label: t('common.category'),
     plural: t('schema.categories'),
@@ -59,6 +67,7 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
     more: (row): Content => [categoryGroupsField(row), categoryHoursField(row)],
     read: (record, form, row) => ({
       ...record,
+      ...newCategoryClass(row.id),
       modifierGroupIds: checkedValues(form, 'modifierGroupIds'),
       availability: saleWindows(form, (row as Partial<Category>).availability),
     }),

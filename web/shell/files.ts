@@ -25,6 +25,17 @@ export function pickFile(page: Document, accept: string, camera?: 'user' | 'envi
   })
 }
 
+/** The same for any number of files. */
+export function pickFiles(page: Document, accept: string): Promise<File[]> {
+  return new Promise((resolve) => {
+    const input = page.createElement('input')
+    Object.assign(input, { type: 'file', accept, multiple: true })
+    input.addEventListener('change', () => resolve([...(input.files ?? [])]))
+    input.addEventListener('cancel', () => resolve([]))
+    input.click()
+  })
+}
+
 /** A file of the shop server as text. `text()` would drop the mark by which a spreadsheet knows its letters. */
 export async function fetchText(address: string, headers: Record<string, string> = {}): Promise<string> {
   const answer = await fetch(address, { credentials: 'same-origin', headers })

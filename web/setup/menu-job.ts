@@ -1,0 +1,33 @@
+import type { MenuDraft } from '../../shared/setup/menu-document.ts'
+import type { PageLimits } from './menu-pages.ts'
+
+/** An import of a menu, as the shop server tells of it. */
+
+export const STATUSES = ['queued', 'running', 'done', 'failed', 'applied'] as const
+type Status = (typeof STATUSES)[number]
+
+export interface MenuSource {
+  id: string
+  mime: string
+  startPage: number
+  pageCount: number
+}
+
+export interface MenuJob {
+  id: string
+  status: Status
+  createdAt: string
+  pageCount?: number
+  pages?: readonly string[]
+  sources?: readonly MenuSource[]
+  error?: string
+  draft?: MenuDraft
+}
+
+export interface ImportSettings extends PageLimits {
+  configured: boolean
+  costPerPage?: number
+  monthlyQuota: number
+  remaining: number
+  jobs?: readonly MenuJob[]
+}
