@@ -66,7 +66,8 @@ export interface SalePayload {
   number?: string
   voidReason?: ReasonSpec
   limitOverride?: unknown
-  tipStaff?: TipShare[]
+  /** Without amounts it is shared equally. */
+  tipStaff?: Array<Pick<TipShare, 'staffId'> & Partial<TipShare>>
   offlineAt?: string
   note?: string
   diningOption?: string

@@ -12,12 +12,12 @@ import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { setLanguage, t } from '../i18n.ts'
+import { createRowProof } from '../payments/row-proof.ts'
 import type { Markup } from '../ui/html.ts'
 import { plainText } from '../ui/html.ts'
 import { createCheckoutUI } from './checkout-sheet.ts'
 import type { PayView } from './pay-view.ts'
 import { externalRefField } from './payment-markup.ts'
-import { createRowProof } from './row-proof.ts'
 import { splitEvenly } from './split-draft.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
@@ -129,7 +129,7 @@ function till(
     printSale: () => {},
     view,
   })
-  const proof = createRowProof(client, ui.sheet, async () => PHOTO)
+  const proof = createRowProof(client, { sheet: ui.sheet, takePhoto: async () => PHOTO, view() {} })
   const element = (dataset: Record<string, string>) => ({ dataset }) as unknown as HTMLElement
   return {
     log,

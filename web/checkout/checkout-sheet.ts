@@ -20,12 +20,15 @@ import {
   firstGap,
   isManualQris,
   isVerified,
+  keepingExact,
   type OpenSheet,
+  onTopOf,
   type PayExtra,
   type PayMethod,
   type PayRow,
   type PaySession,
   payDue,
+  payFigures,
   providerOf,
   rowAttempt,
   rowDue,
@@ -218,14 +221,24 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     completeOnTap(trigger, row)
   }
 
+  function writingAmounts(open: PaySession, work: () => void): void {
+    const before = open.rows.map(({ amount }) => amount)
+    work()
+    for (const [index, { id, amount }] of open.rows.entries())
+      if (amount !== before[index]) view.writeAmount(id, amount)
+  }
+
+  function adjust(work: () => void): void {
+    const open = session
+    if (!open) return
+    writingAmounts(open, () => keepingExact(open, work))
+    updatePaymentTotals()
+  }
+
   function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): void {
     if (!session) return
     const open = session
-    const before = session.rows.map(({ amount }) => amount)
-    changeMethod(session, row, method)
-    for (const [index, { id, amount }] of session.rows.entries()) {
-      if (amount !== before[index]) view.writeAmount(id, amount)
-    }
+    writingAmounts(open, () => changeMethod(open, row, method))
     updatePaymentTotals()
     if (isManualQris(method)) showQris()
     else if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
@@ -297,6 +310,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
         image: client.mediaSrc(method.qrImage),
         amount: row.amount,
         fee: surchargeFor(method, Math.min(row.amount, rowDue(session, row))),
+        tip: onTopOf(session, row),
         verified: isVerified(row),
         reference: row.reference,
       },
@@ -424,6 +438,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (!session || completing) return
     const open = session
     if (followShares(open)) return
+    if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
     sharing = awaitsQris(open)
     if (sharing) return
     completing = true
@@ -478,6 +493,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     },
     confirm,
     resume,
+    adjust,
     paint: updatePaymentTotals,
     redraw: () => session && showSheet(session),
   }

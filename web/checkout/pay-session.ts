@@ -91,6 +91,8 @@ export interface OpenSheet {
   takeLess(row: PayRow, amount: number): void
   /** Pays by another way of the shop. */
   useMethod(row: PayRow, methodId: string): void
+  /** Changes what rows owe: amounts that were exact stay so. */
+  adjust(work: () => void): void
   /** Draws again what follows from the rows. */
   paint(): void
   /** Makes the sale as its button would, and says in the sheet what keeps it from being made. */
@@ -116,6 +118,8 @@ export interface PayExtra {
   ahead?(payload: SalePayload, due: number): Pick<PayRow, 'methodId' | 'amount'> | null
   /** A payment has just taken this method: what has to be chosen first is asked now. True when it asked. */
   chosen?(row: PayRow, session: PaySession): boolean
+  /** What is collected with a payment beside its share of the bill, as a tip is. */
+  onTop?(row: PayRow): number
   /** Why the sale can't be made yet. */
   missing?(row: PayRow, session: PaySession): string | null
   /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */
@@ -205,26 +209,33 @@ function shareDue(session: PaySession, row: PayRow, share: number): number {
   return coins(upTo(place + 1)) - coins(upTo(place))
 }
 
+/** What a payment brings beside its share. Cash brings it in the notes that are handed over. */
+export const onTopOf = ({ extras }: PaySession, row: PayRow): number => sum(extras, (extra) => extra.onTop?.(row) ?? 0)
+
+const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
+
 /** What each payment settles: the change of a guest who pays their own share is theirs. */
 function settles(session: PaySession): PaidShare[] {
   return session.rows.map((row) => {
-    const amount = row.amount || 0
+    const amount = Math.max(0, (row.amount || 0) - cashOnTop(session, row))
     const own = row.share === null ? amount : Math.min(amount, shareDue(session, row, row.share))
     return { type: rowMethod(session, row)?.type ?? '', amount: own }
   })
 }
 
 export function rowDue(session: PaySession, row: PayRow): number {
-  if (row.share !== null) return shareDue(session, row, row.share)
+  const more = cashOnTop(session, row)
+  if (row.share !== null) return shareDue(session, row, row.share) + more
   const { rounding } = session
-  return rowDueAmount({ total: payDue(session), rows: settles(session), index: session.rows.indexOf(row), rounding })
+  const index = session.rows.indexOf(row)
+  return rowDueAmount({ total: payDue(session), rows: settles(session), index, rounding }) + more
 }
 
 /** What isn't settled yet, whatever else happens to its row. */
 const isOpen = (row: PayRow): boolean => !isVerified(row) && !rowAttempt(row)
 
 /** Amounts that were exact stay so, whatever the work does to what is due. */
-function keepingExact(session: PaySession, work: () => void): void {
+export function keepingExact(session: PaySession, work: () => void): void {
   const exact = session.rows.filter((row) => isOpen(row) && row.amount === rowDue(session, row))
   work()
   for (const row of exact) row.amount = rowDue(session, row)
@@ -244,13 +255,13 @@ export const cashLast = (session: PaySession, rows: readonly PayRow[]): PayRow[]
   rows.toSorted((one, other) => Number(isCash(session, one)) - Number(isCash(session, other)))
 
 /**
- * The payments as the sale takes them: where there is change, cash settles last, and notes handed over once all is paid go
+ * The payments as the sale takes them: where there is change, or a tip in cash, cash settles last, and notes handed over once all is paid go
  * with those before.
  */
 export function settlingRows(session: PaySession): PayRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)
   const { target, change } = payFigures(session)
-  if (!change) return rows
+  if (!change && !rows.some((row) => cashOnTop(session, row))) return rows
   const settling: PayRow[] = []
   let left = target
   for (const row of cashLast(session, rows)) {
@@ -258,7 +269,7 @@ export function settlingRows(session: PaySession): PayRow[] {
     if (last && left <= 0 && isCash(session, last))
       settling.splice(-1, 1, { ...last, amount: last.amount + row.amount })
     else settling.push(row)
-    left -= row.amount
+    left -= row.amount - cashOnTop(session, row)
   }
   return settling
 }
@@ -295,6 +306,8 @@ export interface RowFee {
 
 export interface PayFigures extends PaymentTotals {
   fees: number
+  /** Tips. */
+  onTop: number
   /** What is collected in all, where that is not simply the total. */
   collect: number | null
   /** What of it lands in the drawer, before any change. */
@@ -316,8 +329,10 @@ export function payFigures(session: PaySession): PayFigures {
   const fees = sum(rows, (row) => row.fee)
   const settled = settles(session)
   const totals = paymentTotals({ total, rows: settled, rounding: session.rounding })
-  const ownChange = sum(session.rows, (row) => row.amount || 0) - sum(settled, (row) => row.amount)
-  const change = totals.change + ownChange
-  const collect = fees || totals.rounding ? total + fees + totals.rounding : null
-  return { ...totals, change, fees, collect, cash: Math.max(0, totals.target - paid), rows }
+  const handed = sum(session.rows, (row) => Math.max(0, (row.amount || 0) - cashOnTop(session, row)))
+  const change = totals.change + handed - sum(settled, (row) => row.amount)
+  const onTop = sum(session.rows, (row) => onTopOf(session, row))
+  const collect = fees || totals.rounding || onTop ? total + fees + totals.rounding + onTop : null
+  const cash = Math.max(0, totals.target - paid) + sum(session.rows, (row) => cashOnTop(session, row))
+  return { ...totals, change, fees, onTop, collect, cash, rows }
 }

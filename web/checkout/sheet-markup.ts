@@ -86,14 +86,14 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
 }
 
 function summary(figures: PayFigures, { t, money }: Texts): Markup {
-  const { remaining, change, rounding, collect, cash, fees } = figures
+  const { remaining, change, rounding, collect, cash, fees, onTop } = figures
   const owed = remaining > 0
   return html`${summaryRow(t('checkout.remaining'), money(remaining), owed ? 'pay-left total' : 'pay-left')}${
     rounding !== 0 && summaryRow(t('checkout.rounding'), signedMoney(rounding, money))
   }${
     collect !== null &&
-    (fees > 0
-      ? summaryRow(t('checkout.toCollect'), money(collect))
+    (fees > 0 || !rounding
+      ? summaryRow(t(onTop && !fees ? 'tip.totalPaid' : 'checkout.toCollect'), money(collect))
       : summaryRow(t('checkout.toCollectCash'), money(cash)))
   }${summaryRow(t('checkout.change'), money(change), owed ? 'pay-change' : 'pay-change total is-ok')}`
 }

@@ -17,7 +17,16 @@ const METHODS: PayMethod[] = [
 ]
 
 function bill(total: number, more: Partial<PaySession> = {}): PaySession {
-  const session = { total, held: 0, rounding: null, methods: METHODS, rows: [], activeId: 0, ...more } as unknown
+  const session = {
+    total,
+    held: 0,
+    rounding: null,
+    methods: METHODS,
+    rows: [],
+    activeId: 0,
+    extras: [],
+    ...more,
+  } as unknown
   addRow(session as PaySession, 'cash', total)
   return session as PaySession
 }

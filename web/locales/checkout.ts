@@ -218,6 +218,11 @@ export const checkout = {
   },
 
   // Tips added after the sale
+  'tip.notOnShare': {
+    en: 'A tip goes with the payment that closes the bill.',
+    id: 'Tip ikut pembayaran yang melunasi tagihan.',
+    fr: 'Le pourboire va avec le paiement qui solde l’addition.',
+  },
   'tip.later': { en: 'Tips added afterwards', id: 'Tip ditambahkan kemudian', fr: 'Pourboires ajoutés après coup' },
   'tip.sale': { en: 'Receipt {number}', id: 'Struk {number}', fr: 'Reçu {number}' },
   'tip.method': { en: 'Paid with', id: 'Dibayar dengan', fr: 'Payé par' },

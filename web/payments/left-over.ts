@@ -1,6 +1,7 @@
 import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
+import { openFormLayer } from '../shell/form-layer.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -34,7 +35,7 @@ const screen = (id: string, label: string, inside: Content): Markup =>
 const bar = (title: string, subtitle: string) =>
   appBar({ title, subtitle, leading: { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } } })
 
-export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError'>, deps: LeftOverDeps) {
+export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError' | 'errorText'>, deps: LeftOverDeps) {
   const { status, document } = deps
   const { money } = client
   let list: Layer | null = null
@@ -103,46 +104,26 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
 
   function openResolution(exception: PaymentException): void {
     let chosen: string = RESOLUTIONS[0]
-    const label = t('payStatus.resolve')
-    const note = field('note', t('payStatus.note'), '', 'textarea', { required: true, attrs: { maxlength: MAX_NOTE } })
-    const form = html`<form class="left-body resolve-form" novalidate><p class="qris-amount amount">${money(amountOf(exception))}</p><p class="muted">${nameOf(exception.attempt?.methodId)}</p>
-      <div><b class="choice-title">${t('payStatus.resolution')}</b><div class="choice-row" role="group" aria-label="${t('payStatus.resolution')}">${choices(chosen)}</div></div>
-      ${note}<p class="modal-error" role="alert" hidden></p><button type="submit" class="primary">${t('payStatus.resolveSubmit')}</button></form>`
-    const layer = openLayer(
-      document,
-      screen('pay-resolve-sheet', label, html`${bar(label, reasonOf(exception))}${form}`),
-    )
-    layer.root.addEventListener('click', (event) => {
-      const button = (event.target as Element).closest<HTMLElement>('[data-pay-resolution], [data-pay-list]')
-      if (button?.dataset.payList) layer.close()
-      chosen = button?.dataset.payResolution ?? chosen
-      const group = layer.root.querySelector('.choice-row')
-      if (button?.dataset.payResolution && group) fill(group, choices(chosen))
-    })
-    layer.root.addEventListener('submit', async (event) => {
-      event.preventDefault()
-      // The page's own forms are none of it.
-      event.stopPropagation()
-      const sent = event.target as HTMLFormElement
-      const [button, problem] = [sent.querySelector('button[type=submit]'), sent.querySelector('.modal-error')]
-      const say = (text: string) => {
-        if (!(problem instanceof HTMLElement)) return
-        problem.textContent = text
-        problem.hidden = !text
-      }
-      const words = formText(sent, 'note')
-      if (!words) return say(t('payStatus.note'))
-      say('')
-      if (button instanceof HTMLButtonElement) button.disabled = true
-      try {
-        await status.resolve(exception.id, chosen, words)
-        layer.close()
+    const layer = openFormLayer(document, {
+      ...{ id: 'pay-resolve-sheet', title: t('payStatus.resolve'), subtitle: reasonOf(exception) },
+      body: html`<p class="qris-amount amount">${money(amountOf(exception))}</p><p class="muted">${nameOf(exception.attempt?.methodId)}</p>
+        <div><b class="choice-title">${t('payStatus.resolution')}</b><div class="choice-row" role="group" aria-label="${t('payStatus.resolution')}">${choices(chosen)}</div></div>
+        ${field('note', t('payStatus.note'), '', 'textarea', { required: true, attrs: { maxlength: MAX_NOTE } })}`,
+      submit: t('payStatus.resolveSubmit'),
+      errorText: client.errorText,
+      async send(form) {
+        const note = formText(form, 'note')
+        if (!note) throw new Error(t('plugin.psp.noteRequired'))
+        await status.resolve(exception.id, chosen, note)
         draw()
-      } catch (error) {
-        client.showError(error)
-      } finally {
-        if (button instanceof HTMLButtonElement) button.disabled = false
-      }
+      },
+    })
+    layer.root.addEventListener('click', ({ target }) => {
+      const button = (target as Element).closest<HTMLElement>('[data-pay-resolution]')
+      const group = layer.root.querySelector('.choice-row')
+      if (!button || !group) return
+      chosen = button.dataset.payResolution ?? chosen
+      fill(group, choices(chosen))
     })
   }
 

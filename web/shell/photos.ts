@@ -7,6 +7,9 @@ import { pickFile } from './files.ts'
 const MAX_PHOTO_BYTES = 8 * 1024 * 1024
 const LONGEST_SIDE = 1000
 const QUALITY = 0.8
+/** What a photo that goes along with a payment may weigh: a slip stays readable. */
+const PROOF_LENGTH = 150_000
+const QUALITY_STEP = 0.2
 
 /** The size that a picture is stored in; a small one stays as it is. */
 function photoSize(width: number, height: number): { width: number; height: number } {
@@ -14,7 +17,7 @@ function photoSize(width: number, height: number): { width: number; height: numb
   return { width: Math.floor(width * scale), height: Math.floor(height * scale) }
 }
 
-async function asJpeg(page: Document, file: File): Promise<string> {
+async function asJpeg(page: Document, file: File, most = Number.POSITIVE_INFINITY): Promise<string> {
   const picture = await createImageBitmap(file).catch(() => {
     throw new Error(t('photo.unreadable'))
   })
@@ -28,7 +31,11 @@ async function asJpeg(page: Document, file: File): Promise<string> {
     paper.drawImage(picture, 0, 0, canvas.width, canvas.height)
   }
   picture.close()
-  return canvas.toDataURL('image/jpeg', QUALITY)
+  let photo = canvas.toDataURL('image/jpeg', QUALITY)
+  for (let quality = QUALITY; photo.length > most && quality > QUALITY_STEP; quality -= QUALITY_STEP) {
+    photo = canvas.toDataURL('image/jpeg', quality - QUALITY_STEP)
+  }
+  return photo
 }
 
 export interface PhotoDeps {
@@ -60,7 +67,10 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   /** Whoever waits for the photo that the app is taking. */
   let waiting: (photo: Photo) => void = () => undefined
 
-  async function choose(take: (photo: Photo) => void, form?: HTMLFormElement | null, camera?: 'user'): Promise<void> {
+  async function choose(
+    take: (photo: Photo) => void,
+    { form, camera, most }: { form?: HTMLFormElement; camera?: 'user'; most?: number } = {},
+  ): Promise<void> {
     if (bridge.offers('pickImage')) {
       waiting = take
       bridge.bridgeCall('pickImage')
@@ -70,7 +80,7 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
     if (file && file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
     const release = file && form ? holdSave(form) : () => undefined
     try {
-      take(file && (await asJpeg(page, file)))
+      take(file && (await asJpeg(page, file, most)))
     } finally {
       release()
     }
@@ -79,22 +89,27 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   async function pickPhoto(name: string): Promise<void> {
     const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
     if (!form) return
-    await choose((photo) => {
-      const field = photo && formNow(page, form)?.querySelector<HTMLInputElement>(`[name="${name}"]`)
-      if (!field) return
-      field.value = photo
-      const preview = field.form?.querySelector<HTMLImageElement>(`[data-photo-preview="${name}"]`)
-      if (preview) Object.assign(preview, { src: photo, hidden: false })
-      // For whoever shows it elsewhere, and for the sheet that now holds something unsaved.
-      tellChanged(field.closest('.photo-field, .field') ?? form)
-      toast(t('photo.added'))
-    }, form)
+    await choose(
+      (photo) => {
+        const field = photo && formNow(page, form)?.querySelector<HTMLInputElement>(`[name="${name}"]`)
+        if (!field) return
+        field.value = photo
+        const preview = field.form?.querySelector<HTMLImageElement>(`[data-photo-preview="${name}"]`)
+        if (preview) Object.assign(preview, { src: photo, hidden: false })
+        // For whoever shows it elsewhere, and for the sheet that now holds something unsaved.
+        tellChanged(field.closest('.photo-field, .field') ?? form)
+        toast(t('photo.added'))
+      },
+      { form },
+    )
   }
 
   /** The photo itself; nothing when none was chosen. */
-  const takePhoto = (): Promise<Photo> => new Promise((resolve, reject) => choose(resolve).catch(reject))
+  const takePhoto = (): Promise<Photo> =>
+    new Promise((resolve, reject) => choose(resolve, { most: PROOF_LENGTH }).catch(reject))
   /** Of whoever holds the device. */
-  const takeSelfie = (): Promise<Photo> => new Promise((resolve, reject) => choose(resolve, null, 'user').catch(reject))
+  const takeSelfie = (): Promise<Photo> =>
+    new Promise((resolve, reject) => choose(resolve, { camera: 'user' }).catch(reject))
 
   /** The Android app answers later, by an event of the window. */
   page.defaultView?.addEventListener('tobrena-photo', (event) => {

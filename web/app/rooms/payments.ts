@@ -1,14 +1,20 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { createRowProof } from '../../checkout/row-proof.ts'
+import { searchCustomers } from '../../../shared/customers/search.ts'
 import { createAttemptStore } from '../../device/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
 import { createAttemptSheet } from '../../payments/attempt-sheet.ts'
 import { createLeftOver } from '../../payments/left-over.ts'
 import { createProviderRow } from '../../payments/provider-row.ts'
+import { createReceiptProof } from '../../payments/receipt-proof.ts'
+import { createRowProof } from '../../payments/row-proof.ts'
+import { createTipLater } from '../../payments/tip-later.ts'
+import { createTipRow } from '../../payments/tip-row.ts'
 import type { PspDeps } from '../../plugins/psp/qris.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import type { Till } from '../till.ts'
+
+const MOST_CUSTOMERS = 40
 
 /** Payments that a provider confirms, from the payment sheet to what is left of them. */
 function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet }: Till) {
@@ -63,8 +69,19 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
 export const payments: Room = {
   atOnce(core, till) {
     const { client, adds } = core
-    const proof = createRowProof(client, till.payment, till.photos.takePhoto)
-    adds.add('payment', proof)
-    return [proof, ...provided(core, till)]
+    const { page: document } = core.platform
+    const { takePhoto } = till.photos
+    const proofs = createReceiptProof(client, {
+      ...{ document, takePhoto },
+      findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MOST_CUSTOMERS }).rows,
+    })
+    const proof = createRowProof(client, { sheet: till.payment, takePhoto, view: proofs.view })
+    const tips = createTipRow(client, till.payment)
+    for (const extra of [proof, ...tips]) adds.add('payment', extra)
+    const later = createTipLater(client, { document, showReceipt: till.receipts.showReceipt })
+    adds.add('receipt', later.button)
+    adds.add('receipt', proofs.section)
+    adds.add('session', { synced: proofs.synced })
+    return [proof, proofs, ...tips, later, ...provided(core, till)]
   },
 }

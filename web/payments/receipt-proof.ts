@@ -1,0 +1,258 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import { type EffectiveProof, paymentProofsOf } from '../../shared/payments/proof-history.ts'
+import { PROOF_LABEL_MAX, PROOF_TAGS_MAX, storeProofTags } from '../../shared/payments/proofs.ts'
+import type { PaymentProofRow } from '../../shared/payments/rows.ts'
+import { customerLock, saleCustomerOf } from '../../shared/payments/sale-customer.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { openFormLayer } from '../shell/form-layer.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { ghost, listRow } from '../ui/kit.ts'
+import { notice, searchBox, tag } from '../ui/states.ts'
+import { proofTagChips, proofThumbsHTML } from './proof-markup.ts'
+
+/** What proves the payments of an open receipt, and whose sale it is: both can be put right afterwards. */
+
+export interface ReceiptProofDeps {
+  document: Document
+  takePhoto(): Promise<string | null>
+  findCustomers(query: string): ReadonlyArray<{ id: string; name?: string; phone?: string; email?: string }>
+}
+
+type ProofClient = Pick<
+  Client,
+  'state' | 'envelope' | 'money' | 'command' | 'can' | 'toast' | 'errorText' | 'mediaSrc' | 'uid'
+>
+
+type Change = Partial<Pick<PaymentProofRow, 'photos' | 'photoRef' | 'label' | 'tags'>>
+
+type Proven = Pick<SaleRow, 'id' | 'payments' | 'storeId'> & { type: string; archived?: true }
+
+export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) {
+  const { document } = deps
+
+  /** The receipt as it was written: proofs name its own payments, whatever was corrected since. */
+  function stored(id: string | undefined): Proven | undefined {
+    const { sales, accountPayments } = client.state
+    return (rowById(sales, id ?? '') ?? rowById(accountPayments, id ?? '')) as Proven | undefined
+  }
+
+  function isEditable({ id, type, archived }: Proven): boolean {
+    if (archived || refundedSoFar(client.state, id).some((refund) => refund.void)) return false
+    return client.can(type === 'SETTLEMENT' ? 'account.settle' : 'sale.complete')
+  }
+
+  const waits = (type: string, saleId: string, payment?: number) =>
+    (client.envelope?.outbox ?? []).some(
+      (command) =>
+        command.type === type &&
+        command.data.saleId === saleId &&
+        (payment === undefined || command.data.payment === payment),
+    )
+  const pending = (isWaiting: boolean): Content => isWaiting && tag(t('proof.pending'), 'orange')
+
+  function payment(receipt: Proven, proof: EffectiveProof, at: number, edits: boolean): Markup {
+    const { methodId, name, amount } = receipt.payments[at] as SaleRow['payments'][number]
+    const { photos, label, tags, missing } = proof
+    const attrs = { 'data-sale': receipt.id, 'data-payment': at }
+    const title = name || findById(client.state.paymentMethods, methodId)?.name || methodId
+    return html`<div class="proof-row">${listRow({
+      title,
+      subtitle: [label, ...tags].filter(Boolean).join(' · '),
+      trailing: html`<b class="amount">${client.money(amount)}</b>`,
+    })}${missing && tag(t('proof.missing'), 'red')}${pending(waits('sale.paymentProof', receipt.id, at))}
+      ${proofThumbsHTML({ photos, src: client.mediaSrc, remove: edits && 'proof-remove', attrs })}${
+        edits &&
+        html`${ghost(t('proof.photoAdd'), 'proof-add', { attrs, small: true, icon: 'camera' })}${ghost(t('proof.edit'), 'proof-edit', { attrs, small: true })}`
+      }</div>`
+  }
+
+  function customer(sale: Proven, edits: boolean): Markup {
+    const { customerId } = saleCustomerOf(client.state, sale)
+    const attrs = { 'data-sale': sale.id }
+    return html`<div class="proof-row">${listRow({
+      title: t('proof.customer'),
+      subtitle: findById(client.state.customers, customerId)?.name ?? (customerId || t('proof.walkIn')),
+      trailing: pending(waits('sale.setCustomer', sale.id)),
+    })}${edits && ghost(t('proof.changeCustomer'), 'proof-customer', { attrs, small: true })}</div>`
+  }
+
+  /** Folded away where nothing is missing: whoever sells goes on to the next customer. */
+  function inside(receipt: Proven, open = false): Markup {
+    const edits = isEditable(receipt)
+    const proofs = paymentProofsOf(client.state, receipt)
+    const rows = proofs.map((proof, at) => payment(receipt, proof, at, edits))
+    const isMissing = proofs.some(({ missing }) => missing)
+    return html`<details class="fold" ${(open || isMissing) && html`open`}><summary>${t('proof.title')}${uiIcon('expand')}</summary>${rows}${receipt.type === 'SALE' && customer(receipt, edits)}</details>`
+  }
+
+  function section({ id }: Pick<ReceiptRecord, 'id'>): Content {
+    const receipt = stored(id)
+    if (!receipt?.payments?.length || !['SALE', 'SETTLEMENT'].includes(receipt.type)) return false
+    return html`<div data-proof-section data-sale="${id}">${inside(receipt)}</div>`
+  }
+
+  function redraw(id: string): void {
+    const place = document.querySelector(`[data-proof-section][data-sale="${id}"]`)
+    const receipt = stored(id)
+    const isOpen = place?.querySelector('details')?.open
+    if (place && receipt) fill(place, inside(receipt, isOpen))
+  }
+
+  // ---------- changes ----------
+
+  async function send({ saleId, payment }: Named, action: PaymentProofRow['action'], change: Change): Promise<void> {
+    try {
+      await client.command('sale.paymentProof', { id: client.uid(), saleId, payment, action, ...change })
+      client.toast(t('proof.saved'))
+    } finally {
+      redraw(saleId)
+    }
+  }
+
+  interface Named {
+    saleId: string
+    payment: number
+    proof: EffectiveProof
+    storeId: string
+  }
+
+  function named({ dataset }: HTMLElement): Named | null {
+    const [receipt, at] = [stored(dataset.sale), Number(dataset.payment)]
+    const proof = paymentProofsOf(client.state, receipt)[at]
+    return receipt && proof ? { saleId: receipt.id, payment: at, proof, storeId: receipt.storeId } : null
+  }
+
+  async function add(button: HTMLElement): Promise<void> {
+    const about = named(button)
+    const photo = about && (await deps.takePhoto())
+    if (photo) await send(about, 'add', { photos: [photo] })
+  }
+
+  function remove(button: HTMLElement): void {
+    const about = named(button)
+    const at = Number(button.dataset.at)
+    const photoRef = about?.proof.refs[at]
+    if (!about || !photoRef) return
+    openFormLayer(document, {
+      ...{ id: 'proof-sheet', title: t('proof.remove', { n: at + 1 }), errorText: client.errorText },
+      body: notice(t('proof.removeConfirm')),
+      submit: t('proof.removeAction'),
+      danger: true,
+      send: () => send(about, 'remove', { photoRef }),
+    })
+  }
+
+  function edit(button: HTMLElement): void {
+    const about = named(button)
+    if (!about) return
+    const { proof } = about
+    const known = storeProofTags(client.state, about.storeId)
+    let chosen = proof.tags.filter((name) => known.includes(name))
+    const chips = () => proofTagChips(known, chosen, 'proof-pick-tag')
+    const layer = openFormLayer(document, {
+      ...{ id: 'proof-sheet', title: t('proof.editTitle'), errorText: client.errorText },
+      body: html`${field('label', t('proof.label'), proof.label ?? '', 'text', {
+        help: t('proof.labelHint'),
+        autocomplete: 'off',
+        attrs: { maxlength: PROOF_LABEL_MAX },
+      })}${known.length > 0 && html`<div class="chips" role="group" aria-label="${t('proof.tags')}">${chips()}</div>`}`,
+      submit: t('common.save'),
+      async send(form) {
+        const label = formText(form, 'label')
+        const tags = known.filter((name) => chosen.includes(name))
+        const isSame = label === (proof.label ?? '') && tags.join('\n') === proof.tags.join('\n')
+        if (!isSame) await send(about, 'label', { label, tags })
+      },
+    })
+    layer.root.addEventListener('click', (event) => {
+      const name = (event.target as Element).closest<HTMLElement>('[data-proof-tag]')?.dataset.proofTag
+      const group = layer.root.querySelector('.chips')
+      if (!name || !group) return
+      chosen = chosen.includes(name)
+        ? chosen.filter((other) => other !== name)
+        : [...chosen, name].slice(0, PROOF_TAGS_MAX)
+      fill(group, chips())
+    })
+  }
+
+  function changeCustomer({ dataset }: HTMLElement): void {
+    const sale = rowById(client.state.sales, dataset.sale ?? '') as SaleRow | undefined
+    if (!sale) return
+    const sheet = { id: 'proof-sheet', title: t('proof.customerTitle'), errorText: client.errorText }
+    if (customerLock(client.state, sale)) {
+      const why = html`<b>${t('error.SALE_CUSTOMER_LOCKED')}</b><br>${t('proof.customerLockedWhy')}`
+      openFormLayer(document, { ...sheet, body: notice(why, 'warn') })
+      return
+    }
+    const { customerId } = saleCustomerOf(client.state, sale)
+    const choice = (id: string, name: string, about = '') =>
+      listRow({
+        title: name,
+        subtitle: about,
+        attrs: { 'data-customer': id },
+        action: 'proof-pick',
+        trailing: id === (customerId ?? '') && '✓',
+      })
+    const list = (query: string) =>
+      html`${choice('', t('proof.walkIn'))}${deps
+        .findCustomers(query)
+        .map(({ id, name, phone, email }) => choice(id, name || id, phone || email))}`
+    let picked: string | null = null
+    const layer = openFormLayer(document, {
+      ...sheet,
+      body: html`${searchBox('', t('proof.customerSearch'), 'proof-customer-search')}<div class="list-group" data-customers>${list('')}</div>`,
+      async send() {
+        if (picked === null || picked === (customerId ?? '')) return
+        try {
+          await client.command('sale.setCustomer', { id: client.uid(), saleId: sale.id, customerId: picked || null })
+          client.toast(t('proof.customerDone'))
+        } finally {
+          redraw(sale.id)
+        }
+      },
+    })
+    layer.root.addEventListener('input', ({ target }) => {
+      const place = layer.root.querySelector('[data-customers]')
+      if (place) fill(place, list((target as HTMLInputElement).value))
+    })
+    layer.root.addEventListener('click', ({ target }) => {
+      const row = (target as Element).closest<HTMLElement>('[data-customer]')
+      if (!row) return
+      picked = row.dataset.customer ?? ''
+      layer.root.querySelector('form')?.requestSubmit()
+    })
+  }
+
+  /** A photo as large as the screen. */
+  function view(photo: string, n: number): void {
+    openFormLayer(document, {
+      ...{ id: 'proof-viewer', title: t('proof.photoAlt', { n }), errorText: client.errorText },
+      body: html`<img class="proof-large" src="${photo}" alt="${t('proof.photoAlt', { n })}">`,
+    })
+  }
+
+  const actions: ActionTable = {
+    'proof-add': add,
+    'proof-remove': remove,
+    'proof-edit': edit,
+    'proof-customer': changeCustomer,
+    // Answered by the sheets that they stand in.
+    'proof-pick-tag': () => undefined,
+    'proof-pick': () => undefined,
+  }
+  /** What waited for the server may have arrived. */
+  function synced(): void {
+    const open = document.querySelector<HTMLElement>('[data-proof-section]')
+    if (open?.dataset.sale) redraw(open.dataset.sale)
+  }
+
+  return { section, view, synced, actions }
+}

@@ -1,0 +1,125 @@
+import { PROOF_LABEL_MAX, PROOF_TAGS_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
+import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import {
+  noteOf,
+  type OpenSheet,
+  type PayExtra,
+  type PayRow,
+  type PaySession,
+  rowMethod,
+} from '../checkout/pay-session.ts'
+import { field } from '../ui/fields.ts'
+import { html } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import { tag } from '../ui/states.ts'
+import { proofTagChips, proofThumbsHTML } from './proof-markup.ts'
+
+/** The proof that is taken with a payment: a photo, its label, and the shop's own tags. */
+
+const proofOf = noteOf('proof', () => ({ photos: [] as string[], label: '', tags: [] as string[] }))
+
+/** A payment with more tags would be refused as a whole. */
+const toggled = (tags: readonly string[], name: string): string[] =>
+  tags.includes(name) ? tags.filter((tag) => tag !== name) : [...tags, name].slice(0, PROOF_TAGS_MAX)
+
+export interface RowProofDeps {
+  sheet: OpenSheet
+  takePhoto(): Promise<string | null>
+  view(photo: string, n: number): void
+}
+
+export function createRowProof(
+  client: Pick<Client, 'state' | 'page' | 't'>,
+  { sheet, takePhoto, view }: RowProofDeps,
+): PayExtra & Screen {
+  const { t, page } = client
+  const isRequired = (session: PaySession, row: PayRow): boolean => proofRequiredOf(rowMethod(session, row))
+
+  /** Cash proves itself, and so does money that its provider confirmed. */
+  function takesProof(session: PaySession, row: PayRow): boolean {
+    const method = rowMethod(session, row)
+    const isSeen = method?.type === 'cash' || session.extras.some((extra) => method && extra.provider?.takes(method))
+    return isRequired(session, row) || (proofEligible(method) && !isSeen)
+  }
+
+  return {
+    name: 'proof',
+    part(row, session) {
+      if (!takesProof(session, row)) return html``
+      const { id } = row
+      const { photos, label, tags } = proofOf(row)
+      const isNeeded = isRequired(session, row)
+      const more =
+        photos.length < PROOF_ROW_PHOTOS &&
+        ghost(t('proof.photo'), 'pay-proof-photo', { id, icon: 'camera', small: true })
+      const thumbs = proofThumbsHTML({
+        photos,
+        src: (photo) => photo,
+        remove: 'pay-proof-remove',
+        attrs: { 'data-id': id },
+      })
+      const words =
+        (photos.length > 0 || isNeeded) &&
+        html`${proofTagChips(storeProofTags(client.state, page.activeStore), tags, 'pay-proof-tag', { 'data-id': id })}${field(
+          `proofLabel${id}`,
+          t('proof.label'),
+          label,
+          'text',
+          { autocomplete: 'off', attrs: { maxlength: PROOF_LABEL_MAX, 'data-proof-label': id } },
+        )}`
+      return html`<div class="pay-proof">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
+    },
+    missing(row, session) {
+      if (!(row.amount > 0) || proofOf(row).photos.length || !isRequired(session, row)) return null
+      return t('proof.requiredBlock', { method: rowMethod(session, row)?.name ?? row.methodId })
+    },
+    sends(row, session) {
+      const { photos, label, tags } = proofOf(row)
+      const hasProof = photos.length > 0 || tags.length > 0 || label.trim() !== ''
+      return takesProof(session, row) && hasProof ? { proof: { photos, label: label.trim() || null, tags } } : {}
+    },
+    actions: {
+      'pay-proof-photo': async ({ dataset }) => {
+        const row = sheet.row(dataset.id)
+        const photo = row && (await takePhoto())
+        // The sheet may have closed while the camera was open.
+        if (!photo || !sheet.session()?.rows.includes(row)) return
+        const proof = proofOf(row)
+        if (proof.photos.length >= PROOF_ROW_PHOTOS) throw new Error(t('proof.photoMax'))
+        if (!proof.photos.includes(photo)) proof.photos = [...proof.photos, photo]
+        sheet.paint()
+      },
+      'pay-proof-remove': ({ dataset }) => {
+        const row = sheet.row(dataset.id)
+        if (!row) return
+        const proof = proofOf(row)
+        proof.photos = proof.photos.filter((_, index) => index !== Number(dataset.at))
+        sheet.paint()
+      },
+      'pay-proof-tag': ({ dataset }) => {
+        const row = sheet.row(dataset.id)
+        if (!row) return
+        const proof = proofOf(row)
+        proof.tags = toggled(proof.tags, dataset.proofTag ?? '')
+        sheet.paint()
+      },
+      // Under a receipt too, which names its payment instead.
+      'proof-view'(button) {
+        const photo = button.querySelector('img')
+        if (photo) view(photo.src, Number(button.dataset.at) + 1)
+      },
+    },
+    input: [
+      {
+        in: 'anywhere',
+        on: '[data-proof-label]',
+        run({ value, dataset }) {
+          const row = sheet.row(dataset.proofLabel)
+          if (row) proofOf(row).label = value
+        },
+      },
+    ],
+  }
+}

@@ -1,0 +1,85 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import { receiptNumber } from '../../shared/documents/source.ts'
+import { tipEligible } from '../../shared/sale/payment-rules.ts'
+import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { openFormLayer } from '../shell/form-layer.ts'
+import { field } from '../ui/fields.ts'
+import { formText, formValues } from '../ui/forms.ts'
+import { type Content, html } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+
+/** A tip written on a card slip, or left on the table, after the receipt was made. */
+
+const MAX_NOTE = 300
+
+export interface TipLaterDeps {
+  document: Document
+  showReceipt(id: string): unknown
+}
+
+export function createTipLater(
+  client: Pick<Client, 'state' | 'money' | 'command' | 'can' | 'toast' | 'errorText'>,
+  { document, showReceipt }: TipLaterDeps,
+) {
+  function tipLaterOK(sale: ReceiptRow | undefined): boolean {
+    return (
+      sale?.type === 'SALE' &&
+      !sale.archived &&
+      client.can('sale.complete') &&
+      tipsEnabled(client.state, sale.storeId) &&
+      !refundedSoFar(client.state, sale.id).some((refund) => refund.void || refund.tip)
+    )
+  }
+
+  const button = ({ id }: Pick<ReceiptRecord, 'id'>): Content =>
+    tipLaterOK(rowById(client.state.sales, id)) && ghost(t('tip.add'), 'tip-add', { id, icon: 'cash', small: true })
+
+  function tipLater(id: string): void {
+    const { state, money } = client
+    const sale = rowById(state.sales, id)
+    if (!sale || !tipLaterOK(sale)) throw new Error(t('error.TIP_INVALID'))
+    const methods = state.paymentMethods.filter((method) => method.active !== false && tipEligible(method))
+    const cash = methods.find(({ type }) => type === 'cash') ?? methods[0]
+    const team = state.staff
+      .filter(({ active }) => active !== false)
+      .map((row) => ({ id: row.id, name: row.name || row.id }))
+    openFormLayer(document, {
+      ...{ id: 'tip-sheet', title: t('tip.later'), errorText: client.errorText, submit: t('tip.add') },
+      subtitle: `${t('tip.sale', { number: receiptNumber(sale as ReceiptRecord) })} · ${money(sale.total)}`,
+      body: html`${field('amount', t('tip.amount'), '', 'number', { money: true, min: 1, required: true, className: 'tf-large' })}${field(
+        'methodId',
+        t('tip.method'),
+        cash?.id ?? '',
+        'select',
+        { options: methods },
+      )}${field('staffId', t('tip.who'), '', 'select', { options: [{ id: '', name: t('tip.noStaff') }, ...team] })}${field(
+        'note',
+        t('tip.note'),
+        '',
+        'text',
+        { attrs: { maxlength: MAX_NOTE } },
+      )}`,
+      async send(form) {
+        const { methodId, staffId } = formValues(form)
+        const amount = Math.floor(Number(formValues(form).amount))
+        if (!(amount > 0)) throw new Error(t('error.TIP_INVALID'))
+        const note = formText(form, 'note')
+        await client.command('sale.tip', {
+          ...{ saleId: id, methodId, amount },
+          ...(staffId && { staff: [{ staffId }] }),
+          ...(note && { note }),
+        })
+        client.toast(t('tip.added'))
+        showReceipt(id)
+      },
+    })
+  }
+
+  const actions: ActionTable = { 'tip-add': ({ dataset }) => tipLater(dataset.id ?? '') }
+  return { button, actions }
+}

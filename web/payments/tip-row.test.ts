@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import { openSession } from '../checkout/open-session.ts'
+import { addRow, changeMethod, keepingExact, type OpenSheet, payFigures, rowDue } from '../checkout/pay-session.ts'
+import { saleData } from '../checkout/sale-data.ts'
+import { t } from '../i18n.ts'
+import { createTipRow } from './tip-row.ts'
+
+/** A coffee and a tea, 40,000 in all, and what was chosen beside the payment. */
+function sheet() {
+  const state = shop({ stores: [{ id: 'main', name: 'Main', tipsEnabled: true }] })
+  const page = createPageMemory('2026-03-02')
+  const client = {
+    state,
+    page,
+    t,
+    money: String,
+    uid: () => 's1',
+    now: () => NOON,
+    networkDown: () => false,
+  } as unknown as Client
+  const lines = ['coffee', 'tea'].map((itemId) => ({ itemId, quantity: 1 }))
+  const payload = { lines, storeId: 'main' }
+  const open = { session: () => session, adjust: (work: () => void) => keepingExact(session, work) }
+  const extras = createTipRow(client, open as unknown as OpenSheet)
+  const session = openSession(client, { payload, catalog: state, extras })
+  const tip = (amount: number) => extras[0]?.actions?.['pay-tip']?.({ dataset: { id: String(amount) } } as never)
+  function sold(): SaleRow {
+    const data = saleData(session, { ...client, state, payload, number: 'A1-1' })
+    return run(state, command('sale.complete', { ...data })).sales[0] as SaleRow
+  }
+  return {
+    session,
+    tip,
+    sold,
+    gaps: () => extras.flatMap((extra) => extra.missing?.(session.rows[0] as never, session) ?? []),
+  }
+}
+
+const paid = ({ payments }: SaleRow) => payments.map(({ amount, tip, tendered }) => [amount, tip ?? 0, tendered ?? 0])
+
+test('a tip comes on top of the exact cash, or out of the change', () => {
+  const exact = sheet()
+  exact.tip(5_000)
+  expect(payFigures(exact.session)).toMatchObject({ remaining: 0, change: 0, collect: 45_000, cash: 45_000 })
+  expect(paid(exact.sold())).toEqual([[40_000, 5_000, 45_000]])
+
+  const note = sheet()
+  Object.assign(note.session.rows[0] as object, { amount: 50_000 })
+  note.tip(5_000)
+  expect(payFigures(note.session).change).toBe(5_000)
+  expect(note.sold()).toMatchObject({ change: 5_000, tip: 5_000 })
+  // More than the guest has handed over.
+  note.tip(12_000)
+  expect(note.gaps()).toEqual([t('tip.cashShort')])
+})
+
+test('guests who pay apart each give their own', () => {
+  const { session, tip, sold } = sheet()
+  const [first] = session.rows
+  Object.assign(first as object, { share: 25_000, amount: 25_000 })
+  tip(2_000)
+  const second = addRow(session, 'cash')
+  Object.assign(second, { share: 15_000 })
+  changeMethod(session, second, session.methods.find(({ type }) => type === 'card') as never)
+  second.amount = rowDue(session, second)
+  tip(3_000)
+  expect(session.rows.map(({ amount }) => amount)).toEqual([27_000, 15_000])
+  expect(paid(sold())).toEqual([
+    [15_000, 3_000, 0],
+    [25_000, 2_000, 27_000],
+  ])
+})

@@ -1,0 +1,167 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { tipEligible } from '../../shared/sale/payment-rules.ts'
+import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
+import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import {
+  activeRow,
+  noteOf,
+  type OpenSheet,
+  type PayExtra,
+  type PayRow,
+  type PaySession,
+  payDue,
+  payFigures,
+  rowMethod,
+  settlingRows,
+} from '../checkout/pay-session.ts'
+import { t } from '../i18n.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, statusLine } from '../ui/kit.ts'
+
+/** A tip beside a payment. It stays with the guest who gives it, whoever pays next. */
+
+const tipOf = noteOf('tip', () => ({ amount: 0, typed: false, kept: false, staff: [] as string[] }))
+
+type TipClient = Pick<Client, 'state' | 'page' | 'money'>
+
+export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (PayExtra & Screen)[] {
+  const { page, money } = client
+  const isOn = () => tipsEnabled(client.state, page.activeStore)
+  const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
+
+  /** Whose tip is being given: the payment at hand, where money comes by it. */
+  function tipTarget(session: PaySession): PayRow | undefined {
+    const active = activeRow(session)
+    const given = session.rows.find((row) => tipOf(row).amount > 0)
+    return active && isMoney(session, active)
+      ? active
+      : (given ?? session.rows.findLast((row) => isMoney(session, row)))
+  }
+
+  const chip = (label: Content, on: boolean, action: string, id: string | number = ''): Markup =>
+    ghost(label, action, { id, className: on ? 'chip active' : 'chip', attrs: { 'aria-pressed': String(on) } })
+
+  /** Cash that would come back as change, or would have. */
+  function changeOf(session: PaySession, row: PayRow): number {
+    const { amount, kept } = tipOf(row)
+    const { change } = payFigures(session)
+    return rowMethod(session, row)?.type === 'cash' && (change > 0 || kept) ? change + amount : 0
+  }
+
+  function status(session: PaySession, row: PayRow): Content {
+    const { amount } = tipOf(row)
+    const due = payDue(session)
+    const tips = sum(session.rows, (each) => tipOf(each).amount)
+    if (!amount) return false
+    if (tips > due) return statusLine(t('error.TIP_TOO_HIGH'), 'error')
+    return amount * 100 > due * TIP_WARN_PERCENT && statusLine(t('tip.high'), 'warn')
+  }
+
+  function members({ staff }: ReturnType<typeof tipOf>): Markup | false {
+    const team = client.state.staff.filter(({ active }) => active !== false)
+    return (
+      team.length > 1 &&
+      html`<span class="muted">${t('tip.staff')}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
+    )
+  }
+
+  function whole(session: PaySession): Markup {
+    const row = isOn() && tipTarget(session)
+    if (!row) return html``
+    const tip = tipOf(row)
+    const store = findById(client.state.stores, page.activeStore)
+    const suggestions = tipSuggestions(row.share ?? payDue(session), store?.tipSuggestions)
+    const change = changeOf(session, row)
+    const typed = tip.typed || (tip.amount > 0 && ![...suggestions, change].includes(tip.amount))
+    const isPicked = (amount: number) => tip.amount === amount && !tip.typed
+    const keep = html`${t('tip.fromChange')} <span class="amount">${money(change)}</span>`
+    return fieldGroup(
+      t('tip.label'),
+      html`<div class="chips" role="group" aria-label="${t('tip.add')}">${chip(t('tip.none'), !tip.amount && !tip.typed, 'pay-tip', 0)}${suggestions.map(
+        (amount) => chip(money(amount), isPicked(amount), 'pay-tip', amount),
+      )}${change > 0 && !suggestions.includes(change) && chip(keep, isPicked(change), 'pay-tip-change', change)}${chip(t('tip.custom'), typed, 'pay-tip-custom')}</div>
+        ${tip.amount > 0 && members(tip)}<div role="status">${status(session, row)}</div>`,
+    )
+  }
+
+  function setTip(change: Partial<ReturnType<typeof tipOf>>): void {
+    const session = sheet.session()
+    const row = session && tipTarget(session)
+    if (!row) return
+    sheet.adjust(() => {
+      Object.assign(tipOf(row), change)
+      // The customer has to pay another amount than was looked at.
+      row.verifiedAmount = null
+    })
+  }
+
+  const isTyping = (session: PaySession) => {
+    const row = isOn() && tipTarget(session)
+    return row && tipOf(row).typed
+  }
+
+  /** Cash tips come out of the change, which the last notes bring. */
+  function sends(row: PayRow, session: PaySession) {
+    if (rowMethod(session, row)?.type !== 'cash') return tipOf(row).amount
+    const cash = (each: PayRow) => rowMethod(session, each)?.type === 'cash'
+    const isLast = settlingRows(session).findLast(cash)?.id === row.id
+    return isLast ? sum(session.rows.filter(cash), (each) => tipOf(each).amount) : 0
+  }
+
+  const chips: PayExtra & Screen = {
+    name: 'tip',
+    whole,
+    onTop: (row) => (isOn() ? tipOf(row).amount : 0),
+    missing(row, session) {
+      const { amount } = tipOf(row)
+      if (!amount || !isOn()) return null
+      if (!isMoney(session, row)) return t('tip.offAccount')
+      return rowMethod(session, row)?.type === 'cash' && payFigures(session).remaining > 0 ? t('tip.cashShort') : null
+    },
+    sends(row, session) {
+      const tip = isOn() ? sends(row, session) : 0
+      return tip > 0 ? { tip } : {}
+    },
+    sale(session) {
+      const given = session.rows.filter((row) => isOn() && tipOf(row).amount > 0)
+      const staff = [...new Set(given.flatMap((row) => tipOf(row).staff))]
+      return staff.length ? { tipStaff: staff.map((staffId) => ({ staffId })) } : {}
+    },
+    actions: {
+      'pay-tip': ({ dataset }) => setTip({ amount: Number(dataset.id), typed: false, kept: false }),
+      'pay-tip-change': ({ dataset }) => setTip({ amount: Number(dataset.id), typed: false, kept: true }),
+      'pay-tip-custom'({ ownerDocument }) {
+        setTip({ typed: true })
+        ownerDocument.querySelector<HTMLElement>('[data-tip-input]')?.focus()
+      },
+      'pay-tip-staff'({ dataset: { id = '' } }) {
+        const session = sheet.session()
+        const row = session && tipTarget(session)
+        if (!row) return
+        const { staff } = tipOf(row)
+        setTip({ staff: staff.includes(id) ? staff.filter((other) => other !== id) : [...staff, id] })
+      },
+    },
+  }
+  /** Apart from the chips, which are drawn again at each digit. */
+  const typed: PayExtra & Screen = {
+    name: 'tip-amount',
+    whole: (session) =>
+      html`${
+        isTyping(session) &&
+        field('tipAmount', t('tip.amount'), '', 'number', { money: true, min: 0, attrs: { 'data-tip-input': true } })
+      }`,
+    input: [
+      {
+        in: 'anywhere',
+        on: '[data-tip-input]',
+        run: ({ value }) => setTip({ amount: Math.max(0, Math.floor(Number(value) || 0)), typed: true, kept: false }),
+      },
+    ],
+  }
+  return [chips, typed]
+}
