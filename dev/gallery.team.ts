@@ -1,4 +1,5 @@
 import { addDays, weekStartOf, witaDay } from '../shared/plugins/team/wita.ts'
+import { calculateSale } from '../shared/sale/basket.ts'
 import type { Client } from '../web/app/client.ts'
 
 /** A café's team in the middle of its week: who worked, who came late, and who went home without a word. */
@@ -25,7 +26,8 @@ const CREW = [
   ['laksmi', 'Putu Laksmi', 'cashier', '15:26', '23:40'],
 ] as const
 
-export async function openTeam({ page, command, now }: Client): Promise<void> {
+export async function openTeam(client: Client): Promise<void> {
+  const { page, command, now } = client
   const storeId = page.activeStore
   const today = witaDay(now())
   const instant = (day: string, time: string) => new Date(`${day}T${time}:00+08:00`).toISOString()
@@ -48,6 +50,24 @@ export async function openTeam({ page, command, now }: Client): Promise<void> {
     }
   }
   await command('staff.clock.in', { storeId, photos: [face()] }, { as: { staffId: 'ayu' } })
+  await earnMoney(client)
+}
+
+/** A rule for sellers, and a day with service money. */
+async function earnMoney(client: Client): Promise<void> {
+  const { page, command, now } = client
+  const storeId = page.activeStore
+  const rule = { name: 'Oleh-oleh', type: 'percent', value: 3, effectiveFrom: '2026-01-01' }
+  await command('team.commission.rule', { id: 'gifts', ...rule })
+  await command('settings.update', { requireShift: false })
+  const store = client.state.stores.find(({ id }) => id === storeId)
+  await command('entity.upsert', { ...store, serviceChargeRate: 10 }, { entity: 'stores' })
+  await command('stock.adjust', { itemId: 'tote', quantity: 100, reason: 'Delivered', storeId })
+  for (const [at, staffId] of ['ayu', 'laksmi', 'cashier'].entries()) {
+    const sale = { storeId, lines: [{ itemId: 'tote', quantity: 24 + at }] }
+    const { total: amount } = calculateSale(client.state, sale, { at: now() })
+    await command('sale.complete', { ...sale, payments: [{ methodId: 'cash', amount }] }, { as: { staffId } })
+  }
 }
 
 function face(): string {

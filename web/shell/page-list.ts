@@ -307,7 +307,6 @@ const ROWS = [
   },
   {
     key: 'service-pool',
-    later: true,
     group: 'management',
     sidebar: 18.8,
     roles: OFFICE,

@@ -27,9 +27,9 @@ export const texts = {
   // Commission rules
   'plugin.team.commission.title': { en: 'Commissions', id: 'Komisi', fr: 'Commissions' },
   'plugin.team.commission.sub': {
-    en: '{count} active rules',
+    en: { one: '{count} active rule', other: '{count} active rules' },
     id: '{count} aturan aktif',
-    fr: '{count} règles actives',
+    fr: { one: '{count} règle active', other: '{count} règles actives' },
   },
   'plugin.team.commission.rules': { en: 'Rules', id: 'Aturan', fr: 'Règles' },
   'plugin.team.commission.newRule': { en: 'New rule', id: 'Aturan baru', fr: 'Nouvelle règle' },
@@ -318,6 +318,11 @@ export const texts = {
 
   // Validated pools
   'plugin.team.pool.validate': { en: 'Validate the pool', id: 'Validasi pembagian', fr: 'Valider la cagnotte' },
+  'plugin.team.pool.openFirst': {
+    en: '{names}: still clocked in, so that time gives no share. A validated pool is never recalculated.',
+    id: '{names}: belum absen pulang, jadi waktu itu tidak mendapat bagian. Pembagian yang divalidasi tidak dihitung ulang.',
+    fr: '{names} : sortie non pointée, ce temps ne donne donc aucune part. Une cagnotte validée n’est jamais recalculée.',
+  },
   'plugin.team.pool.validated': {
     en: 'Pool validated: it will never be recalculated',
     id: 'Pembagian divalidasi: tidak akan dihitung ulang',

@@ -1,7 +1,10 @@
+import { printBrowser } from '../../documents/dispatch.ts'
+import { createOpenExternal } from '../../documents/whatsapp.ts'
 import { punchButton, punchIcon, shiftAttendanceHtml } from '../../plugins/team/attendance.ts'
+import { commissionsButton, commissionsRow } from '../../plugins/team/commissions-row.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
-import { whenOpened } from '../screen.ts'
+import { type Screen, whenOpened } from '../screen.ts'
 import type { Till } from '../till.ts'
 
 async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {
@@ -18,12 +21,31 @@ async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }:
   })
 }
 
+async function earnings({ client, platform }: Core) {
+  const [{ createServicePoolUI }, { createCommissionsUI }] = await Promise.all([
+    import('../../plugins/team/service-pool.ts'),
+    import('../../plugins/team/commissions.ts'),
+  ])
+  const { page: document, bridge } = platform
+  const pool = createServicePoolUI(client, {
+    document,
+    commissions: () => commissionsButton(client),
+    print: (markup, width) => printBrowser(document, markup, width),
+    openExternal: createOpenExternal(document, bridge),
+  })
+  return { parts: [pool, createCommissionsUI(client, { document })] } satisfies Screen
+}
+
 export const team: Room = {
   atOnce({ client, adds, platform }) {
     adds.add('lock', punchButton, 'team')
     if (platform.host === 'app') adds.add('topBar', punchIcon, 'team')
+    adds.add('settingsRow', () => commissionsRow(client), 'team')
     adds.add('shift', (shift) => shiftAttendanceHtml(client.state, shift, Date.parse(client.now())))
     return []
   },
-  whenAsked: (core, till) => [whenOpened(['timeclock'], () => timeclock(core, till))],
+  whenAsked: (core, till) => [
+    whenOpened(['timeclock'], () => timeclock(core, till)),
+    whenOpened(['service-pool'], () => earnings(core)),
+  ],
 }

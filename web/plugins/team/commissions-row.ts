@@ -1,0 +1,28 @@
+import { currentRules } from '../../../shared/plugins/team/commission-rules.ts'
+import type { Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import type { Content } from '../../ui/html.ts'
+import { glyph } from '../../ui/icons.ts'
+import { ghost, listRow } from '../../ui/kit.ts'
+
+/** The ways to the commissions. A till holds none, so it doesn't lead there. */
+
+type RowClient = Pick<Client, 'state' | 'role' | 'envelope'>
+
+export const seesCommissions = ({ role, envelope }: Pick<Client, 'role' | 'envelope'>): boolean =>
+  ['owner', 'manager'].includes(role()) && envelope?.principal?.kind !== 'device'
+
+export function commissionsRow(client: RowClient): Content {
+  if (!seesCommissions(client)) return ''
+  const count = currentRules(client.state).filter(({ active }) => active !== false).length
+  return listRow({
+    title: t('plugin.team.commission.title'),
+    subtitle: t('plugin.team.commission.sub', { count }),
+    leading: glyph('task'),
+    action: 'commissions-open',
+  })
+}
+
+/** Managers have no settings to start from. */
+export const commissionsButton = (client: RowClient): Content =>
+  seesCommissions(client) && ghost(t('plugin.team.commission.title'), 'commissions-open', { small: true })

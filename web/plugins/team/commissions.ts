@@ -1,0 +1,256 @@
+import '../../ui/styles/pool.css'
+import { isDay } from '../../../shared/core/business-day.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import { currentRules, type RuleVersion } from '../../../shared/plugins/team/commission-rules.ts'
+import { MAX_STATEMENT_DAYS, statementCsv } from '../../../shared/plugins/team/commission-statements.ts'
+import { type CommissionPreview, computeCommissions } from '../../../shared/plugins/team/commissions.ts'
+import type { CommissionStatement } from '../../../shared/plugins/team/rows.ts'
+import { daysIn, witaDay } from '../../../shared/plugins/team/wita.ts'
+import { activeStaff } from '../../access/staff-login.ts'
+import type { Client } from '../../app/client.ts'
+import { watchPresses } from '../../app/gone-on.ts'
+import type { Screen } from '../../app/screen.ts'
+import { sendToServer } from '../../app/send-to-server.ts'
+import { failure } from '../../device/failure.ts'
+import { withParams } from '../../device/transport.ts'
+import { formatNumber, t } from '../../i18n.ts'
+import { download } from '../../shell/files.ts'
+import { showInForm } from '../../shell/form-check.ts'
+import { field } from '../../ui/fields.ts'
+import { formText } from '../../ui/forms.ts'
+import { attributes, type Content, html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
+import { tag } from '../../ui/states.ts'
+import { openRule } from './commission-rule.ts'
+import { seesCommissions } from './commissions-row.ts'
+import { asksServer, dayMonth, memberName } from './earned.ts'
+
+/** What everyone earned in a period, one button to make it final, and what is still to be paid. */
+
+const SHEET = 'commissions'
+const MIN_REASON = 3
+const COLOURS = { validated: 'orange', paid: 'green', voided: undefined } as const
+
+const runs = (action: string, id = '') =>
+  attributes({ 'data-action': 'commission', 'data-commission-action': action, 'data-id': id })
+
+export function createCommissionsUI(client: Client, { document }: { document: Document }) {
+  let period: { from: string; to: string } | null = null
+  let preview: CommissionPreview | null = null
+
+  const storeId = () => client.page.activeStore
+  const form = () => document.querySelector<HTMLFormElement>('#modal-form')
+
+  // ---------- the sheet ----------
+
+  function ruleFacts({ type, value, basis, itemIds, categoryIds, effectiveFrom, active }: RuleVersion): string {
+    const scope = itemIds.length
+      ? t('plugin.team.commission.scope.items', { count: itemIds.length })
+      : categoryIds.length
+        ? t('plugin.team.commission.scope.categories', { count: categoryIds.length })
+        : t('plugin.team.commission.scope.all')
+    const rate =
+      type === 'percent'
+        ? `${formatNumber(value)} %`
+        : t('plugin.team.commission.perUnit', { amount: client.money(value) })
+    const since = t('plugin.team.commission.since', { day: dayMonth(effectiveFrom) })
+    return [rate, t(`plugin.team.commission.basis.${basis}`), scope, since, active === false && t('roles.inactive')]
+      .filter(Boolean)
+      .join(' · ')
+  }
+
+  function rules(): Markup {
+    const all = currentRules(client.state)
+    const owner = client.role() === 'owner'
+    const rows = all.map((rule) =>
+      listRow({
+        title: rule.name,
+        subtitle: ruleFacts(rule),
+        ...(owner && { action: 'commission-rule', id: rule.ruleId }),
+      }),
+    )
+    const count = all.filter(({ active }) => active !== false).length
+    // Without a rule nobody earns anything: it is the first thing to write.
+    const open = !all.length && html`open`
+    return html`<details class="fold rules" ${open}><summary>${t('plugin.team.commission.rules')} · ${t('plugin.team.commission.sub', { count })}${uiIcon('expand')}</summary><p class="muted">${t('plugin.team.commission.rulesHelp')}</p>${rows.length > 0 && listGroup(rows)}${owner && ghost(t('plugin.team.commission.newRule'), 'commission-rule', { icon: 'plus' })}</details>`
+  }
+
+  function earned({ rows, total }: CommissionPreview): Markup {
+    const members = rows.map(({ staffId, sold, returns, commission, rules: applied }) => {
+      const name = memberName(client.state, staffId)
+      const names = [...new Set(applied.map((rule) => rule.name))].join(', ')
+      return listRow({
+        title: name,
+        subtitle: t('plugin.team.commission.rowSub', {
+          ...{ base: client.money(sold), returns: client.money(returns), rules: names },
+        }),
+        leading: avatar(name),
+        trailing: html`<b class="amount">${client.money(commission)}</b>`,
+        className: 'share-row',
+      })
+    })
+    const people = [{ id: '', name: '—' }, ...activeStaff(client)]
+    const more = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people })}${field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', { money: true, help: t('plugin.team.commission.adjHelp') })}${field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true })}</div></details>`
+    return html`<p class="pool-amount"><span>${t('plugin.team.commission.total')}</span><b class="amount">${client.money(total)}</b></p>${
+      members.length ? listGroup(members) : html`<p class="muted">${t('plugin.team.commission.none')}</p>`
+    }${more}<button type="button" class="primary" ${runs('validate')}>${t('plugin.team.commission.validate')}</button>`
+  }
+
+  function statement(): Markup {
+    const today = witaDay(client.now())
+    const { from, to } = period ?? { from: `${today.slice(0, 8)}01`, to: today }
+    const help = asksServer(client) ? 'serverHelp' : 'localHelp'
+    return html`<section class="earned"><h3>${t('plugin.team.commission.period')}</h3>
+      <div class="earned-period">${field('from', t('plugin.team.commission.from'), from, 'date')}${field('to', t('plugin.team.commission.to'), to, 'date')}<button type="button" class="ghost" ${runs('preview')}>${t('plugin.team.commission.preview')}</button></div>
+      <p class="muted">${t(`plugin.team.commission.${help}`)}</p>${preview && earned(preview)}</section>`
+  }
+
+  function statementRow({ id, from, to, status, total, reference, voidReason }: CommissionStatement): Markup {
+    const note = [reference, voidReason].filter(Boolean).join(' · ')
+    const steps =
+      status === 'validated' &&
+      html`<div class="statement-steps"><button type="button" class="ghost" ${runs('pay', id)}>${t('plugin.team.commission.pay')}</button><button type="button" class="ghost danger" ${runs('void', id)}>${t('plugin.team.commission.void')}</button></div>`
+    return html`<li><p><b>${dayMonth(from)} → ${dayMonth(to)}</b> ${tag(t(`plugin.team.commission.status.${status}`), COLOURS[status])}${note && html`<small>${note}</small>`}</p><b class="amount">${client.money(total)}</b><button type="button" class="text-button small" ${runs('csv', id)}>CSV</button>${steps}</li>`
+  }
+
+  function statements(): Markup {
+    const rows = (client.state.commissionStatements ?? []).filter((row) => row.storeId === storeId())
+    return html`<section class="statements"><h3>${t('plugin.team.commission.statements')}</h3>${
+      rows.length
+        ? html`<ul>${rows.toReversed().map(statementRow)}</ul>`
+        : html`<p class="muted">${t('plugin.team.commission.noStatement')}</p>`
+    }</section>`
+  }
+
+  function open(): void {
+    if (!seesCommissions(client)) throw failure('auth.roleDenied')
+    const body: Content = html`<div class="commissions">${rules()}${statement()}${statements()}</div>`
+    client.showModal(t('plugin.team.commission.title'), body, null, { wide: true, footer: false, name: SHEET })
+  }
+
+  // ---------- what can be done ----------
+
+  function typedPeriod(open: HTMLFormElement): { from: string; to: string } {
+    const [from, to] = [formText(open, 'from'), formText(open, 'to')]
+    if (!isDay(from) || !isDay(to) || from > to || daysIn(from, to) > MAX_STATEMENT_DAYS) {
+      throw failure('plugin.team.commission.badPeriod')
+    }
+    return { from, to }
+  }
+
+  async function compute({ from, to }: { from: string; to: string }): Promise<CommissionPreview> {
+    if (!asksServer(client)) return computeCommissions(client.state, storeId(), from, to)
+    const query = { kind: 'commissions', storeId: storeId(), from, to }
+    const answer = (await client.request('GET', withParams('/api/reports', query))) as {
+      commissions?: CommissionPreview
+    }
+    return answer.commissions ?? unavailable()
+  }
+
+  function unavailable(): never {
+    throw failure('plugin.team.commission.unavailable')
+  }
+
+  async function showPreview(sheet: HTMLFormElement): Promise<void> {
+    const goneOn = watchPresses(client.page)
+    const asked = typedPeriod(sheet)
+    const answer = await compute(asked)
+    // Somebody closed the sheet, or asked for other days, while the server read the past.
+    if (goneOn() || !sheet.isConnected) return
+    period = asked
+    preview = answer
+    open()
+  }
+
+  function adjustmentOf(sheet: HTMLFormElement): object {
+    const staffId = formText(sheet, 'adjStaff')
+    if (!staffId) return {}
+    const [amount, reason] = [Math.round(Number(formText(sheet, 'adjAmount'))), formText(sheet, 'adjReason')]
+    if (!amount || reason.length < MIN_REASON) throw failure('plugin.team.commission.adjMissing')
+    return { adjustments: [{ staffId, amount, reason }] }
+  }
+
+  async function validate(sheet: HTMLFormElement): Promise<void> {
+    if (!preview) return
+    const { from, to, fingerprint, storeId: of } = preview
+    const data = { id: client.uid(), storeId: of ?? storeId(), from, to, fingerprint, ...adjustmentOf(sheet) }
+    await sendToServer(client, 'team.commission.validate', data)
+    preview = null
+    open()
+    client.toast(t('plugin.team.commission.validated'))
+  }
+
+  function saved(): void {
+    client.closeModal()
+    open()
+    client.toast(t('plugin.team.commission.saved'))
+  }
+
+  const ask = (title: string, content: Markup, submit: (form: HTMLFormElement) => Promise<void>, danger = false) =>
+    client.showModal(title, content, submit, { kind: 'dialog', submit: title, danger, name: 'commission-statement' })
+
+  function pay(id: string): void {
+    const reference = field('reference', t('plugin.team.commission.reference'), '', 'text', {
+      ...{ full: true, help: t('plugin.team.commission.payHelp') },
+    })
+    ask(t('plugin.team.commission.pay'), reference, async (form) => {
+      const data = { id, storeId: storeId(), reference: formText(form, 'reference') }
+      await sendToServer(client, 'team.commission.pay', data)
+      saved()
+    })
+  }
+
+  function takeBack(id: string): void {
+    const why = field('reason', t('plugin.team.commission.voidReason'), '', 'text', { full: true, required: true })
+    ask(
+      t('plugin.team.commission.void'),
+      why,
+      async (form) => {
+        const reason = formText(form, 'reason')
+        if (reason.length < MIN_REASON) throw failure('plugin.team.commission.reasonRequired')
+        await sendToServer(client, 'team.commission.void', { id, storeId: storeId(), reason })
+        saved()
+      },
+      true,
+    )
+  }
+
+  function exportCsv(id: string): void {
+    const row = findById(client.state.commissionStatements, id)
+    if (!row) return
+    const text = `\uFEFF${statementCsv(row, (staffId) => memberName(client.state, staffId))}`
+    download(document, `commissions-${row.storeId}-${row.from}-${row.to}.csv`, text, 'text/csv;charset=utf-8')
+  }
+
+  async function act({ dataset }: HTMLElement): Promise<void> {
+    const { commissionAction: name = '', id = '' } = dataset
+    const sheet = form()
+    if (name === 'pay') pay(id)
+    else if (name === 'void') takeBack(id)
+    else if (name === 'csv') exportCsv(id)
+    else if (sheet) {
+      try {
+        await (name === 'preview' ? showPreview(sheet) : validate(sheet))
+      } catch (error) {
+        // What is refused is said in the sheet, beside what it is about.
+        if (!showInForm(sheet, client.errorText(error))) throw error
+      }
+    }
+  }
+
+  const edit = (ruleId: string) =>
+    openRule(client, ruleId, () => {
+      preview = null
+      saved()
+    })
+
+  return {
+    plugin: 'team',
+    actions: {
+      'commissions-open': open,
+      'commission-rule': ({ dataset }) => edit(dataset.id ?? ''),
+      commission: act,
+    },
+  } satisfies Screen
+}

@@ -1,0 +1,23 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { OWNER_KEYS } from '../../../shared/reports/digest-controls.ts'
+import type { State } from '../../../shared/state/model.ts'
+import type { Client } from '../../app/client.ts'
+import { formatDate, t } from '../../i18n.ts'
+import { noon } from './clock-words.ts'
+
+/** Words and figures that commissions and the service pool have in common. */
+
+export const dayMonth = (day: string): string => formatDate(noon(day), { day: 'numeric', month: 'short' })
+export const periodText = ({ from, to }: { from: string; to: string }): string => `${dayMonth(from)} – ${dayMonth(to)}`
+
+/** Also of the business's own key, and of who left the team. */
+export const memberName = ({ staff }: Pick<State, 'staff'>, id: string): string =>
+  findById(staff, id)?.name || (OWNER_KEYS.includes(id) ? t('reports.ownerKey') : id)
+
+/** What is taken away stands with a sign as wide as a figure. */
+export const signed = ({ money }: Pick<Client, 'money'>, amount: number): string =>
+  amount === 0 ? money(0) : `${amount > 0 ? '+' : '−'}${money(Math.abs(amount))}`
+
+/** Figures over the whole past come from the server; a demo has it all. */
+export const asksServer = ({ envelope, networkDown }: Pick<Client, 'envelope' | 'networkDown'>): boolean =>
+  envelope?.demo !== true && !networkDown()

@@ -1,0 +1,84 @@
+import { MAX_POOL_DAYS, POOL_PRESETS, POOL_ROUNDINGS } from '../../../shared/plugins/team/pool-options.ts'
+import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
+import { addDays } from '../../../shared/plugins/team/wita.ts'
+import { formatNumber, t } from '../../i18n.ts'
+import { field, switchRow } from '../../ui/fields.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { ghost, segmented } from '../../ui/kit.ts'
+import { phoneFold } from '../../ui/states.ts'
+import { periodText } from './earned.ts'
+
+/** Which days are shared, and how. */
+
+export interface Terms {
+  from: string
+  to: string
+  preset: ServicePool['preset']
+  basis: ServicePool['options']['basis']
+  rounding: ServicePool['options']['rounding']
+  retention: number
+  includeUnsettled: boolean
+  participants: PoolOverride[]
+}
+
+/** The days since the last pool, up to yesterday, shared as then. */
+export function usualTerms(last: ServicePool | undefined, today: string): Terms {
+  const yesterday = addDays(today, -1)
+  const from = last ? addDays(last.to, 1) : `${yesterday.slice(0, 8)}01`
+  const [last31 = from] = [yesterday, addDays(from, MAX_POOL_DAYS - 1)].sort()
+  const [, to = from] = [from, last31].sort()
+  const { basis = 'hours', rounding = 1000, includeUnsettled = false } = last?.options ?? {}
+  return {
+    ...{ from, to, preset: 'restaurant', basis, rounding, includeUnsettled },
+    ...{ retention: last?.retentions.find(({ key }) => key === 'retention')?.percent ?? 0, participants: [] },
+  }
+}
+
+/** The command and the report are asked for the same. */
+export const inputOf = ({ retention, preset, ...terms }: Terms) => ({
+  ...{ preset, ...terms },
+  ...(preset === 'restaurant' && { retention }),
+})
+
+const named = (ids: readonly string[], family: 'basis' | 'preset') =>
+  ids.map((id) => ({ id, name: t(`plugin.team.pool.${family}.${id as 'hours'}` as 'plugin.team.pool.basis.hours') }))
+
+export function termsForm(terms: Terms, settled: boolean): Markup {
+  const { from, to, preset, basis, rounding, retention, includeUnsettled } = terms
+  const bases = segmented({
+    label: t('plugin.team.pool.basis'),
+    action: 'pool-basis',
+    value: basis,
+    options: named(['hours', 'days'], 'basis').map(({ id, name }) => ({ id, label: name })),
+  })
+  const kept = `${t('plugin.team.pool.retention.retention')} ${formatNumber(retention)} % · `
+  const about = `${preset === 'restaurant' ? kept : `${t('plugin.team.pool.preset.hotel')} · `}${t('plugin.team.pool.rounding')} ${formatNumber(rounding)}`
+  const steps = POOL_ROUNDINGS.map((id) => ({ id, name: formatNumber(id) }))
+  const ofPreset =
+    preset === 'hotel'
+      ? html`<p class="muted">${t('plugin.team.pool.pendingHelp')}</p>`
+      : field('retention', t('plugin.team.pool.retention'), retention, 'number', {
+          ...{ min: 0, max: 10, step: 0.01, help: t('plugin.team.pool.retentionHelp') },
+        })
+  const more = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: named(Object.keys(POOL_PRESETS), 'preset') })}
+    ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: steps })}${ofPreset}
+    ${switchRow({ label: t('plugin.team.pool.includeUnsettled'), help: t('plugin.team.pool.includeUnsettledHelp'), name: 'includeUnsettled', checked: includeUnsettled })}</div>`
+  return html`${phoneFold(html`${periodText(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, !settled)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
+    <details class="fold"><summary>${about}${uiIcon('expand')}</summary>${more}</details></div>`
+}
+
+/** What the fields say now; how people were weighed by hand stays. */
+export function readTerms(page: Document, terms: Terms): Terms {
+  const value = (name: string) => page.querySelector<HTMLInputElement>(`.pool-terms [name="${name}"]`)?.value
+  const unsettled = page.querySelector<HTMLInputElement>('.pool-terms [name="includeUnsettled"]')
+  return {
+    ...terms,
+    from: value('from') ?? terms.from,
+    to: value('to') ?? terms.to,
+    preset: (value('preset') ?? terms.preset) as Terms['preset'],
+    rounding: Number(value('rounding') ?? terms.rounding) as Terms['rounding'],
+    retention: Number(value('retention') ?? terms.retention),
+    includeUnsettled: unsettled?.checked ?? terms.includeUnsettled,
+  }
+}

@@ -1,0 +1,107 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { whatsappUrl } from '../../../shared/documents/whatsapp.ts'
+import { payrollCsv, poolCsv } from '../../../shared/plugins/team/pool-files.ts'
+import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
+import { sendToServer } from '../../app/send-to-server.ts'
+import { failure } from '../../device/failure.ts'
+import { formatDate, t } from '../../i18n.ts'
+import { download } from '../../shell/files.ts'
+import { field } from '../../ui/fields.ts'
+import { formText } from '../../ui/forms.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { ghost, textButton } from '../../ui/kit.ts'
+import { duration } from './clock-words.ts'
+import { dayMonth, memberName, periodText } from './earned.ts'
+import { poolPeople, storeName } from './pool-people.ts'
+
+/** A pool that was validated: the team wants to know, and so does whoever pays the wages. */
+
+const A4_MM = 210
+const ROLL_MM = 80
+const MIN_REASON = 3
+const FILE_TYPE = 'text/csv;charset=utf-8'
+
+export interface ToldDeps {
+  document: Document
+  print(markup: string, widthMm: number): unknown
+  openExternal(address: string): void
+}
+
+export function createPoolTold(client: Client, { document, print, openExternal }: ToldDeps) {
+  const poolOf = (id: string | undefined): ServicePool =>
+    findById(client.state.servicePools, id) ?? fail('error.TEAM_POOL_UNKNOWN')
+
+  function fail(key: 'error.TEAM_POOL_UNKNOWN'): never {
+    throw failure(key)
+  }
+
+  const intro = (pool: ServicePool) =>
+    t('plugin.team.pool.announceIntro', {
+      ...{ store: storeName(client.state, pool.storeId), from: dayMonth(pool.from), to: dayMonth(pool.to) },
+    })
+  /** Only who shares it: who was left out reads it in the office. */
+  const sharing = ({ participants }: ServicePool) => participants.filter(({ total }) => total > 0)
+
+  function openTold(id: string): void {
+    const pool = poolOf(id)
+    const { validatedBy, at, status, voidReason, participants } = pool
+    const when = t('plugin.team.pool.validatedOn', {
+      date: formatDate(at),
+      name: memberName(client.state, validatedBy),
+    })
+    const share = html`<h3>${t('plugin.team.pool.announce')}</h3><div class="pool-share">${ghost(t('plugin.team.pool.whatsapp'), 'pool-whatsapp', { id, icon: 'whatsapp' })}${ghost(t('plugin.team.pool.noticeA4'), 'pool-notice-a4', { id, icon: 'print' })}${ghost(t('plugin.team.pool.notice80'), 'pool-notice-80', { id, icon: 'receipt' })}</div>`
+    const ended = `${t('plugin.team.pool.status.voided')} · ${voidReason}`
+    const body = html`<div class="pool-told"><p class="pool-amount"><span>${periodText(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${when}</small>${status === 'voided' && html`<small>${ended}</small>`}</p>
+      ${poolPeople(client, participants, { edit: false })}
+      ${status === 'validated' && share}<div class="pool-files">${textButton(t('plugin.team.pool.payroll'), 'pool-payroll', { id, icon: 'download' })}${textButton(t('plugin.team.pool.csv'), 'pool-csv', { id, icon: 'download' })}${status === 'validated' && textButton(t('plugin.team.pool.void'), 'pool-void', { id, danger: true })}</div></div>`
+    client.showModal(t('plugin.team.pool.title'), body, null, { footer: false, name: 'pool-told' })
+  }
+
+  function noticeMarkup(pool: ServicePool): Markup {
+    const rows = sharing(pool).map(
+      ({ name, minutes, total }) =>
+        html`<tr><td>${name}</td><td>${duration(minutes)}</td><td>${client.money(total)}</td></tr>`,
+    )
+    return html`<article class="receipt pool-notice"><h2>${t('plugin.team.pool.title')}</h2><p>${intro(pool)}</p><table><tbody>${rows}</tbody><tfoot><tr><td colspan="2">${t('common.total')}</td><td>${client.money(pool.shared)}</td></tr></tfoot></table></article>`
+  }
+
+  function message(pool: ServicePool): string {
+    const rows = sharing(pool).map(({ name, total }) => `${name}: ${client.money(total)}`)
+    return [intro(pool), '', ...rows, '', `${t('common.total')}: ${client.money(pool.shared)}`].join('\n')
+  }
+
+  const fileName = (kind: string, { storeId, from, to }: ServicePool) => `${kind}-${storeId}-${from}-${to}.csv`
+
+  function takeBack(id: string): void {
+    const pool = poolOf(id)
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const reason = formText(form, 'reason')
+      if (reason.length < MIN_REASON) throw failure('plugin.team.pool.reasonRequired')
+      await sendToServer(client, 'team.pool.void', { id, storeId: pool.storeId, reason })
+      client.closeModal()
+      client.render()
+      client.toast(t('plugin.team.pool.voided'))
+    }
+    const reason = field('reason', t('plugin.team.pool.voidReason'), '', 'text', { required: true, full: true })
+    const options = { kind: 'dialog', danger: true, submit: t('plugin.team.pool.void'), name: 'pool-void' } as const
+    client.showModal(`${t('plugin.team.pool.void')} · ${periodText(pool)}`, reason, submit, options)
+  }
+
+  const actions: ActionTable = {
+    'pool-open': ({ dataset }) => openTold(dataset.id ?? ''),
+    'pool-void': ({ dataset }) => takeBack(dataset.id ?? ''),
+    'pool-notice-a4': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id)).text, A4_MM),
+    'pool-notice-80': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id)).text, ROLL_MM),
+    'pool-whatsapp': ({ dataset }) => openExternal(whatsappUrl(null, message(poolOf(dataset.id)))),
+    'pool-csv': ({ dataset }) => {
+      const pool = poolOf(dataset.id)
+      download(document, fileName('service-pool', pool), poolCsv(pool), FILE_TYPE)
+    },
+    'pool-payroll': ({ dataset }) => {
+      const pool = poolOf(dataset.id)
+      download(document, fileName('payroll', pool), payrollCsv(client.state, pool), FILE_TYPE)
+    },
+  }
+  return { openTold, actions }
+}
