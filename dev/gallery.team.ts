@@ -13,6 +13,7 @@ export const TEAM_SCENES: Readonly<Record<string, readonly string[]>> = {
   'clock-forgotten': [...PAGE, '.page-heading [data-tc-action="punch"]', '[data-pin-person="yoga"]'],
   'clock-correct': [...PAGE, '.is-forgotten [data-tc-action="correct"]'],
   'clock-add': [...PAGE, '[data-tc-action="manual"]'],
+  'clock-shift': ['[data-action="navigate"][data-id="shifts"]', '[data-action="shift-detail"]'],
   'clock-settings': [...PAGE, '[data-tc-action="config"]'],
   'pool-preview': [...POOL, '[data-action="pool-preview"]'],
   commissions: [...COMMISSIONS, '[data-commission-action="preview"]'],

@@ -2,6 +2,7 @@ import type { Shift } from '../../../shared/cash/rows.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import { manifest } from '../../../shared/plugins/team/manifest.ts'
 import { clockedDuringShift } from '../../../shared/plugins/team/timesheet.ts'
+import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
@@ -9,7 +10,7 @@ import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
-import { clockAction, timeText } from './clock-words.ts'
+import { clockAction, dayText, timeText } from './clock-words.ts'
 
 /** What the time clock adds to the locked till and to a shift's paper. */
 
@@ -23,10 +24,13 @@ export const punchIcon = (): Markup =>
 export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Markup | '' {
   const storeId = shift.storeId || MAIN_STORE
   if (!pluginActive(state, manifest.id, storeId) || !pluginConfig(state, manifest, storeId).shiftAttendance) return ''
+  // Whoever came on another day may have forgotten to leave.
+  const opened = witaDay(shift.openedAt)
+  const came = (at: string) => (witaDay(at) === opened ? timeText(at) : `${dayText(at)}, ${timeText(at)}`)
   const rows = clockedDuringShift(state, shift, now).map(({ name, clockIn, clockOut }) =>
     listRow({
       title: html`<b>${name}</b>`,
-      trailing: html`<span class="amount">${timeText(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}</span>`,
+      trailing: html`<span class="amount">${came(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}</span>`,
     }),
   )
   return html`<section class="shift-attendance"><h3>${t('timeclock.shiftStaff')}</h3>${

@@ -29,9 +29,13 @@ export function usualTerms(last: ServicePool | undefined, today: string): Terms 
   const [last31 = from] = [yesterday, addDays(from, MAX_POOL_DAYS - 1)].sort()
   const [, to = from] = [from, last31].sort()
   const { basis = 'hours', rounding = 1000, includeUnsettled = false } = last?.options ?? {}
+  // Whoever counted double counts double again; hours that were typed were of those days.
+  const participants = (last?.options.participants ?? []).flatMap(({ days: _days, hours: _hours, ...weights }) =>
+    Object.keys(weights).length > 1 ? [weights] : [],
+  )
   return {
     ...{ from, to, preset: 'restaurant', basis, rounding, includeUnsettled },
-    ...{ retention: last?.retentions.find(({ key }) => key === 'retention')?.percent ?? 0, participants: [] },
+    ...{ retention: last?.retentions.find(({ key }) => key === 'retention')?.percent ?? 0, participants },
   }
 }
 

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { witaDay } from '../shared/plugins/team/wita.ts'
+import { useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, goTo, says } from './till.ts'
+
+const shop = useShop()
+const open = useBrowser(shop)
+
+const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
+
+test('service money is shared by hours and commissions by sales, to the rupiah, and no figure changes later', async () => {
+  const [store] = (await shop.state()).stores
+  await shop.upsert('stores', { ...store, serviceChargeRate: 10 })
+  await shop.order('settings.update', { requireShift: false })
+  const feast = { id: 'feast', name: 'Feast', price: 1_000_000, categoryId: null, active: true, trackStock: false }
+  await shop.upsert('items', feast)
+  for (const [name, hours] of Object.entries({ Gita: 4, Hadi: 3 })) {
+    await shop.hire(name)
+    const worked = { staffId: name.toLowerCase(), clockIn: hoursAgo(hours), clockOut: hoursAgo(1) }
+    await shop.order('staff.clock.correct', { ...worked, storeId: 'main', reason: 'From the book' })
+  }
+  const sell = () => {
+    const payments = [{ methodId: 'cash', amount: 1_100_000 }]
+    return shop.order('sale.complete', { lines: [{ itemId: 'feast', quantity: 1 }], payments })
+  }
+  await sell()
+
+  const { page } = await open()
+  await connect(page, shop, 'console')
+  await goTo(page, 'Service charge pool')
+  await page.getByLabel('From', { exact: true }).fill(witaDay(hoursAgo(4)))
+  await page.getByLabel('To', { exact: true }).fill(witaDay(Date.now()))
+  await page.getByText('Retention 0 %').click()
+  await page.getByLabel('Retention (%)').fill('10')
+  await page.getByLabel('Retention (%)').press('Tab')
+  await page.getByRole('button', { name: /^Gita .*Rp 54.000$/ }).waitFor()
+  await page.getByRole('button', { name: /^Hadi .*Rp 36.000$/ }).waitFor()
+  await page.getByRole('button', { name: 'Validate the pool' }).click()
+  await says(page, 'Pool validated')
+  await confirm(page, 'Close')
+
+  await page.getByRole('button', { name: 'Commissions' }).click()
+  await confirm(page, 'New rule')
+  await page.getByLabel('Name', { exact: true }).fill('Everything')
+  await page.getByLabel('Rate or amount').fill('2')
+  await confirm(page, 'Save')
+  await confirm(page, 'Preview')
+  await page.getByText('Rp 20.000').first().waitFor()
+  await confirm(page, 'Validate the statement')
+  await confirm(page, 'Mark as paid')
+  await page.getByLabel('Payment reference').fill('BCA 0412')
+  await confirm(page, 'Mark as paid')
+  await page.getByText('BCA 0412').waitFor()
+
+  await sell()
+  const { servicePools, commissionStatements } = await shop.state()
+  expect(servicePools).toMatchObject([{ distributable: 90_000, shared: 90_000, carriedOut: 0 }])
+  expect(commissionStatements).toMatchObject([{ total: 20_000, status: 'paid' }])
+})
