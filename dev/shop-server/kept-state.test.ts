@@ -104,3 +104,11 @@ test('a damaged line loses nothing that the state beside the journal still holds
   expect([shop.state.sales.length, (await pull(key)).items[0]?.price]).toEqual([4, 30_000])
   expect(() => start(null)).toThrow('is of no use')
 })
+
+test('a damaged copy of the state is put away, and the next start reads the journal', async () => {
+  await trade()
+  const kept = `${path}.state`
+  writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll('"type":"SALE"', '"type":"SAL\0"'))
+  expect(() => start('one').shop.state.sales).toThrow('Nothing is lost: start again')
+  expect(start('one').shop.state.sales).toHaveLength(4)
+})

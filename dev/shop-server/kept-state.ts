@@ -119,7 +119,12 @@ export function keptState(path: string, program: string = programVersion()): Kep
       const [at = 0, length = 0] = place.split(' ').map(Number)
       const bytes = Buffer.allocUnsafe(length)
       readSync(file, bytes, 0, length, at)
-      return JSON.parse(bytes.toString())
+      try {
+        return JSON.parse(bytes.toString())
+      } catch {
+        rmSync(index, { force: true })
+        throw new Error(`${pieces} is damaged. Nothing is lost: start again, and the shop is made from its journal`)
+      }
     })
     places = new Map(known.places.map((place) => [keyOf(place[0]), place]))
     written = { memory: memory as unknown as Memory, lengths: known.lengths }
