@@ -14,6 +14,7 @@ export const TEAM_SCENES: Readonly<Record<string, readonly string[]>> = {
   'clock-correct': [...PAGE, '.is-forgotten [data-tc-action="correct"]'],
   'clock-add': [...PAGE, '[data-tc-action="manual"]'],
   'clock-shift': ['[data-action="navigate"][data-id="shifts"]', '[data-action="shift-detail"]'],
+  'clock-labor': ['[data-action="navigate"][data-id="reports"]'],
   'clock-settings': [...PAGE, '[data-tc-action="config"]'],
   'pool-preview': [...POOL, '[data-action="pool-preview"]'],
   commissions: [...COMMISSIONS, '[data-commission-action="preview"]'],
@@ -61,6 +62,7 @@ async function earnMoney(client: Client): Promise<void> {
   const rule = { name: 'Oleh-oleh', type: 'percent', value: 3, effectiveFrom: '2026-01-01' }
   await command('team.commission.rule', { id: 'gifts', ...rule })
   await command('settings.update', { requireShift: false })
+  await command('plugins.configure', { id: 'team', config: { laborCosts: 18_000 } })
   const store = client.state.stores.find(({ id }) => id === storeId)
   await command('entity.upsert', { ...store, serviceChargeRate: 10 }, { entity: 'stores' })
   await command('stock.adjust', { itemId: 'tote', quantity: 100, reason: 'Delivered', storeId })

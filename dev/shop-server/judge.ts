@@ -6,7 +6,7 @@ import { OWNER_KEY, staffActor } from '../../shared/access/owner-key.ts'
 import { dashboardShops, rightsVersion, staffRole } from '../../shared/access/roles.ts'
 import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -78,9 +78,18 @@ function shopOfSale({ sales }: State, { type, data }: ClientCommand): string | n
   return sale ? sale.storeId || MAIN_STORE : null
 }
 
-/** Tables and their zones stay in their shop, also where a change of them names none. */
-const shopOfPlace = ({ restaurantTables, restaurantZones }: State, id: unknown): string | undefined =>
-  (findById(restaurantTables, id) ?? findById(restaurantZones, id))?.storeId
+interface Placed {
+  id: string
+  storeId: string
+}
+
+/** Tables, their zones and what a shop's people worked and earned stay with it, also where a change names no shop. */
+function shopOfRow(state: State, { id, entryId }: PlainObject): string | undefined {
+  const { restaurantTables, restaurantZones, commissionStatements, servicePools, timeEntries } = state
+  const lists = [restaurantTables, restaurantZones, commissionStatements, servicePools]
+  const row = findById(timeEntries, entryId) ?? lists.map((rows) => findById<Placed>(rows, id)).find(Boolean)
+  return row?.storeId
+}
 
 /**
  * The shops that a command concerns. What names none, as the menu does, is everybody's: an account that is a manager's in
@@ -90,7 +99,7 @@ function shopsOf({ state }: Shop, command: ClientCommand, principal: Principal):
   const { type, data, actor } = command
   const sold = shopOfSale(state, command)
   if (sold) return [sold]
-  const named = [data.storeId, shopOfPlace(state, data.id), ...writeStores(type, data, state)]
+  const named = [data.storeId, shopOfRow(state, data), ...writeStores(type, data, state)]
   const known = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
   if (known.size) return [...known]
   const office = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]

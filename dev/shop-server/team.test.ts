@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { computeCommissions } from '../../shared/plugins/team/commissions.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, openTill, PIN } from './testing.ts'
+import { coffee, office, openTill, PIN } from './testing.ts'
 
 const MARCH = 'storeId=main&from=2026-03-01&to=2026-03-31'
 
@@ -62,4 +63,13 @@ test('a till holds the time of the last weeks, whoever is still in, and reads ol
   expect(await till('GET /api/timesheet?week=2026-03-02')).toMatchObject([200, { entries: [{ staffId: 'ana' }] }])
   expect(await till('GET /api/timesheet?week=2026-03-09')).toMatchObject([200, { entries: [] }])
   expect(await till('GET /api/timesheet?week=soon')).toMatchObject([400, {}])
+})
+
+test('a manager of one shop pays nobody in the next', async () => {
+  const { owner, push, shop } = await office()
+  const period = { storeId: 'main', from: '2026-03-01', to: '2026-03-31' }
+  const { fingerprint } = computeCommissions(shop().state, 'main', period.from, period.to)
+  const commands = [command('team.commission.validate', { id: 's', ...period, fingerprint })]
+  expect((await owner('POST /api/commands', { commands }))[1].rejected).toEqual([])
+  expect(await push('team.commission.pay', { id: 's' })).toBe('STAFF_PERMISSION_DENIED')
 })

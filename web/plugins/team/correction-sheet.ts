@@ -4,6 +4,7 @@ import { nameOfStaff } from '../../../shared/plugins/team/timesheet.ts'
 import { fromWitaInput, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/staff-login.ts'
 import type { Client } from '../../app/client.ts'
+import { sendToServer } from '../../app/send-to-server.ts'
 import { failure } from '../../device/failure.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
@@ -19,7 +20,17 @@ import { clockAction, dayText, timeText } from './clock-words.ts'
 
 type CorrectionClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid'
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 'command'
+  | 'sync'
+  | 'persist'
+  | 'showModal'
+  | 'closeModal'
+  | 'render'
+  | 'toast'
+  | 'uid'
 >
 
 /** The instant of a field; what was not touched stays to the second. */
@@ -43,7 +54,13 @@ const historyLine = ({ at, actorName, actor, reason, before }: TimeCorrection): 
   return html`<li>${formatDate(at)} · ${actorName || actor} · ${reason}${was && html` <small>(${was})</small>`}</li>`
 }
 
-export function createCorrectionSheet(client: CorrectionClient, { document }: { document: Document }) {
+export interface CorrectionDeps {
+  document: Document
+  /** Among those on show, which this device may no longer hold. */
+  entryOf(id: string): TimeEntry | undefined
+}
+
+export function createCorrectionSheet(client: CorrectionClient, { document, entryOf }: CorrectionDeps) {
   /** The breaks as the form says, each with its start and its end. */
   function breaksOf(form: HTMLFormElement, stored: readonly Break[]): Array<Pick<Break, 'start' | 'end'>> {
     return [...form.querySelectorAll('.break-row')].flatMap((_row, at) => {
@@ -76,7 +93,7 @@ export function createCorrectionSheet(client: CorrectionClient, { document }: { 
   }
 
   function openCorrection(entryId = ''): void {
-    const entry = findById(client.state.timeEntries, entryId)
+    const entry = entryOf(entryId)
     if (entryId && !entry) throw failure('error.UNKNOWN_TIME_ENTRY')
     const { breaks = [], corrections = [] } = entry ?? {}
     const head = entry
@@ -103,7 +120,9 @@ export function createCorrectionSheet(client: CorrectionClient, { document }: { 
       const change = entry
         ? { entryId: entry.id, ...(cancelled ? { void: true } : changedTimes(form, entry)) }
         : newEntry(form)
-      await client.command('staff.clock.correct', { ...change, reason })
+      const data = { ...change, reason }
+      const isHeld = !entry || findById(client.state.timeEntries, entry.id) !== undefined
+      await (isHeld ? client.command('staff.clock.correct', data) : sendToServer(client, 'staff.clock.correct', data))
       client.closeModal()
       client.render()
       client.toast(t('timeclock.correctionSaved'))

@@ -89,8 +89,10 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
 
   async function takeSelfie(): Promise<void> {
     const before = form()
+    const staffId = before && formText(before, 'staffId')
     const photo = await deps.takeSelfie()
-    if (!photo || !before || form() !== before) return
+    // The camera is slow: another face may be chosen by now.
+    if (!photo || !before || form() !== before || formText(before, 'staffId') !== staffId) return
     selfie = photo
     redraw('in')
   }

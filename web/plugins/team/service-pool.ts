@@ -1,5 +1,6 @@
 import '../../ui/styles/pool.css'
 import { isDay } from '../../../shared/core/business-day.ts'
+import { findById } from '../../../shared/core/validate.ts'
 import { MAX_POOL_DAYS } from '../../../shared/plugins/team/pool-options.ts'
 import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { computeServicePool, type PoolPreview, standingPools } from '../../../shared/plugins/team/service-pool.ts'
@@ -28,7 +29,12 @@ interface Shown {
   /** Why the figures may not hold: they are being worked out, or were refused. */
   state: 'asked' | 'ready' | 'stale'
   error: string
+  /** When they were asked for. */
+  at: number
 }
+
+/** Whoever comes back to the page later finds the figures of then. */
+const FRESH_MS = 300_000
 
 export function createServicePoolUI(
   client: Client,
@@ -42,14 +48,18 @@ export function createServicePoolUI(
   /** Only the last question counts. */
   let asked = 0
 
+  const now = () => Date.parse(client.now())
   const pools = (storeId: string) => (client.state.servicePools ?? []).filter((pool) => pool.storeId === storeId)
 
   /** The shop at work, with the terms that fit its last pool. */
   function current(): Shown {
     const { activeStore: storeId } = client.page
-    if (shown?.storeId === storeId) return shown
+    if (shown?.storeId === storeId) {
+      if (shown.state === 'ready' && now() - shown.at > FRESH_MS) void preview(shown.terms)
+      return shown
+    }
     const terms = usualTerms(standingPools(client.state, storeId).at(-1), witaDay(client.now()))
-    shown = { storeId, terms, preview: null, state: 'asked', error: '' }
+    shown = { storeId, terms, preview: null, state: 'asked', error: '', at: 0 }
     void preview(shown.terms)
     return shown
   }
@@ -81,7 +91,7 @@ export function createServicePoolUI(
     const view = shown
     if (!view) return
     const turn = ++asked
-    Object.assign(view, { terms, state: 'asked', error: '' })
+    Object.assign(view, { terms, state: 'asked', error: '', at: now() })
     try {
       const answer = await compute(view.storeId, terms)
       if (turn !== asked) return
@@ -166,7 +176,8 @@ export function createServicePoolUI(
     client.closeModal()
     client.render()
     client.toast(t('plugin.team.pool.validated'))
-    told.openTold(id)
+    // The next sync brings it, where this one broke off.
+    if (findById(client.state.servicePools, id)) told.openTold(id)
   }
 
   /** It is final: whoever would get too little is named first. */

@@ -33,7 +33,6 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   const { document } = deps
   const punches = createPunchSheet(client, deps)
   const older = createOlderWeeks(client)
-  const corrections = createCorrectionSheet(client, { document })
   /** The Monday on show; without one it is this week. */
   let week = ''
   let staffFilter = ''
@@ -47,6 +46,10 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     return member && member.active !== false ? member : null
   }
   const monday = () => week || weekStartOf(witaDay(now()))
+  const corrections = createCorrectionSheet(client, {
+    document,
+    entryOf: (id) => findById([...older(monday()).entries], id),
+  })
   const filter = () => (manages() ? staffFilter : (self()?.id ?? client.actor()))
 
   const sheetOf = (entries: State['timeEntries']): Timesheet =>
@@ -122,7 +125,8 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   function renderPage(): Markup {
     const { entries, error, loading } = older(monday())
     const view: WeekView = {
-      ...{ state: client.state, sheet: sheetOf([...entries]), now: now(), manages: manages() && isOn() },
+      ...{ state: client.state, sheet: sheetOf([...entries]), now: now() },
+      ...{ manages: manages(), corrects: manages() && isOn() },
       photoSrc: client.mediaSrc,
     }
     const waits = loading && !entries.length

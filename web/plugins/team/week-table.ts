@@ -14,15 +14,16 @@ export interface WeekView {
   state: Pick<State, 'staff'>
   sheet: Timesheet
   now: number
-  /** Managers correct what they see, and see everybody. */
+  /** Managers see everybody, and correct what they see while the plugin is on. */
   manages: boolean
+  corrects: boolean
   photoSrc(photo: string): string
 }
 
 const weekday = (day: string) => formatDate(noon(day), { weekday: 'short' })
 const openTag = (forgotten: boolean) => tag(t('timeclock.open'), forgotten ? 'orange' : 'green')
 
-function dayCell({ sheet, now, manages, state }: WeekView, { staffId }: SheetRow, day: string): Markup {
+function dayCell({ sheet, now, corrects, state }: WeekView, { staffId }: SheetRow, day: string): Markup {
   const label = attributes({ 'data-label': weekday(day) })
   const entries = sheet.entries.filter((entry) => entry.staffId === staffId && entry.day === day && isLive(entry))
   const [first, last] = [entries[0], entries.at(-1)]
@@ -35,7 +36,7 @@ function dayCell({ sheet, now, manages, state }: WeekView, { staffId }: SheetRow
     : html`<span class="visually-hidden">${t('timeclock.open')}</span>`
   const worked = duration(entries.reduce((sum, { workedMinutes }) => sum + workedMinutes, 0))
   const inside = html`<b class="amount">${worked}</b><small><span class="day-in">${timeText(first.clockIn)}</span><span class="day-out">–${out}</span></small>`
-  if (!manages) return html`<td class="${look}" ${label}><span>${inside}</span></td>`
+  if (!corrects) return html`<td class="${look}" ${label}><span>${inside}</span></td>`
   const name = `${t('timeclock.correct')} · ${nameOfStaff(state, staffId, first.staffName)} · ${weekday(day)}`
   return html`<td class="${look}" ${label}><button type="button" ${clockAction('correct', { 'data-id': last.id })} aria-label="${name}">${inside}</button></td>`
 }
@@ -80,7 +81,7 @@ const marks = ({ source, corrected, corrections }: TimeEntry): Content[] => [
     html`<span title="${corrections.map(({ reason }) => reason).join(' | ')}">${tag(t('timeclock.corrected'))}</span>`,
 ]
 
-function entryRow({ state, now, manages, photoSrc }: WeekView, entry: SheetEntry): Markup {
+function entryRow({ state, now, manages, corrects, photoSrc }: WeekView, entry: SheetEntry): Markup {
   const { id, voided, lateMinutes: minutes, breakMinutes, photos } = entry
   const look = classes(isForgotten(entry, now) && 'is-forgotten', voided && 'is-cancelled')
   const [photo] = photos
@@ -91,7 +92,7 @@ function entryRow({ state, now, manages, photoSrc }: WeekView, entry: SheetEntry
     <td data-cell="meta" data-label="${t('timeclock.out')}">${leftCell(entry, now)}</td>
     <td class="amount" data-cell="meta" data-label="${t('timeclock.breaks')}" data-optional>${breakMinutes > 0 && duration(breakMinutes)}</td>
     <td class="amount" data-cell="amount">${voided ? t('timeclock.voided') : duration(entry.workedMinutes)}</td><td data-cell="meta">${marks(entry)}</td>
-    ${manages && html`<td data-cell="action">${!voided && html`<button type="button" class="text-button small" ${clockAction('correct', { 'data-id': id })}>${t('timeclock.correct')}</button>`}</td>`}</tr>`
+    ${corrects && html`<td data-cell="action">${!voided && html`<button type="button" class="text-button small" ${clockAction('correct', { 'data-id': id })}>${t('timeclock.correct')}</button>`}</td>`}</tr>`
 }
 
 const HEADS: ReadonlyArray<TextKey | ''> = [
@@ -101,12 +102,12 @@ const HEADS: ReadonlyArray<TextKey | ''> = [
 
 /** Newest first: who looks for one punch finds it here. */
 export function entryList(view: WeekView): Markup | '' {
-  const { sheet, manages } = view
+  const { sheet, corrects } = view
   if (!sheet.entries.length) return ''
   const heads = HEADS.map(
     (key) =>
       html`<th class="${(key === 'timeclock.breaks' || key === 'timeclock.worked') && 'amount'}" ${key === 'timeclock.breaks' && html`data-optional`}>${key && t(key)}</th>`,
   )
   const rows = sheet.entries.toReversed().map((entry) => entryRow(view, entry))
-  return html`<section class="entries"><h2>${t('timeclock.entries')}</h2><div class="table-wrap as-cards dense"><table><thead><tr>${heads}${manages && html`<th></th>`}</tr></thead><tbody>${rows}</tbody></table></div></section>`
+  return html`<section class="entries"><h2>${t('timeclock.entries')}</h2><div class="table-wrap as-cards dense"><table><thead><tr>${heads}${corrects && html`<th></th>`}</tr></thead><tbody>${rows}</tbody></table></div></section>`
 }
