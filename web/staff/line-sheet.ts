@@ -34,6 +34,9 @@ interface OpenSheet {
   form: HTMLFormElement
   /** Its command is being stored: a draft written now would outlive it. */
   inFlight: boolean
+  /** Something changed since the last draft: a sheet that was only looked at leaves none. */
+  unsaved: boolean
+  fixed: boolean
   /** Some lines are empty on purpose. */
   confirmed: boolean
 }
@@ -76,7 +79,10 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     ...deps,
     buckets: () => current()?.photos ?? null,
     changed: schedule,
-    saveNow: flush,
+    saveNow() {
+      schedule()
+      return flush()
+    },
   })
   const kinds = createSheetKinds(client, { ...deps, proofs })
 
@@ -89,11 +95,13 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
 
   /** What is typed, also just after the sheet was left; nothing while it is being sent, or where it holds what others may not see. */
   function capture(): Snapshot | null {
-    if (!sheet || sheet.inFlight || sheet.meta.revealed) return null
+    if (!sheet?.unsaved || sheet.inFlight || sheet.meta.revealed) return null
     const { form, photos } = sheet
+    const typed = lines.readLines(form)
     return {
       fields: fieldsOf(form),
-      lines: lines.readLines(form),
+      // A given list comes back by itself, however long it is.
+      lines: sheet.fixed ? typed.filter(({ actual }) => actual) : typed,
       photos: structuredClone(photos),
       anomalies: proofs.readProblems(form, photos),
       savedAt: client.now(),
@@ -104,15 +112,23 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
   async function flush(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
+    const open = sheet
     const draft = capture()
-    const key = sheet?.key
-    if (!draft || !key) return
-    await client.persist((envelope) => ({ ...envelope, staffDrafts: { ...envelope.staffDrafts, [key]: draft } }))
+    if (!draft || !open) return
+    const { key } = open
+    open.unsaved = false
+    try {
+      await client.persist((envelope) => ({ ...envelope, staffDrafts: { ...envelope.staffDrafts, [key]: draft } }))
+    } catch (error) {
+      open.unsaved = true
+      throw error
+    }
   }
 
   function schedule(): void {
     clearTimeout(timer)
     if (!sheet || sheet.inFlight) return
+    sheet.unsaved = true
     timer = setTimeout(async () => {
       try {
         await flush()
@@ -192,7 +208,16 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const key = [deps.actorId(), client.page.activeStore, kind, id || 'free'].join(':')
     const draft = meta.revealed ? undefined : (client.envelope?.staffDrafts?.[key] as Snapshot | undefined)
     const photos = structuredClone(draft?.photos ?? {})
-    const place = { key, kind, meta, photos, inFlight: false, confirmed: false }
+    const place = {
+      key,
+      kind,
+      meta,
+      photos,
+      fixed: start.fixed === true,
+      unsaved: false,
+      inFlight: false,
+      confirmed: false,
+    }
     sheet = { ...place, form: document.createElement('form') }
     drawing = true
     const drawn = body(kind, start, restored(start, draft), draft)

@@ -142,10 +142,8 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
   function updateTotals(form: ParentNode): void {
     const place = form.querySelector<HTMLElement>('.sheet-totals')
     if (!place) return
-    const quantities = rowsIn(form).flatMap((row) => {
-      const text = quantityOf(row)?.value.trim()
-      return text && Number.isFinite(Number(text)) ? Number(text) : []
-    })
+    const filled = [...form.querySelectorAll<HTMLInputElement>(`.is-counted ${QUANTITY}`)]
+    const quantities = filled.map(({ value }) => Number(value)).filter(Number.isFinite)
     const sum = roundQuantity(quantities.reduce((one, other) => one + other, 0))
     const units = t('staff.totals.units', { count: sum, n: formatNumber(sum) })
     fill(
@@ -158,10 +156,10 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const bar = list.querySelector<HTMLElement>('.count-bar')
     const said = bar?.querySelector('.count-progress')
     if (!bar || !said) return
-    const rows = rowsIn(list)
-    const done = rows.filter(isCounted).length
-    said.textContent = t('staff.countProgress', { done, total: rows.length })
-    bar.style.setProperty('--share', String(rows.length ? done / rows.length : 0))
+    const total = list.getElementsByClassName('count-line').length
+    const done = list.getElementsByClassName('is-counted').length
+    said.textContent = t('staff.countProgress', { done, total })
+    bar.style.setProperty('--share', String(total ? done / total : 0))
   }
 
   /** Shows what matches the text and the pressed chip, and always the line that somebody is at. */

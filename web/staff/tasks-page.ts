@@ -9,13 +9,14 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost, iconButton, listGroup, primary } from '../ui/kit.ts'
+import { ghost, iconButton, listGroup, primary, segmented } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 
 /** Everything that there is to do, for the whole team. */
 
 const PICTURE = /^(media:[0-9a-f]{64}|data:image\/(jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2})$/
+const TEAM = 'staff'
 const DAY = { day: 'numeric', month: 'short' } as const
 
 type TasksClient = Pick<
@@ -34,7 +35,13 @@ type TasksClient = Pick<
   | 'now'
 >
 
-export function createTasksPage(client: TasksClient, { pickPhoto }: { pickPhoto(name: string): Promise<void> }) {
+export interface TasksDeps {
+  pickPhoto(name: string): Promise<void>
+  /** Who works here and what they may do, for the owner. */
+  team: { action?(): Content; body(): Content }
+}
+
+export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksDeps) {
   const isOffice = () => ['owner', 'manager'].includes(client.role())
   const isDone = ({ status, completedAt }: Task) => status === 'completed' || Boolean(completedAt)
   const nameOf = (task: Task) => task.title || task.name || ''
@@ -61,13 +68,25 @@ export function createTasksPage(client: TasksClient, { pickPhoto }: { pickPhoto(
   }
 
   function renderTasks(): Markup {
+    if (client.role() !== 'owner') return html`<main class="main">${taskList()}</main>`
+    const value = client.page.tab === TEAM ? TEAM : 'tasks'
+    const options = [
+      { id: 'tasks', label: t('tab.tasks') },
+      { id: TEAM, label: t('schema.team') },
+    ]
+    const choice = segmented({ label: t('nav.tasks'), action: 'tab', value, options })
+    const shown = value === TEAM ? [pageHeading('', '', team.action?.()), team.body()] : taskList()
+    return html`<main class="main">${choice}${shown}</main>`
+  }
+
+  function taskList(): Content {
     const tasks = [...client.state.tasks].reverse()
     const add = isOffice() && primary(t('tasks.new'), 'new-task')
     const rows = [...tasks.filter((task) => !isDone(task)), ...tasks.filter(isDone)].map(taskRow)
     const list = rows.length
       ? listGroup(rows)
       : html`<div class="panel">${empty(t('tasks.empty'), t('tasks.emptyHint'), { icon: 'task' })}</div>`
-    return html`<main class="main">${pageHeading('', '', add)}${list}</main>`
+    return [pageHeading('', '', add), list]
   }
 
   const photoField = (photo: Content): Markup =>

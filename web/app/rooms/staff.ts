@@ -7,11 +7,23 @@ import type { Till } from '../till.ts'
 
 type Requested = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>
 
+/** As in the settings, whose buttons come with their own code. */
+async function teamPage(client: Core['client']) {
+  const [{ createStaffAccess }, { createRolesUI }, { createTeamPage }] = await Promise.all([
+    import('../../access/staff-access.ts'),
+    import('../../access/roles-editor.ts'),
+    import('../../settings/team-page.ts'),
+  ])
+  const { rolesSummary } = createStaffAccess(client)
+  return createTeamPage(client, { rolesSummary, roleList: createRolesUI(client).list })
+}
+
 async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till) {
-  const [{ createStaffUI: createApp }, { createTasksPage }, { compressStaffPhoto }] = await Promise.all([
+  const [{ createStaffUI: createApp }, { createTasksPage }, { compressStaffPhoto }, team] = await Promise.all([
     import('../../staff/staff.ts'),
     import('../../staff/tasks-page.ts'),
     import('../../staff/small-photo.ts'),
+    teamPage(client),
   ])
   const { page: document } = platform
   const app = createApp(client, {
@@ -31,7 +43,7 @@ async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till
   const leaves = () => void app.flush().catch(console.error)
   document.addEventListener('visibilitychange', () => document.hidden && leaves())
   document.defaultView?.addEventListener('pagehide', leaves)
-  return { parts: [app, createTasksPage(client, photos)] } satisfies Screen
+  return { parts: [app, createTasksPage(client, { ...photos, team })] } satisfies Screen
 }
 
 export const staff: Room = {
