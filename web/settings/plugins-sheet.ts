@@ -7,7 +7,7 @@ import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { formatNumber, type TextKey, t } from '../i18n.ts'
+import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
 import { type FieldOptions, type FieldType, type FieldValue, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { FormValues } from '../ui/forms.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -31,7 +31,9 @@ type PluginsClient = Pick<Client, 'state' | 'role' | 'command' | 'render' | 'sho
 const settingsOf = ({ manifest }: LoadedPlugin) => Object.entries(manifest.settings ?? {})
 
 function settingField(id: string, key: string, spec: SettingSpec, name: string, value: unknown, more: FieldOptions) {
-  const options = spec.kind === 'enum' ? { options: spec.values } : {}
+  const nameOf = (choice: string) => tIf(`value.${id}.${key}.${choice}`) ?? choice
+  const choices = spec.kind === 'enum' ? spec.values.map((choice) => ({ id: choice, name: nameOf(choice) })) : []
+  const options = choices.length ? { options: choices } : {}
   const label = t(`plugin.${id}.setting.${key}` as TextKey)
   return field(name, label, value as FieldValue, FIELD_TYPES[spec.kind], {
     full: true,

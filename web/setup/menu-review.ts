@@ -92,9 +92,15 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
     return html`<img class="menu-source" src="${address}" alt="${t('mi.sourceAlt', { page: page + 1 })}">`
   }
 
+  /** Why a line can't be created as it stands. */
+  function faultOf(line: DraftItem, problems: readonly DraftProblem[]): string {
+    const problem = problems.find(({ key }) => key === line.key)
+    const code = problem?.code ?? (line.action === 'skip' && line.error)
+    return code ? (tIf(`error.${code}`) ?? code) : ''
+  }
+
   function lineRow(line: DraftItem, open: Review, problems: readonly DraftProblem[]): Markup {
-    const { key, name, page, include, low, variants, error } = line
-    const code = problems.find((problem) => problem.key === key)?.code ?? (line.action === 'skip' ? error : undefined)
+    const { key, name, page, include, low, variants } = line
     const editable = isEditable(line)
     const own = { 'data-mi-include': key, 'aria-label': name || t('mi.noName'), checked: include && isOpen(line) }
     const selected = open.selected.has(key)
@@ -110,9 +116,9 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
       ${editable ? html`${field(`name-${key}`, t('mi.name'), name, 'text', { attrs: { 'data-mi-name': key, maxlength: 120 } })}${price}` : html`<b>${name || t('mi.noName')}</b><span class="amount">${line.price !== null && money(line.price)}</span>`}
       <div class="menu-marks">${tags(line, open)}${
         page !== undefined &&
-        html`<button type="button" class="chip" aria-expanded="${String(open.source === key)}" ${dataAttr('mi-source', key)}>${t('mi.page', { page: page + 1 })}</button>`
-      }<button type="button" class="${classes('chip', selected && 'active')}" aria-pressed="${String(selected)}" ${dataAttr('mi-select', key)}>${t('mi.select')}</button></div>
-      ${code && html`<p class="menu-fault">${tIf(`error.${code}`) ?? code}</p>`}${open.source === key && page !== undefined && sourceOf(page, open)}</div>`
+        html`<button type="button" class="chip" id="mi-source-${key}" aria-expanded="${String(open.source === key)}" ${dataAttr('mi-source', key)}>${t('mi.page', { page: page + 1 })}</button>`
+      }<button type="button" class="${classes('chip', selected && 'active')}" id="mi-select-${key}" aria-pressed="${String(selected)}" ${dataAttr('mi-select', key)}>${t('mi.select')}</button></div>
+      <p class="menu-fault" data-mi-fault="${key}">${faultOf(line, problems)}</p>${open.source === key && page !== undefined && sourceOf(page, open)}</div>`
   }
 
   // ---------- the sheet ----------
@@ -176,7 +182,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
       ],
       change: [
         { on: '[data-mi-include]', run: include },
-        { on: '[data-mi-price], [data-mi-name]', run: show },
+        { on: '[data-mi-price], [data-mi-name]', run: showFaults },
         { on: '[data-mi-bulk]', run: chooseBulk },
       ],
     })
@@ -190,6 +196,16 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
     if (submit) Object.assign(submit, { textContent: label, disabled })
     const summary = form.querySelector('[data-mi-summary] b')
     if (summary) summary.textContent = summaryText(review)
+  }
+
+  /** Drawn anew, the sheet would take away the button that somebody goes on to from the field. */
+  function showFaults({ form }: HTMLInputElement): void {
+    if (!review || !form) return
+    const problems = validateDraft(review.draft)
+    for (const place of form.querySelectorAll<HTMLElement>('[data-mi-fault]')) {
+      const line = lineOf(place.dataset.miFault)
+      place.textContent = line ? faultOf(line, problems) : ''
+    }
   }
 
   const lineOf = (key: string | undefined) => review?.draft.items.find((line) => line.key === key)

@@ -583,6 +583,23 @@ export const texts = {
     fr: 'À l’attention du Bapenda,\nNous signalons une panne du système de caisse de {store} (NPWPD {npwpd}) depuis {since}.\nProblème : {problem}\nLes ventes restent enregistrées et seront envoyées dès le rétablissement du système.',
   },
 
+  // What its settings may be, where people choose
+  'value.l10n_id.regency.': { en: 'None', id: 'Tidak ada', fr: 'Aucun' },
+  'value.l10n_id.regency.lombok_utara': {
+    en: 'Kabupaten Lombok Utara',
+    id: 'Kabupaten Lombok Utara',
+    fr: 'Kabupaten Lombok Utara',
+  },
+  'value.l10n_id.regency.lombok_barat': {
+    en: 'Kabupaten Lombok Barat',
+    id: 'Kabupaten Lombok Barat',
+    fr: 'Kabupaten Lombok Barat',
+  },
+  'value.l10n_id.regency.mataram': { en: 'Kota Mataram', id: 'Kota Mataram', fr: 'Kota Mataram' },
+  'value.l10n_id.regency.denpasar': { en: 'Kota Denpasar', id: 'Kota Denpasar', fr: 'Kota Denpasar' },
+  'value.l10n_id.regency.gianyar': { en: 'Kabupaten Gianyar', id: 'Kabupaten Gianyar', fr: 'Kabupaten Gianyar' },
+  'value.l10n_id.regency.badung': { en: 'Kabupaten Badung', id: 'Kabupaten Badung', fr: 'Kabupaten Badung' },
+
   // Its page in the menu
   'nav.fiscal': { en: 'Tax', id: 'Pajak', fr: 'Taxes' },
   'nav.short.fiscal': { en: 'Tax', id: 'Pajak', fr: 'Taxes' },

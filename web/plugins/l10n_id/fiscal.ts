@@ -190,6 +190,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     })
     const show = (form: HTMLFormElement) => {
       month = formText(form, 'month')
+      record = null
       client.closeModal()
       client.render()
     }
