@@ -16,6 +16,7 @@ import { assertAllowed } from './judge.ts'
 import { noteMaker } from './makers.ts'
 import { carriedBy, isCarried } from './relay.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
+import { taxChain } from './tax-chain.ts'
 import { assertArchiveMonthOpen } from './tax-closings.ts'
 
 const MOST_COMMANDS = 100
@@ -146,6 +147,8 @@ const isCommand = (value: unknown): value is ClientCommand =>
   isPlainObject(value) && typeof value.id === 'string' && typeof value.type === 'string' && isPlainObject(value.data)
 
 export function commandRoutes(shop: Shop): Routes {
+  const chain = taxChain(shop)
+
   function push(call: Call) {
     const { commands, carried = [] } = call.body
     if (!Array.isArray(commands) || commands.length > MOST_COMMANDS || !commands.every(isCommand)) {
@@ -175,6 +178,7 @@ export function commandRoutes(shop: Shop): Routes {
       const member = findById(shop.state.staff, before.id)
       if (member !== before) endOutdatedLinks(shop, call, before, member)
     }
+    chain.sealSome()
     // Nobody hears that a command is accepted before it is on the disk.
     shop.journal.flush()
     return answer(rejected.length ? 409 : 200, {

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
+import { PLUGIN } from '../../shared/plugins/l10n_id/rules.ts'
 import { localParts } from '../../shared/sale/fiscal-month.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import { pluginActive } from '../../shared/state/hooks.ts'
 import { keptList } from './lists.ts'
 import type { Shop } from './shop.ts'
 
@@ -16,7 +18,9 @@ interface Block {
   seals: string
 }
 
+const LIST = 'tax-chain'
 const SEAL = 16
+const SEALED_TOGETHER = 100
 
 /** What the tax office reads of a receipt. */
 function factsOf(sale: ReceiptRow): unknown[] {
@@ -33,28 +37,51 @@ const sealOf = (before: string, sale: ReceiptRow) =>
     .slice(0, SEAL)
 
 export function taxChain(shop: Shop) {
-  const list = keptList<Block>(shop, 'tax-chain')
-  const blocks = () => list.all().sort((one, other) => one.from - other.from)
-  const sealed = () => blocks().map(({ seals }) => seals)
+  const list = keptList<Block>(shop, LIST)
+  const sealed = () =>
+    list
+      .all()
+      .sort((one, other) => one.from - other.from)
+      .map(({ seals }) => seals)
+      .join('')
+  /** How far it goes, read once for each block. */
+  let end = { blocks: -1, count: 0, last: '' }
+
+  function endNow(): typeof end {
+    const blocks = shop.lists.get(LIST)?.size ?? 0
+    if (blocks !== end.blocks) {
+      const known = sealed()
+      end = { blocks, count: known.length / SEAL, last: known.slice(-SEAL) }
+    }
+    return end
+  }
 
   /** Seals what was sold since, and tells how many receipts are sealed. */
   function seal(): number {
-    const known = sealed().join('')
-    const from = known.length / SEAL
-    let last = known.slice(-SEAL)
+    const { blocks, count, last: before } = endNow()
+    let last = before
     const seals: string[] = []
-    for (const sale of shop.state.sales.slice(from)) {
+    for (const sale of shop.state.sales.slice(count)) {
       last = sealOf(last, sale)
       seals.push(last)
     }
-    if (seals.length) list.put(String(from), { from, seals: seals.join('') })
-    return from + seals.length
+    if (!seals.length) return count
+    list.put(String(count), { from: count, seals: seals.join('') })
+    end = { blocks: blocks + 1, count: count + seals.length, last }
+    return end.count
+  }
+
+  /** Seals the receipts of a while together, so that a busy evening writes no more than it sells. */
+  function sealSome(): void {
+    const { sales, stores } = shop.state
+    if (sales.length - endNow().count < SEALED_TOGETHER) return
+    if (stores.some(({ id }) => pluginActive(shop.state, PLUGIN, id))) seal()
   }
 
   /** Whether the receipts of a store between two days are those that were sealed. */
   function verify(scope: { storeId: string; from: string; to: string; timeZone: string }) {
     seal()
-    const known = sealed().join('')
+    const known = sealed()
     const { sales } = shop.state
     const isAsked = (sale: ReceiptRow) => {
       if (sale.storeId !== scope.storeId) return false
@@ -75,5 +102,5 @@ export function taxChain(shop: Shop) {
     return { checked, ...(lost && { break: { seq: sales.length + 1 } }) }
   }
 
-  return { seal, verify }
+  return { seal, sealSome, verify }
 }

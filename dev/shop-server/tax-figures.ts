@@ -64,7 +64,7 @@ export function taxFigures(shop: Shop, chain: ReturnType<typeof taxChain>) {
 
   function monthly({ query, storeId }: TaxQuery) {
     const { status, closedAt, recap, seq } = monthOf(storeId, query.get('month'))
-    return { status, closedAt, recap: withDocuments(recap), head: { seq: seq ?? chain.seal() } }
+    return { status, closedAt, recap: withDocuments(recap), ...(seq !== null && { head: { seq } }) }
   }
 
   function monthlyFile({ query, storeId }: TaxQuery): TaxFile {

@@ -4,7 +4,7 @@ import type { TaxDetail } from '../../sale/rows.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
-import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, whole } from './recap.ts'
+import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, whole, writtenBetween } from './recap.ts'
 import { config, PLUGIN, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
@@ -79,11 +79,13 @@ export function ppnRecap(
   const { pkp, npwp } = config(state, storeId)
   if (!pluginActive(state, PLUGIN, storeId) || !pkp) return null
   const timeZone = fiscalTimeZone(state, storeId)
+  const range = monthRange(month, timeZone)
   const rates = new Map<number, { sales: PpnFlow; refunds: PpnFlow }>()
   let documents = 0
   for (const { sale, sign, local, counted } of fiscalDocuments(state, {
     storeId,
     declared: declaredElsewhere(closures, month),
+    only: writtenBetween(range.from, range.to),
   })) {
     if (!counted || local.month !== month) continue
     const found = receiptRates(state, storeId, (sale.lines ?? []) as readonly TaxedLine[])
@@ -106,7 +108,7 @@ export function ppnRecap(
     npwp: npwp || state.settings.taxNumber || '',
     month,
     timeZone,
-    ...monthRange(month, timeZone),
+    ...range,
     currency: state.settings.currency || 'IDR',
     rates: rows,
     totals: {

@@ -1,6 +1,8 @@
 import { describe, expect, it } from 'vitest'
+import { sum } from '../../core/money.ts'
 import type { ReceiptRow } from '../../sale/receipt-rows.ts'
 import type { State } from '../../state/model.ts'
+import { busyMonth } from '../../testing/month.ts'
 import { refusal, shop } from '../../testing/shop.ts'
 import { fiscalCsv, fiscalTransactions, ppnCsv, ppnTable, sptpdRows, toCsv } from './exports.ts'
 import { receiptGaps } from './gaps.ts'
@@ -104,6 +106,23 @@ describe('the monthly return', () => {
     expect(recapOf(state, '2025-01', []).saleIds).toEqual([])
     const undeclared = recapOf(state, '2025-02', [{ month: '2025-01', saleIds: [] }])
     expect(undeclared).toMatchObject({ saleIds: ['S', 'V'], voids: { count: 1 }, declared: { pbjt: 0 } })
+  })
+
+  it('says what the receipts say, to the rupiah, however its months are cut', () => {
+    const state = busyMonth(3, 10)
+    const recaps = ['main', 'annex'].flatMap((storeId) =>
+      ['2026-02', '2026-03'].map((month) => fiscalRecap(state, { storeId, month })),
+    )
+    const voided = new Set(state.sales.flatMap((row) => (row.type === 'REFUND' && row.void ? row.originalSaleId : [])))
+    const counted = state.sales.filter((row) => !voided.has(row.id) && !(row.type === 'REFUND' && row.void))
+    const signed = (key: 'total' | 'tax' | 'serviceCharge') =>
+      sum(counted, (row) => (row.type === 'SALE' ? row[key] : -row[key]))
+    expect(counted.length).toBeGreaterThan(50)
+    expect([
+      sum(recaps, ({ declared }) => declared.total),
+      sum(recaps, ({ declared }) => declared.pbjt + declared.otherTax),
+      sum(recaps, ({ declared }) => declared.service),
+    ]).toEqual([signed('total'), signed('tax'), signed('serviceCharge')])
   })
 
   it('goes by the calendar of the shop, and by how each sale was priced', () => {

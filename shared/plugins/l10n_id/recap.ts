@@ -1,5 +1,7 @@
+import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { rowById } from '../../core/row-index.ts'
+import { instantAt } from '../../core/time.ts'
 import { findById } from '../../core/validate.ts'
 import { isVoid, voidedSales, writtenAt } from '../../reports/receipts.ts'
 import { isOrderTax } from '../../sale/charges.ts'
@@ -10,7 +12,7 @@ import type { SaleLine } from '../../sale/rows.ts'
 import type { Store } from '../../schemas/stores.ts'
 import { TAX_CLASSES } from '../../schemas/validators.ts'
 import type { State } from '../../state/model.ts'
-import { assertMonth, monthRange, nextMonth, previousMonth } from './months.ts'
+import { assertMonth, monthRange, nextMonth, previousMonth, zonedStart } from './months.ts'
 
 /**
  * What a store owes its region for a month. Each figure is read from the receipts as they were priced; none is worked out
@@ -80,15 +82,32 @@ export interface FiscalDocument {
 
 const NOTHING_DECLARED: ReadonlySet<string> = new Set()
 
+interface DocumentScope {
+  storeId: string
+  declared?: ReadonlySet<string>
+  /** Leaves out the others before anything is worked out of them: a shop has years of receipts. */
+  only?: (sale: ReceiptRow) => boolean
+}
+
+/** Receipts that were written between two instants, the last one not included. */
+export function writtenBetween(from: string, to: string): (sale: ReceiptRow) => boolean {
+  const [start, end] = [Date.parse(from), Date.parse(to)]
+  return (sale) => {
+    const at = instantAt(writtenAt(sale))
+    // One without a time is refused where its day is asked for.
+    return Number.isNaN(at) || (at >= start && at < end)
+  }
+}
+
 export function fiscalDocuments(
   state: State,
-  { storeId, declared = NOTHING_DECLARED }: { storeId: string; declared?: ReadonlySet<string> },
+  { storeId, declared = NOTHING_DECLARED, only = () => true }: DocumentScope,
 ): FiscalDocument[] {
   const timeZone = fiscalTimeZone(state, storeId)
   const voided = voidedSales(state)
   const documents: FiscalDocument[] = []
   for (const sale of state.sales) {
-    if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND')) continue
+    if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND') || !only(sale)) continue
     const isOwnVoid = isVoid(sale)
     documents.push({
       sale,
@@ -191,23 +210,27 @@ export function declaredElsewhere(closures: readonly Closure[], month: string): 
 
 /** The documents that a month declares: its own, and those that came too late for theirs. */
 function takenDocuments(
-  documents: readonly FiscalDocument[],
-  { month, closures, declared }: { month: string; closures: readonly Closure[]; declared: ReadonlySet<string> },
+  state: State,
+  { storeId, month, closures }: { storeId: string; month: string; closures: readonly Closure[] },
 ): FiscalDocument[] {
+  const declared = declaredElsewhere(closures, month)
   const closed = new Set(closures.map((closure) => closure.month))
   const own = closures.find((closure) => closure.month === month)
   const ownIds = own && new Set(own.saleIds)
+  const timeZone = fiscalTimeZone(state, storeId)
+  const first = [month, ...closed].sort()[0] ?? month
+  const isNear = writtenBetween(monthRange(first, timeZone).from, monthRange(month, timeZone).to)
+  const only = ({ id }: ReceiptRow) => !declared.has(id) && (!ownIds || ownIds.has(id))
   /** The month in which a receipt of a closed one counts. */
   const openAfter = (late: string) => {
     let next = late
     while (closed.has(next)) next = nextMonth(next)
     return next
   }
-  const taken = documents.filter(({ sale, local }) => {
-    if (declared.has(sale.id)) return false
-    if (ownIds) return ownIds.has(sale.id)
-    return local.month === month || (closed.has(local.month) && openAfter(local.month) === month)
-  })
+  const documents = fiscalDocuments(state, { storeId, declared, only: (sale) => only(sale) && (!!own || isNear(sale)) })
+  const taken = documents.filter(
+    ({ local }) => own || local.month === month || (closed.has(local.month) && openAfter(local.month) === month),
+  )
   // A voided sale goes with its void: it comes back in the month of that one.
   const voids = new Set(taken.flatMap(({ sale }) => (isVoid(sale) ? sale.originalSaleId : [])))
   return taken.filter(({ sale, kind, counted }) => counted || kind !== 'SALE' || voids.has(sale.id))
@@ -226,8 +249,7 @@ export function fiscalRecap(
   const month = assertMonth(asked)
   const store = fiscalStore(state, storeId)
   const timeZone = fiscalTimeZone(state, storeId)
-  const declared = declaredElsewhere(closures, month)
-  const taken = takenDocuments(fiscalDocuments(state, { storeId, declared }), { month, closures, declared })
+  const taken = takenDocuments(state, { storeId, month, closures })
   const own = summarise(
     state,
     taken.filter(({ local }) => local.month === month),
@@ -271,7 +293,9 @@ export interface FiscalDay extends Pick<FiscalSummary, 'classes' | 'totals'> {
 /** The documents of a period, both days included, with nothing declared yet. */
 export function documentsBetween(state: State, scope: { storeId: string; from: string; to: string }): FiscalDocument[] {
   const { storeId, from, to } = scope
-  return fiscalDocuments(state, { storeId }).filter(({ local }) => local.date >= from && local.date <= to)
+  const timeZone = fiscalTimeZone(state, storeId)
+  const only = writtenBetween(zonedStart(from, timeZone), zonedStart(shiftDay(to, 1), timeZone))
+  return fiscalDocuments(state, { storeId, only }).filter(({ local }) => local.date >= from && local.date <= to)
 }
 
 export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }): FiscalDay[] {
