@@ -1,6 +1,8 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { sessionAssignee } from './counts.ts'
 import { assigneeOf, managesStaff } from './declaring.ts'
 import type { CountSession, ExpectedDelivery, StaffTransfer, Task } from './rows.ts'
@@ -40,8 +42,16 @@ export function offeredSessions(state: State, actorId: string, storeId: string, 
   })
 }
 
-export const expectedDeliveries = ({ staffExpectedDeliveries }: State, storeId: string): ExpectedDelivery[] =>
-  staffExpectedDeliveries.filter((delivery) => delivery.storeId === storeId && delivery.status === 'expected')
+/** What the office received itself, or called off, is no longer expected. */
+function isOver({ documents }: State, { purchaseId }: ExpectedDelivery): boolean {
+  const order = purchaseId ? rowById(documents, purchaseId) : undefined
+  return order?.type === 'purchase_order' && !awaitsGoods(order)
+}
+
+export const expectedDeliveries = (state: State, storeId: string): ExpectedDelivery[] =>
+  state.staffExpectedDeliveries.filter(
+    (delivery) => delivery.storeId === storeId && delivery.status === 'expected' && !isOver(state, delivery),
+  )
 
 export const destinationOf = ({ destinationStoreId, storeId }: StaffTransfer): string => destinationStoreId || storeId
 

@@ -598,6 +598,16 @@ export const staff = {
     id: 'Seharusnya = stok sistem saat produk dihitung. Persetujuan menetapkan stok baru, termasuk penjualan setelah dihitung.',
     fr: 'Attendu = stock du système au moment du comptage. L’approbation fixe le nouveau stock, ventes après le comptage comprises.',
   },
+  'staff.countPlaces': {
+    en: 'Somebody has counted here already. Name your place: what is found in several places adds up.',
+    id: 'Sudah ada yang menghitung di sini. Tulis lokasi Anda: barang di beberapa lokasi dijumlahkan.',
+    fr: 'Quelqu’un a déjà compté ici. Nommez votre endroit : ce qui se trouve à plusieurs endroits s’additionne.',
+  },
+  'staff.review.elsewhere': {
+    en: '{n} of it in other places',
+    id: '{n} di antaranya di lokasi lain',
+    fr: 'dont {n} à d’autres endroits',
+  },
   'staff.review.countedSince': {
     en: 'A later count has already seen these goods: approving this changes no quantity of theirs.',
     id: 'Hitungan yang lebih baru sudah mencakup barang ini: menyetujuinya tidak mengubah jumlahnya.',

@@ -46,8 +46,13 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
       .map((row) => {
         const item = findById(client.state.items, row.itemId)
         const cost = item && costOf(client.state, item, document.storeId, row.variantId).unitCost
+        const isOwn = ({ itemId, variantId }: (typeof document.lines)[number]) =>
+          itemId === row.itemId && (row.variantId === null || variantId === row.variantId)
+        const here = document.lines.filter(isOwn).reduce((sum, line) => sum + line.quantity, 0)
         return {
           ...row,
+          // Sizes that share their stock are together already.
+          elsewhere: row.variantId === null && item?.variants?.length ? 0 : roundQuantity(row.counted - here),
           expected: roundQuantity(row.expectedAtReview - row.movementsAfterCount),
           value: cost === undefined ? null : stockValue(row.difference, cost),
           label: names.get(keyOf(row)) ?? lineLabel(client.state, row),
@@ -77,7 +82,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         current: formatNumber(row.expectedAtReview),
         moves: signed(row.movementsAfterCount),
       }
-      return html`<tr class="${!same && 'is-off'}"><td data-cell="title">${row.label}${after && html`<small>${t('staff.review.after', after)}</small>`}</td>
+      return html`<tr class="${!same && 'is-off'}"><td data-cell="title">${row.label}${after && html`<small>${t('staff.review.after', after)}</small>`}${row.elsewhere > 0 && html`<small>${t('staff.review.elsewhere', { n: formatNumber(row.elsewhere) })}</small>`}</td>
         <td class="amount" data-cell="meta" data-label="${t(columns[1])}">${formatNumber(row.expected)}</td><td class="amount" data-cell="meta" data-label="${t(columns[2])}">${formatNumber(row.counted)}</td>
         <td class="${classes('amount difference', same && 'nil')}" data-cell="amount">${signed(row.difference)}</td>
         <td class="${classes('amount', same && 'nil')}" data-cell="meta">${same || row.value === null ? '—' : signedMoney(row.value, money)}</td></tr>`

@@ -77,7 +77,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
       title: session?.title ?? t('staff.freeCount'),
       lines,
       fixed: true,
-      header: field('area', t('staff.area')),
+      header: [session?.documentIds?.length && notice(t('staff.countPlaces')), field('area', t('staff.area'))],
       meta: session ? { session } : {},
     }
   }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { does, stockRoom } from '../../shared/testing/stock-room.ts'
+import { openTill, PIN } from './testing.ts'
+
+test('a manager who proves their PIN reads what a shop asked for, and nobody else does', async () => {
+  const { stores, staff, items } = stockRoom()
+  const { till, browser, push, grant } = await openTill({ stores, staff, items })
+  const lines = [{ itemId: 'beer', quantity: 12 }]
+  const asked = does('ana', 'staff.transfer.request', { id: 't', storeId: 'main', sourceStoreId: 'ubud', lines })
+  expect(await push({ ...asked, grant, deviceId: 'till-1' })).toEqual([200])
+
+  const [, mia] = await till('POST /api/staff/grant', { staffId: 'mia', pin: PIN, deviceId: 'till-1' })
+  const review = (more: object, ask = till) =>
+    ask('POST /api/staff/transfer-review', { id: 't', deviceId: 'till-1', ...more })
+  expect(await review({ staffId: 'mia', grant: mia.grant })).toEqual([
+    200,
+    { requestedLines: [{ itemId: 'beer', variantId: null, quantity: 12 }] },
+  ])
+  for (const more of [{ staffId: 'ana', grant }, { staffId: 'mia', grant }, { staffId: 'mia' }]) {
+    expect(await review(more)).toMatchObject([403, { code: 'STAFF_MANAGER_REQUIRED' }])
+  }
+  expect((await review({ staffId: 'mia', grant: mia.grant }, browser()))[0]).toBe(401)
+})
