@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { installed, kill, nextWrite, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, receiptText, says, tapItem } from './till.ts'
+import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
 
 /** Money that a provider confirms: the customer's phone, and what is left when something went wrong. */
 
@@ -105,4 +105,24 @@ test('a cancelled payment that succeeds late waits for the owner', async () => {
   await page.getByLabel('Note').fill('Paid in cash already')
   await page.getByRole('button', { name: 'Save resolution' }).click()
   await page.getByText('No payment to reconcile').waitFor()
+})
+
+test('an owner finds the transfers without a photo in two taps, and adds one', async () => {
+  await shop.order('settings.update', { requireShift: false })
+  await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
+  const lines = [{ itemId: 'tea', quantity: 1 }]
+  for (const number of ['T-1', 'T-2', 'T-3']) {
+    await shop.order('sale.complete', { number, lines, payments: [{ methodId: 'transfer', amount: 10_000 }] })
+  }
+  const { page } = await open()
+  await connect(page, shop, 'console')
+  await goTo(page, 'Payments')
+  await page.getByRole('button', { name: 'Transfers without proof: 3 · Rp 30.000' }).click()
+  await page.getByRole('button', { name: /^T-2/ }).click()
+  const chosen = page.waitForEvent('filechooser')
+  await page.getByRole('dialog').getByRole('button', { name: 'Add photo' }).click()
+  await (await chosen).setFiles('docs/till.png')
+  await says(page, 'Proof saved')
+  await confirm(page, 'Close')
+  await page.getByRole('button', { name: 'Transfers without proof: 2 · Rp 20.000' }).waitFor()
 })

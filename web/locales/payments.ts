@@ -274,7 +274,11 @@ export const payments = {
     fr: 'Virements sans preuve : {count} · {amount}',
   },
   'payrev.totals': { en: 'Total by method', id: 'Total per metode', fr: 'Total par mode' },
-  'payrev.count': { en: '{count} payments', id: '{count} pembayaran', fr: '{count} paiements' },
+  'payrev.count': {
+    en: { one: '{count} payment', other: '{count} payments' },
+    id: '{count} pembayaran',
+    fr: { one: '{count} paiement', other: '{count} paiements' },
+  },
   'payrev.list': { en: 'Payments ({count})', id: 'Pembayaran ({count})', fr: 'Paiements ({count})' },
   'payrev.empty': {
     en: 'No payment matches these filters.',
@@ -282,7 +286,11 @@ export const payments = {
     fr: 'Aucun paiement ne correspond à ces filtres.',
   },
   'payrev.missingChip': { en: 'Photo missing', id: 'Foto belum ada', fr: 'Photo manquante' },
-  'payrev.photos': { en: '{n} photos', id: '{n} foto', fr: '{n} photos' },
+  'payrev.photos': {
+    en: { one: '{n} photo', other: '{n} photos' },
+    id: '{n} foto',
+    fr: { one: '{n} photo', other: '{n} photos' },
+  },
   'payrev.refunded': { en: 'Refunded', id: 'Di-refund', fr: 'Remboursé' },
   'payrev.voided': { en: 'Voided', id: 'Dibatalkan', fr: 'Annulé' },
   'payrev.prev': { en: 'Previous', id: 'Sebelumnya', fr: 'Précédent' },

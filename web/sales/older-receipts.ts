@@ -13,7 +13,7 @@ export type OlderReceiptsClient = Pick<Client, 'state' | 'envelope' | 'request' 
 
 type Query = Readonly<Record<string, string | number | null | undefined>>
 
-interface SalesPage {
+export interface SalesPage {
   sales: ReceiptRow[]
   related: ReceiptRow[]
   corrections: PaymentCorrection[]
@@ -107,7 +107,8 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
     if (customerId && canFetch()) await fetchSales({ customerId, limit: PAGE })
   }
 
-  return { partial, canFetch, windowFrom, loadOlder, ensureSale, ensureShift, ensureCustomer }
+  /** For a page's own reading: nothing of it is kept. */
+  return { partial, canFetch, windowFrom, readSales: read, loadOlder, ensureSale, ensureShift, ensureCustomer }
 }
 
 export type OlderReceipts = ReturnType<typeof createOlderReceipts>

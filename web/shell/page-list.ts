@@ -289,7 +289,6 @@ const ROWS = [
   },
   {
     key: 'payment-review',
-    later: true,
     group: 'management',
     sidebar: 18.65,
     roles: OFFICE,

@@ -4,14 +4,18 @@ import { createAttemptStore } from '../../device/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
 import { createAttemptSheet } from '../../payments/attempt-sheet.ts'
 import { createLeftOver } from '../../payments/left-over.ts'
+import { customerPaymentsSection } from '../../payments/payment-rows.ts'
 import { createProviderRow } from '../../payments/provider-row.ts'
 import { createReceiptProof } from '../../payments/receipt-proof.ts'
 import { createRowProof } from '../../payments/row-proof.ts'
 import { createTipLater } from '../../payments/tip-later.ts'
 import { createTipRow } from '../../payments/tip-row.ts'
 import type { PspDeps } from '../../plugins/psp/qris.ts'
+import { createPspReconcile } from '../../plugins/psp/reconcile.ts'
+import { pspRow } from '../../plugins/psp/settings-row.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import { whenOpened } from '../screen.ts'
 import type { Till } from '../till.ts'
 
 const MOST_CUSTOMERS = 40
@@ -61,9 +65,11 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     isBusy: () => page.busy || identity.locked() || sheets.modalOpen(),
   })
   adds.add('payment', row.extra)
+  const reconcile = createPspReconcile(client, { document, resolve: status.resolve })
+  adds.add('settingsRow', () => pspRow(client, status.exceptions()))
   adds.add('topBar', left.chip)
   adds.add('session', { synced: () => void row.recover().catch(console.error) })
-  return [left]
+  return [left, reconcile]
 }
 
 export const payments: Room = {
@@ -81,7 +87,14 @@ export const payments: Room = {
     const later = createTipLater(client, { document, showReceipt: till.receipts.showReceipt })
     adds.add('receipt', later.button)
     adds.add('receipt', proofs.section)
+    adds.add('customer', (id) => customerPaymentsSection(client, id))
     adds.add('session', { synced: proofs.synced })
     return [proof, proofs, ...tips, later, ...provided(core, till)]
   },
+  whenAsked: (core, { older }) => [
+    whenOpened(['payment-review'], async () => {
+      const { createPaymentReview } = await import('../../payments/review-page.ts')
+      return createPaymentReview(core.client, { document: core.platform.page, older })
+    }),
+  ],
 }

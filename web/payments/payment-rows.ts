@@ -1,0 +1,47 @@
+import { customerPaymentReview, type MethodTotal, type ReviewRow } from '../../shared/payments/review.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, type TextKey, type TextParams, t } from '../i18n.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { tag } from '../ui/states.ts'
+
+/** Payments as the office reads them, on their page and in the sheet of a customer. */
+
+const NEWEST = 25
+
+export const r = (key: string, params?: TextParams) => t(`payrev.${key}` as TextKey, params)
+
+export function paymentRow(row: ReviewRow, money: Client['money']): Markup {
+  const { saleId, number, name, at, label, tags, amount, photos, missing, status } = row
+  const chip = missing ? tag(r('missingChip'), 'orange') : photos > 0 && tag(r('photos', { n: photos, count: photos }))
+  return listRow({
+    title: html`${number} <span class="payment-method">· ${name}</span>`,
+    subtitle: [formatDate(at), label, tags.join(', ')].filter(Boolean).join(' · '),
+    trailing: html`<span class="payment-end"><b class="amount">${money(amount)}</b><span>${chip}${status !== 'ok' && tag(r(status))}</span></span>`,
+    action: 'receipt',
+    id: saleId,
+    className: classes('payment-line', missing && 'is-missing', status === 'voided' && 'is-voided'),
+  })
+}
+
+export function totalsList(totals: readonly MethodTotal[], money: Client['money']): Markup {
+  const highest = totals[0]?.total || 1
+  const line = ({ name, count, total }: MethodTotal) =>
+    listRow({
+      title: name,
+      subtitle: html`${r('count', { count })}<i class="share-line" style="--share:${Math.max(0, total / highest).toFixed(2)}"></i>`,
+      trailing: money(total),
+    })
+  return html`<section class="panel method-totals"><h3>${r('totals')}</h3>${listGroup(totals.map(line), 'ranked')}</section>`
+}
+
+/** In the sheet of a customer, from what this device holds. */
+export function customerPaymentsSection(
+  { state, money }: Pick<Client, 'state' | 'money'>,
+  customerId: string,
+): Content {
+  const { rows, totals } = customerPaymentReview(state, customerId)
+  if (!rows.length) return false
+  const newest = rows.slice(0, NEWEST).map((row) => paymentRow(row, money))
+  return html`<details class="fold customer-payments"><summary>${r('customer.title')} · ${rows.length}</summary>${totalsList(totals, money)}${listGroup(newest)}</details>`
+}

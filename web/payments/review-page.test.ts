@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { csv } from '../../shared/core/csv.ts'
+import { mergedById } from './review-history.ts'
+import { reviewCsvRows } from './review-page.ts'
+
+test('the export holds what staff typed as text, never as a formula', () => {
+  const row = {
+    at: 'now',
+    number: 'A1-1',
+    name: 'Bank',
+    amount: 5,
+    status: 'ok',
+    photos: 0,
+    label: '=1+1',
+    tags: ['a', 'b'],
+  }
+  const [, line] = csv(reviewCsvRows([row as never])).split('\r\n')
+  expect(line).toBe(`"now","A1-1","Bank","5","ok","0","'=1+1","a|b"`)
+})
+
+test('what this device holds counts for more than what was read before', () => {
+  const rows = [
+    { id: 'a', total: 1 },
+    { id: 'b', total: 1 },
+  ]
+  expect(mergedById(rows, [{ id: 'a', total: 2 }])).toEqual([{ id: 'a', total: 2 }, rows[1]])
+})

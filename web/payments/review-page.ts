@@ -1,0 +1,171 @@
+import { csv } from '../../shared/core/csv.ts'
+import { sum } from '../../shared/core/money.ts'
+import { storeProofTags } from '../../shared/payments/proofs.ts'
+import {
+  filterPaymentRows,
+  missesTransfer,
+  paymentReviewRows,
+  paymentTotalsByMethod,
+  type ReviewFilter,
+  type ReviewRow,
+} from '../../shared/payments/review.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import type { OlderReceipts } from '../sales/older-receipts.ts'
+import { download } from '../shell/files.ts'
+import { field } from '../ui/fields.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { dataAttr, ghost, listGroup } from '../ui/kit.ts'
+import { live } from '../ui/live.ts'
+import { empty, notice, pageSearch, phoneFold } from '../ui/states.ts'
+import { paymentRow, r, totalsList } from './payment-rows.ts'
+import { createReviewHistory } from './review-history.ts'
+
+/** Every payment with its proof: what is missing comes first to the eye, and is one tap away. */
+
+export const REVIEW_PAGE_SIZE = 25
+const CSV_TYPE = 'text/csv;charset=utf-8'
+
+export const REVIEW_CSV_HEADER = [
+  ...['date', 'receipt', 'method', 'amount', 'status'],
+  ...['proof_photos', 'proof_label', 'proof_tags'],
+] as const
+
+const NO_FILTER: Required<Omit<ReviewFilter, 'query'>> & { page: number } = {
+  ...{ missing: false, missingTransfers: false, methodId: '', from: '', to: '', tag: '', page: 0 },
+}
+
+/** As it was left, also after a look at another page. */
+const filter = { ...NO_FILTER }
+export const resetReviewFilters = (): void => void Object.assign(filter, NO_FILTER)
+
+export const reviewCsvRows = (rows: readonly ReviewRow[]) => [
+  REVIEW_CSV_HEADER,
+  ...rows.map(({ at, number, name, amount, status, photos, label, tags }) => [
+    ...[at, number, name, amount, status, photos, label ?? '', tags.join('|')],
+  ]),
+]
+
+type ReviewClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'money' | 'render' | 'toast' | 'showError' | 'networkDown' | 'now'
+>
+
+export function createPaymentReview(client: ReviewClient, deps: { document: Document; older: OlderReceipts }) {
+  const { page, money } = client
+  const history = createReviewHistory(client, deps.older)
+
+  const allRows = () => paymentReviewRows(history.state(), { storeId: page.activeStore })
+  const shownRows = (all: readonly ReviewRow[]) => filterPaymentRows(all, { ...filter, query: page.search })
+
+  function toggle(
+    name: 'missing' | 'missingTransfers',
+    label: string,
+    more: { asks?: boolean; disabled?: boolean } = {},
+  ) {
+    const on = filter[name]
+    return html`<button type="button" class="${classes('chip', on && 'active', more.asks && !on && 'is-asking')}" ${dataAttr('payrev-toggle', name)} aria-pressed="${String(on)}" ${more.disabled && html`disabled`}>${label}</button>`
+  }
+
+  function filters(all: readonly ReviewRow[]): Markup {
+    const { paymentMethods } = client.state
+    const used = new Set(all.map(({ methodId }) => methodId))
+    const methods = paymentMethods.filter(({ id, active }) => active !== false || used.has(id))
+    const tags = new Set([...storeProofTags(client.state, page.activeStore), ...all.flatMap((row) => row.tags)])
+    const own = (name: string) => ({ attrs: { 'data-payrev': name } })
+    const choice = (key: string, rows: ReadonlyArray<{ id: string; name: string }>) => [
+      { id: '', name: r(key) },
+      ...rows,
+    ]
+    const tagRows = [...tags].map((name) => ({ id: name, name }))
+    const isFiltered = Boolean(filter.methodId || filter.tag || filter.from || filter.to)
+    return html`${phoneFold(r('filters'), isFiltered)}<div class="payment-filters" role="group" aria-label="${r('filters')}">
+      ${field('methodId', r('method'), filter.methodId, 'select', { options: choice('allMethods', methods), ...own('methodId') })}${field('tag', r('tag'), filter.tag, 'select', { options: choice('allTags', tagRows), ...own('tag') })}
+      ${field('from', r('from'), filter.from, 'date', own('from'))}${field('to', r('to'), filter.to, 'date', own('to'))}</div>`
+  }
+
+  function pages(count: number): Content {
+    const last = Math.max(1, Math.ceil(count / REVIEW_PAGE_SIZE))
+    filter.page = Math.min(filter.page, last - 1)
+    const turn = (key: string, step: number, disabled: boolean) =>
+      ghost(r(key), 'payrev-page', { id: step, small: true, disabled })
+    return (
+      last > 1 &&
+      html`<nav class="payment-pages" aria-label="${r('list', { count })}">${turn('prev', -1, filter.page === 0)}<span class="muted">${r('pageOf', { page: filter.page + 1, pages: last })}</span>${turn('next', 1, filter.page === last - 1)}</nav>`
+    )
+  }
+
+  function standing({ pending, notice: key }: ReturnType<typeof history.follow>): Markup | null {
+    if (pending) return notice(r('historyLoading'), 'off')
+    return key === null
+      ? null
+      : notice(t(key), 'off', { actions: ghost(t('boot.retry'), 'payrev-retry', { small: true }) })
+  }
+
+  function renderPaymentReviewPage(): Markup {
+    const loading = history.follow()
+    const all = allRows()
+    const rows = shownRows(all)
+    const transfers = all.filter(missesTransfer)
+    const asked = { count: transfers.length, amount: money(sum(transfers, ({ amount }) => amount)) }
+    const turning = pages(rows.length)
+    const start = filter.page * REVIEW_PAGE_SIZE
+    const list = rows.slice(start, start + REVIEW_PAGE_SIZE).map((row) => paymentRow(row, money))
+    const totals = paymentTotalsByMethod(rows)
+    const save = ghost(r('export'), 'payrev-export', {
+      ...{ icon: 'download', small: true, disabled: !rows.length || loading.pending },
+    })
+    const asks = html`<div class="payment-asks">${toggle('missingTransfers', r('transfersMissing', asked), {
+      asks: transfers.length > 0,
+      disabled: loading.pending,
+    })}${toggle('missing', r('missing'))}</div>`
+    const found = html`<section class="panel payment-list"><header class="panel-head"><h3>${r('list', { count: rows.length })}</h3>${save}</header>${
+      list.length ? html`${listGroup(list)}${turning}` : empty(r('empty'), '', { icon: 'payment-review' })
+    }</section>`
+    return live(
+      'main',
+      { class: 'main payments', 'data-page': 'payment-review' },
+      standing(loading),
+      asks,
+      live('div', { class: 'payment-search' }, pageSearch(r('search'))),
+      filters(all),
+      html`<div class="payment-columns">${found}${totals.length > 0 && totalsList(totals, money)}</div>`,
+    )
+  }
+
+  function change(next: Partial<typeof filter>): void {
+    Object.assign(filter, { page: 0 }, next)
+    client.render()
+  }
+
+  const actions: ActionTable = {
+    'payrev-toggle': ({ dataset }) =>
+      dataset.id === 'missing'
+        ? change({ missing: !filter.missing, missingTransfers: false })
+        : change({ missingTransfers: !filter.missingTransfers, missing: false, methodId: '' }),
+    'payrev-page': ({ dataset }) => change({ page: Math.max(0, filter.page + Number(dataset.id)) }),
+    'payrev-retry'() {
+      history.retry()
+      client.render()
+    },
+    'payrev-export'() {
+      const name = `tobrena-payments-${dayOf(client.now())}.csv`
+      download(deps.document, name, csv(reviewCsvRows(shownRows(allRows()))), CSV_TYPE)
+      client.toast(t('export.done'))
+    },
+  }
+  return {
+    pages: { 'payment-review': renderPaymentReviewPage },
+    actions,
+    change: [
+      {
+        in: 'page:payment-review',
+        on: '[data-payrev]',
+        // A field that is being left must still be there.
+        run: ({ dataset, value }) => void setTimeout(() => change({ [dataset.payrev ?? '']: value })),
+      },
+    ],
+  } satisfies Screen
+}

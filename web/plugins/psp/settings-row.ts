@@ -1,0 +1,25 @@
+import { findById } from '../../../shared/core/validate.ts'
+import type { PaymentException } from '../../../shared/payments/rows.ts'
+import { isPspMethod } from '../../../shared/plugins/psp/engine.ts'
+import { pluginActive } from '../../../shared/state/hooks.ts'
+import type { Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import type { Content } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listRow } from '../../ui/kit.ts'
+
+/** The owner's way to the payments by live codes that are left to settle. */
+export function pspRow(
+  { state, role }: Pick<Client, 'state' | 'role'>,
+  exceptions: readonly PaymentException[],
+): Content {
+  const isOn = state.stores.some(({ id, active }) => active !== false && pluginActive(state, 'psp', id))
+  if (role() !== 'owner' || !isOn) return false
+  const own = exceptions.filter(({ attempt }) => isPspMethod(findById(state.paymentMethods, attempt?.methodId) ?? {}))
+  return listRow({
+    leading: uiIcon('qr'),
+    title: t('plugin.psp.toReconcile'),
+    subtitle: t('plugin.psp.reconcileCount', { count: own.length }),
+    action: 'psp-reconcile-open',
+  })
+}
