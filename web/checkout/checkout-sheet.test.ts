@@ -57,6 +57,7 @@ function till(
     setRows: () => {},
     writeAmount: () => {},
     focusAmount: () => {},
+    beginAt: () => {},
     submit: () => log.push('submit'),
     openQris: () => log.push('qris'),
     closeQris: () => {},

@@ -150,6 +150,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       html`<div id="pay-due" role="status"></div>`,
     )
     updatePaymentTotals()
+    // What was paid ahead stands there already: the rest is typed.
+    if (opened.rows.length > 1) view.beginAt(opened.activeId)
   }
 
   const priced = () => ({

@@ -13,6 +13,8 @@ export interface PayView {
   removeRow(id: number): void
   writeAmount(id: number, amount: number): void
   focusAmount(id: number): void
+  /** The keys start there, unless those of the screen would cover it. */
+  beginAt(id: number): void
   /** Confirms the sheet as a tap on its button would. */
   submit(): void
   openQris(screen: Markup): void
@@ -74,6 +76,9 @@ export function createPayView(page: Document): PayView {
     },
     focusAmount(id) {
       amountField(id)?.focus()
+    },
+    beginAt(id) {
+      if (!page.defaultView?.matchMedia('(pointer: coarse)').matches) amountField(id)?.focus()
     },
     submit: () => find<HTMLFormElement>('#modal-form')?.requestSubmit(),
     openQris(screen) {
