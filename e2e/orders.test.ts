@@ -17,6 +17,7 @@ beforeAll(async () => {
   await upsert('items', { id: 'candle', name: 'Candle', price: 5_000, trackStock: false })
   const policies = [{ ...HALF, noShow: HALF.afterWindow, deposit: { type: 'percent', value: 30, min: 0 } }]
   await order('settings.update', { orders: { enabled: true, policies, defaultPolicyId: 'half' } })
+  await upsert('discounts', { id: 'loyal', name: 'Loyal', type: 'percent', value: 10, active: true })
   await upsert('customers', { id: 'wayan', name: 'Wayan Darma', phone: '0812 3456 7890' })
   await hire('Dewi', { role: 'manager' })
   await hire('Ana')
@@ -75,6 +76,29 @@ test('a cake is ordered with a deposit, found by the end of a phone number, and 
     { type: 'deposit', amount: 120_000 },
     { type: 'cash', amount: 285_000 },
   ])
+})
+
+test('the till says where an order will cost something else, and leaves a deposit that somebody typed', async () => {
+  const { page } = await till('Ana', 1280, 800)
+  await tapItem(page, 'Cake')
+  await page.getByRole('button', { name: 'Discount' }).click()
+  await confirm(page, /^Loyal/)
+  await page.getByRole('button', { name: 'Add a customer' }).click()
+  await page.locator('#customer-search').fill('7890')
+  await page.locator('#customer-search').press('Enter')
+  await page.getByRole('button', { name: 'Order', exact: true }).click()
+  await sheet(page)
+    .getByText(/The till shows .*450\.000, the order will be .*500\.000/)
+    .waitFor()
+  const amount = page.getByLabel('Deposit (Rp)')
+  expect(await amount.inputValue()).toBe('150000')
+  await page.getByLabel('Cancellation policy').selectOption('Refund (default)')
+  expect(await amount.inputValue()).toBe('')
+  await amount.fill('80000')
+  await page.getByLabel('Cancellation policy').selectOption('Half')
+  expect(await amount.inputValue()).toBe('80000')
+  await confirm(page, /^Save the order/)
+  await sheet(page).getByText('Choose the pickup date and time.').waitFor()
 })
 
 /** An order that stands in the shop since before the story. */
