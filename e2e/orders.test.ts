@@ -38,7 +38,7 @@ const close = (page: Page) => sheet(page).getByRole('button', { name: 'Close' })
 const ordered = async () => (await shop.state()).engagements ?? []
 
 test('a cake is ordered with a deposit, found by the end of a phone number, and paid at its old price', async () => {
-  const { page } = await till('Ana')
+  const { page, context } = await till('Ana')
   await tapItem(page, 'Cake')
   await page
     .getByRole('button', { name: /^View basket|basket/i })
@@ -53,12 +53,15 @@ test('a cake is ordered with a deposit, found by the end of a phone number, and 
   await page.getByRole('button', { name: 'Order', exact: true }).click()
   await sheet(page).getByText('Tomorrow').click()
   await page.getByLabel('Pickup time').fill('17:00')
+  // The order is on its way still when the cake becomes dearer.
+  await context.setOffline(true)
   await confirm(page, /^Save the order/)
   expect(await receiptText(page)).toMatch(/DEPOSIT .* Rp 400\.000 .* Rp 120\.000/)
   await close(page)
-  await expect.poll(async () => (await ordered()).length).toBe(1)
-
   await shop.upsert('items', { id: 'cake', name: 'Cake', price: 500_000, trackStock: false })
+  await context.setOffline(false)
+  await expect.poll(async () => (await ordered()).length, { timeout: 20_000 }).toBe(1)
+
   await page.reload()
   await unlock(page, 'Ana')
   await page.getByText('Rp 500.000').waitFor()

@@ -1,4 +1,4 @@
-import { pricingState } from '../../shared/catalogue/snapshot.ts'
+import { freezesPrices, pricingState } from '../../shared/catalogue/snapshot.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
@@ -35,7 +35,7 @@ function assertPrefix(shop: Shop, command: ClientCommand): void {
 
 /** Priced with today's catalogue, a sale could count for less than the customer paid. */
 function assertCatalogue(shop: Shop, command: ClientCommand): void {
-  const named = command.type === 'sale.complete' && /^(command|shop):/.test(command.catalogVersion ?? '')
+  const named = freezesPrices(command.type) && /^(command|shop):/.test(command.catalogVersion ?? '')
   if (named && !catalogueOf(shop, command)) {
     refuse(409, 'CATALOG_VERSION_UNKNOWN', 'The catalogue that this sale was priced with is unknown')
   }

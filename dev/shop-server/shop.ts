@@ -1,6 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
-import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import {
+  applyWithCatalog,
+  buildCatalogSnapshot,
+  type CatalogSnapshot,
+  freezesPrices,
+} from '../../shared/catalogue/snapshot.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { growState, replayCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
@@ -117,7 +122,7 @@ function freezeCatalogue(shop: Shop, version: string): void {
 
 /** A till names the catalogue after its own change `command:<id>`, until the server's name for it arrives. */
 export function catalogueOf(shop: Shop, { type, catalogVersion = '' }: ClientCommand): Catalogue | undefined {
-  return type === 'sale.complete' ? shop.catalogues.get(catalogVersion.replace(/^(command|shop):/, '')) : undefined
+  return freezesPrices(type) ? shop.catalogues.get(catalogVersion.replace(/^(command|shop):/, '')) : undefined
 }
 
 /** The state with one command more; it raises the engine's refusal. */

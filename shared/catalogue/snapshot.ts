@@ -169,6 +169,9 @@ export function stateWithCatalog(live: State, snapshot?: CatalogSnapshot | null)
   return cloneState(pricingState(live, snapshot))
 }
 
+/** Whether a command freezes prices: it does so at those that the till showed, whenever it arrives. */
+export const freezesPrices = (type: unknown): boolean => type === 'sale.complete' || type === 'engagement.save'
+
 /** Keys that a till keeps on its records; the engine knows none of them. */
 const CLIENT_KEYS = ['grant', 'catalogVersion']
 
@@ -185,7 +188,7 @@ function assertFrozen(catalog: CatalogSnapshot, itemIds: readonly unknown[]): vo
   throw Object.assign(new EngineError('CATALOG_ITEM_MISSING'), { message })
 }
 
-/** Every item whose stock the newest sale may have moved: those sold, and the ingredients it counted. */
+/** Every item whose stock a sale may have moved: those sold, and the ingredients it counted. */
 function movedItems(sold: State, itemIds: readonly unknown[]): Set<unknown> {
   const moved = new Set(itemIds)
   const add = (component: FrozenComponent) => component.tracked && moved.add(component.itemId)
@@ -206,8 +209,8 @@ function withSoldSizes(item: Item, { variants: frozen = [] }: Item): Item {
   return gone.length ? { ...item, variants: [...variants, ...gone.map((row) => ({ ...row, active: false }))] } : item
 }
 
-/** The state after a sale, with the live catalogue back in the place of the one it was priced with. */
-function restoreCatalog(live: State, priced: readonly Item[], sold: State, itemIds: readonly unknown[]): State {
+/** The state after a command, with the live catalogue back in the place of the one it was priced with. */
+function restoreCatalog(live: State, priced: readonly Item[], sold: State, named: ReadonlySet<unknown>): State {
   const items = copyRows(live.items)
   for (const row of sold.items.filter((item, place) => item !== priced[place])) {
     const item = rowById(live.items, row.id)
@@ -215,7 +218,7 @@ function restoreCatalog(live: State, priced: readonly Item[], sold: State, itemI
     if (moved) items[items.indexOf(item)] = withSoldSizes(carryStock(item, row), row)
   }
   // An item deleted since the basket began comes back switched off, so that its movements keep their item.
-  const gone = [...movedItems(sold, itemIds)].filter((id) => !rowById(live.items, id))
+  const gone = [...named].filter((id) => !rowById(live.items, id))
   if (gone.length) for (const row of sold.items) if (gone.includes(row.id)) items.push({ ...row, active: false })
 
   const next: PlainObject = { ...sold, items }
@@ -228,7 +231,7 @@ function restoreCatalog(live: State, priced: readonly Item[], sold: State, itemI
 }
 
 /**
- * The one way in which the client applies a command: a sale is priced with the catalogue of its basket, so that it
+ * The one way in which the client applies a command: a sale or an order is priced with the catalogue of its basket, so that it
  * replays at the price the till showed, while the stored state keeps the live one.
  */
 export function applyWithCatalog(
@@ -239,11 +242,15 @@ export function applyWithCatalog(
 ): State {
   if (!isPlainObject(live) || !isPlainObject(command)) return apply(live, command)
   const record = without(command, CLIENT_KEYS)
-  if (record.type !== 'sale.complete') return apply(live, record)
+  if (!freezesPrices(record.type)) return apply(live, record)
   const itemIds = namedItems(record)
   assertFrozen(snapshot ?? live, itemIds)
   // Without a snapshot the live catalogue is the one to price with, and there is nothing to put back.
   if (!snapshot) return apply(live, record)
   const priced = pricingState(live, snapshot)
-  return restoreCatalog(live, [...priced.items], apply(priced, record), itemIds)
+  const before = [...priced.items]
+  const after = apply(priced, record)
+  // An order moves no stock before it is picked up.
+  const named = record.type === 'sale.complete' ? movedItems(after, itemIds) : new Set(itemIds)
+  return restoreCatalog(live, before, after, named)
 }

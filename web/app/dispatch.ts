@@ -1,6 +1,7 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { staffActor } from '../../shared/access/owner-key.ts'
+import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
@@ -60,7 +61,7 @@ export function createDispatcher(deps: DispatchDeps) {
     const input = { role: identity.roleId(), type, entity, data, actorId: identity.actor() }
     const decision = decide({ ...input, side: 'client', boundStoreId: identity.boundStore(), state })
     if (!decision.ok) throw new Refusal(decision.key)
-    const priced = type === 'sale.complete' ? page.basketCatalog : null
+    const priced = freezesPrices(type) ? page.basketCatalog : null
     const verdict = approvalVerdict({
       ...input,
       state: storeView(state, page.activeStore),
@@ -104,7 +105,7 @@ export function createDispatcher(deps: DispatchDeps) {
         (type.startsWith('staff.') ? staffActor(envelope.state, identity.actor()) : identity.actor()),
       deviceId: envelope.deviceId,
       at: deps.now(),
-      ...(type === 'sale.complete' && catalogVersion && { catalogVersion }),
+      ...(freezesPrices(type) && catalogVersion && { catalogVersion }),
     }
     const grant = signer(options)
     const now = Date.parse(deps.now())
@@ -131,7 +132,7 @@ export function createDispatcher(deps: DispatchDeps) {
     const numbered = type === 'sale.complete' && record.data.number !== undefined
     const endsBasket = commandIs(type, 'endsBasket')
     await deps.enqueue(record, {
-      snapshot: type === 'sale.complete' ? page.basketCatalog : null,
+      snapshot: freezesPrices(type) ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
       clearCart: endsBasket,
       ...(endsBasket && { basket: { basket: [...page.basket], ticketLines: page.ticketLines } }),

@@ -1,3 +1,4 @@
+import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { t } from '../i18n.ts'
 import type { Envelope, Stored } from './envelope.ts'
 import { pendingForServer } from './quarantine.ts'
@@ -58,7 +59,7 @@ export function pruneCatalogSnapshots(
   const needed = new Set([envelope.catalogVersion, envelope.cart?.basketCatalogVersion, ...versions])
   const refused = (envelope.rejected ?? []).map(({ command }) => command)
   for (const { type, catalogVersion } of [...(envelope.outbox ?? []), ...refused]) {
-    if (type === 'sale.complete') needed.add(catalogVersion)
+    if (freezesPrices(type)) needed.add(catalogVersion)
   }
   const held = Object.entries(envelope.catalogSnapshots ?? {})
   const kept = held.filter(([version]) => needed.has(version))

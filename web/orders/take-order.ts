@@ -3,6 +3,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { orderSettings, ordersEnabled, policyDeposit, policyList } from '../../shared/orders/settings.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -41,6 +42,8 @@ export interface TakeOrderDeps {
   document: Document
   chooseCustomer(): void
   resetBasket(): void
+  /** The shop at the prices of the basket. */
+  catalog(): State
   /** What the basket comes to at the till. */
   total(): number
   /** The paper that the customer takes home. */
@@ -72,7 +75,8 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const { activeStore: storeId, customerId, basket } = page
     try {
       const lines = basket.map(ordered)
-      return computeBasket(client.state, { storeId, customerId: customerId || null, lines }, { at: client.now() }).total
+      return computeBasket(deps.catalog(), { storeId, customerId: customerId || null, lines }, { at: client.now() })
+        .total
     } catch {
       return deps.total()
     }

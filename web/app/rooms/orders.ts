@@ -19,6 +19,7 @@ async function pages({ client, platform, resetBasket, cart }: Core, { hardware: 
     ...{ document, resetBasket, chooseCustomer },
     ...createOrderPapers(client, createDispatch(client, { bridge, queue, printBrowser: print })),
     openExternal: createOpenExternal(document, bridge),
+    catalog: basket.catalogState,
     total: () => basket.safeSale().total,
     freezeCatalog: basket.freezeCatalog,
     scheduleCart: cart.schedule,
