@@ -12,6 +12,12 @@ export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
   'prepaid-pass': ['.item-card[data-id="class"]', '.item-card[data-id="pass"]'],
   'prepaid-pay': PAY,
   'prepaid-card': [...PAY, '.method[data-id="value:card"]'],
+  'prepaid-receipt': [
+    '.item-card[data-id="pass"]',
+    '#modal-form [type="submit"]',
+    '[data-action="checkout"]',
+    '#modal-form [type="submit"]',
+  ],
   'prepaid-check': ['[data-action="card-check"]'],
   'prepaid-batch': ['[data-action="card-batch"]'],
   'prepaid-customer': [

@@ -133,7 +133,7 @@ export function saleBody(
   settings: Partial<Settings>,
   state: State | null,
 ) {
-  const { total = 0, surcharge = 0, rounding = 0, change = 0, due = 0 } = source
+  const { total = 0, valueTotal = 0, surcharge = 0, rounding = 0, change = 0, due = 0 } = source
   return {
     refs: {
       saleId: source.id ?? null,
@@ -153,9 +153,10 @@ export function saleBody(
     totals: totalRows(state, source),
     payments: paymentRows(source),
     collected: {
+      ...(valueTotal && { value: valueTotal }),
       surcharge,
       rounding,
-      total: total + surcharge + rounding,
+      total: total + valueTotal + surcharge + rounding,
       change: Math.max(0, change),
       due: Math.max(0, due),
     },

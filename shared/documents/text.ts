@@ -30,6 +30,7 @@ type TextKey =
   | 'receipt.rounding'
   | 'receipt.totalCharged'
   | 'receipt.totalPaid'
+  | 'prepaid.basketValue'
   | 'receipt.reference'
   | 'receipt.change'
   | 'receipt.chargedTo'
@@ -90,23 +91,26 @@ export function splitText({ split }: Pick<SaleDocument, 'split'>, { t, money }: 
 }
 
 interface Collected {
+  /** Balances and cards that were sold: no part of the total, which is revenue. */
+  value?: number | undefined
   surcharge: number
   rounding: number
-  /** The total of the receipt with both. */
+  /** The total of the receipt with all of it. */
   total: number
 }
 
 /** What was paid beyond the total, and what came in with it: without these rows the payments don't make the total. */
 export function collectedRows(
   payments: ReadonlyArray<Pick<PaymentRow, 'name' | 'surcharge' | 'surchargeRate'>>,
-  { surcharge, rounding, total }: Collected,
+  { value, surcharge, rounding, total }: Collected,
   { t, money, signedMoney, number }: Pick<DocumentFormat, 't' | 'money' | 'signedMoney' | 'number'>,
 ): Array<{ label: string; amount: string; bold?: true }> {
   const fees = payments.flatMap(({ name, surcharge: fee, surchargeRate = 0 }) =>
     fee ? [{ label: t('receipt.surcharge', { name, rate: number(surchargeRate) }), amount: money(fee) }] : [],
   )
-  if (!surcharge && !rounding) return fees
+  if (!surcharge && !rounding && !value) return fees
   return [
+    ...(value ? [{ label: t('prepaid.basketValue'), amount: money(value) }] : []),
     ...fees,
     ...(rounding ? [{ label: t('receipt.rounding'), amount: signedMoney(rounding) }] : []),
     { label: t(surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'), amount: money(total), bold: true },

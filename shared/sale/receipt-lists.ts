@@ -10,6 +10,13 @@ import type { PaymentRow } from './rows.ts'
 export const signedTotal = (sale: Pick<ReceiptRow, 'type' | 'total'>): number =>
   sale.type === 'REFUND' ? -sale.total : sale.total
 
+/** What a receipt is known by in a list: value that was sold counts too, though it is no revenue yet. */
+export const listedTotal = ({
+  type,
+  total,
+  valueTotal = 0,
+}: Pick<ReceiptRow, 'type' | 'total' | 'valueTotal'>): number => signedTotal({ type, total: total + valueTotal })
+
 export const saleTime = (sale: ReceiptRow & { createdAt?: string }): string => sale.createdAt || sale.at
 
 export interface RefundInfo {

@@ -23,7 +23,7 @@ import { type Statements, textPaper } from './statements.ts'
 type CheckOutClient = NewsClient &
   Pick<
     Client,
-    'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role'
+    'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role' | 'can'
   >
 
 export interface CheckOutDeps {
@@ -49,11 +49,13 @@ export function createCheckOut(client: CheckOutClient, { statements, settleAccou
     const [owes, clear] = [closing > 0, closing === 0]
     const holder = holderOf(state, account)
     const held = holder ? heldDeposits(state, holder.id) : 0
+    const givesBack = client.can('sale.refund') && isManager()
     const row = (icon: IconName, title: string, action?: string, subtitle?: string): Markup =>
       listRow({ title, subtitle, leading: uiIcon(icon), ...(action && { action, id }) })
     const deposit = t('folios.departure.held', { amount: money(held) })
     const rows = [
-      held > 0 && row('cash', deposit),
+      held > 0 &&
+        (givesBack ? row('cash', t('folios.departure.giveBack'), 'tf-giveback', deposit) : row('cash', deposit)),
       owes && isManager() && row('transfer', t('folios.departure.carry'), 'tf-carry', t('folios.departure.carryHelp')),
     ].filter(Boolean)
     const next = owes

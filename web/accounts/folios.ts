@@ -26,6 +26,7 @@ const LATEST = 5
 type FolioClient = NewsClient &
   Pick<
     Client,
+    | 'can'
     | 'state'
     | 'page'
     | 'command'

@@ -6,6 +6,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { SessionWatcher } from '../access/watchers.ts'
 import type { PaymentWatcher } from '../checkout/checkout-sheet.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
+import type { Vouchers } from '../checkout/refund-sheet.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -25,6 +26,8 @@ export interface Adds {
   valueItem: (item: Item) => unknown
   /** The basket's lines as they are sold. */
   soldLines: (lines: readonly BasketLine[]) => readonly BasketLine[]
+  /** New cards for store credit that nobody in particular holds. */
+  vouchers: Vouchers
   /** On a line of the basket, by its place. */
   basketLine: (index: number) => Content
   /** Among the tools of the till. */

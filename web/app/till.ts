@@ -271,6 +271,7 @@ export function createTill(core: Core, hands: TillHands) {
   const refunds = createRefundUI(client, {
     ...reasons,
     ...voidRules,
+    vouchers: () => core.adds.to('vouchers')[0],
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })

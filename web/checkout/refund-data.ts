@@ -9,13 +9,17 @@ import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
 import type { PaymentRow, SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
+import { accountCode } from '../../shared/value/cards.ts'
 import { findDeposit } from '../../shared/value/deposits.ts'
 import { findEngagement, isClosed } from '../../shared/value/orders.ts'
+import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { Client } from '../app/client.ts'
 
 /** What the refund and void sheets work out of a sale, and of the values in their fields. */
 
 export const AS_PAID = 'as-paid'
+/** The shop keeps the money, and the customer may spend it later. */
+export const STORE_CREDIT = 'value:credit'
 
 export interface RefundMethods {
   /** The shop's code only takes money, so this sale asks where its money goes. */
@@ -46,6 +50,7 @@ function inMoney(state: State, sale: EffectiveSale, row: PaymentRow): number {
 
 /** The ways in which the money of a sale may go back, the likeliest one chosen. */
 export function refundMethods(state: State, sale: EffectiveSale, t: Client['t']): RefundMethods {
+  const { prepaid } = state.settings
   const used = [...new Set(sale.payments.map((row) => row.methodId))]
   const qris = sale.payments.some((row) => isQris(state, row))
   const toAccount = sale.payments.some((row) => row.type === 'account' && rowAccount(sale, row) !== null)
@@ -62,7 +67,9 @@ export function refundMethods(state: State, sale: EffectiveSale, t: Client['t'])
     if (row.amount > money || row.type !== 'deposit') ways.add(row.methodId)
     if (cash && money > 0) ways.add(cash.id)
   }
-  const asPaid = ways.size > 1 && !qris
+  // What a customer had with the shop is no method of its own: it goes back to where it was.
+  const isOwn = [...ways].some((id) => !findById(state.paymentMethods, id))
+  const asPaid = !qris && (ways.size > 1 || isOwn)
   const same = qris ? undefined : findById(offered, [...ways][0])
   const usual = same ?? cash ?? offered[0]
   return {
@@ -71,6 +78,9 @@ export function refundMethods(state: State, sale: EffectiveSale, t: Client['t'])
     options: [
       ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: [...ways].map(nameOf).join(' + ') }) }] : []),
       ...offered.map(({ id, name }) => ({ id, name })),
+      ...(prepaid?.enabled && prepaid.storeCredit !== false
+        ? [{ id: STORE_CREDIT, name: t('prepaid.refund.credit') }]
+        : []),
     ],
   }
 }
@@ -90,13 +100,15 @@ export interface RefundEntry {
 
 export type Values = Readonly<Record<string, string | boolean>>
 
-/** The lines whose field holds a quantity. */
+/** The lines whose field holds a quantity, and the value that is taken back. */
 export function refundEntries(sale: EffectiveSale, values: Values): RefundEntry[] {
-  return sale.lines.flatMap(({ id, itemId }, index) => {
+  const goods = sale.lines.flatMap(({ id, itemId }, index) => {
     const quantity = Number(values[`refund-${index}`])
     if (!(quantity > 0)) return []
     return [{ lineId: id, itemId, quantity, ...(values[`restock-${index}`] === false && { restock: false as const }) }]
   })
+  const value = (sale.valueLines ?? []).filter(({ id }) => values[`refund-value-${id}`] === true)
+  return [...goods, ...value.map(({ id }) => ({ lineId: id, quantity: 1 }))]
 }
 
 export function wholeSale(sale: EffectiveSale): RefundEntry[] {
@@ -133,18 +145,30 @@ export function settledPreview(
   return { ...preview, asPaid: rows }
 }
 
+export interface RefundPaymentRow {
+  methodId: string
+  amount: number
+  accountId?: string
+  depositId?: string
+  code?: string
+  /** The code is that of a new card. */
+  issue?: true
+}
+
 export const refundedTotal = (preview: RefundPreview): number => preview.total + (preview.valueTotal ?? 0)
 
 /** The payments that give the money back; none where nothing is owed, or where the engine finds them itself. */
-export function refundRows(preview: RefundPreview, methodId: string) {
+export function refundRows(preview: RefundPreview, methodId: string): RefundPaymentRow[] | undefined {
   // Charges of one method may have gone to several accounts.
   if (methodId === AS_PAID || preview.asPaid?.every((row) => row.methodId === methodId)) {
-    return preview.asPaid?.map(({ methodId: paidBy, amount, accountId, depositId }) => {
-      return { methodId: paidBy, amount, ...(accountId && { accountId }), ...(depositId && { depositId }) }
+    return preview.asPaid?.map(({ methodId: paidBy, amount, accountId, depositId, account }) => {
+      const code = accountCode(account)
+      const charged = accountId && paidBy !== PREPAID_METHOD_ID && { accountId }
+      return { methodId: paidBy, amount, ...charged, ...(depositId && { depositId }), ...(code && { code }) }
     })
   }
   const amount = refundedTotal(preview)
-  return amount > 0 ? [{ methodId, amount }] : undefined
+  return amount > 0 ? [{ methodId: methodId === STORE_CREDIT ? PREPAID_METHOD_ID : methodId, amount }] : undefined
 }
 
 /** The whole sale put down to another method; cash in coins that there are. */
@@ -161,7 +185,14 @@ export function moneyBack(
   preview: RefundPreview,
   methodId: string,
 ): Map<string, number> {
-  const rows = refundPayments(state, sale, refundRows(preview, methodId), refundedTotal(preview), preview.lines)
+  const rows = refundPayments(
+    state,
+    sale,
+    refundRows(preview, methodId),
+    refundedTotal(preview),
+    preview.lines,
+    preview.valueTotal,
+  )
   refundSurcharges(state, sale, rows)
   refundRoundings(state, sale, rows)
   const back = new Map<string, number>()

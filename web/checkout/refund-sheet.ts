@@ -6,7 +6,7 @@ import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.t
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
 import type { RefundPreview } from '../../shared/sale/refunds.ts'
-import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -25,11 +25,13 @@ import {
   AS_PAID,
   moneyBack,
   previewOf,
+  type RefundPaymentRow,
   refundEntries,
   refundedTotal,
   refundMethods,
   refundRows,
   repayment,
+  STORE_CREDIT,
   settledPreview,
   touchesStock,
   type Values,
@@ -73,8 +75,17 @@ export interface RefundDeps {
   ): void
   canVoid(sale: ReceiptRow): boolean
   canRepay(sale: ReceiptRow): boolean
+  /** New cards for what stays as credit of nobody in particular; none where the shop has no cards. */
+  vouchers(): Vouchers | undefined
   showReceipt(id: string): unknown
   autoDrawer(origin: DrawerOrigin, refId: string): Promise<void>
+}
+
+export interface Vouchers {
+  /** Draws a code, which stays on this till, and gives what stands for it. */
+  draw(): string
+  /** Shows it this once, to be printed. */
+  show(ref: string, amount: number): void
 }
 
 const REASON = 'reasonId'
@@ -111,6 +122,13 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return { shiftId: moneyShift(client) }
   }
 
+  /** The payments of a refund. What no customer could spend is put on a new card. */
+  function paymentsBy(sale: EffectiveSale, preview: RefundPreview, methodId: string) {
+    const rows = refundRows(preview, methodId)
+    const card = methodId === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
+    return card ? rows?.map((row) => ({ ...row, code: card, issue: true as const })) : rows
+  }
+
   async function recorded(sale: EffectiveSale, data: PlainObject, done: string): Promise<void> {
     // Refused here, and not once the money has left the drawer, where another till gave it back already.
     await news(client)
@@ -120,6 +138,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     client.render()
     client.toast(done)
     await deps.showReceipt(sale.id)
+    const issued = (data.payments as RefundPaymentRow[] | undefined)?.find((row) => row.issue)
+    if (issued?.code) deps.vouchers()?.show(issued.code, issued.amount)
     await deps.autoDrawer('refund', id)
   }
 
@@ -146,11 +166,15 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       }</div>`
   }
 
+  /** Value goes back whole, as far as nobody has spent it. */
+  const valueBlock = ({ id, name, amount }: ValueLine): Markup =>
+    switchRow({ label: name, help: money(amount), name: `refund-value-${id}`, checked: false })
+
   function refundSale(id: string | undefined): void {
     const sale = saleOf(id)
     const reasons = deps.reasonChoices('refund', REASON, {}, { open: true })
     const body = html`${notice(t('receipt.refundNotice'))}
-      <div class="refund-lines" data-refund-form="${sale.id}">${sale.lines.map((line, index) => lineBlock(sale, line, index))}</div>
+      <div class="refund-lines" data-refund-form="${sale.id}">${sale.lines.map((line, index) => lineBlock(sale, line, index))}${(sale.valueLines ?? []).map(valueBlock)}</div>
       ${viaField(sale)}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <p class="refund-back" data-refund-back></p>
@@ -161,7 +185,11 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       const lines = refundEntries(sale, values)
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
       const { reason, reasonId } = deps.readReason(values, REASON)
-      const payments = refundRows(settledPreview(client.state, sale, lines, client.now()), String(values.refundMethod))
+      const payments = paymentsBy(
+        sale,
+        settledPreview(client.state, sale, lines, client.now()),
+        String(values.refundMethod),
+      )
       const data = { lines, ...(payments && { payments }), reason, ...(reasonId && { reasonId }) }
       await recorded(sale, data, t('receipt.refundDone'))
     }
@@ -235,7 +263,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
         const values = formValues(form)
         const given = { ...deps.readReason(values, REASON), note: String(values.reasonNote ?? '').trim() }
         const preview = previewOf(client.state, sale, lines, client.now())
-        await send(given, refundRows(preview, String(values.refundMethod)))
+        await send(given, paymentsBy(sale, preview, String(values.refundMethod)))
       },
       {
         kind: 'sheet',

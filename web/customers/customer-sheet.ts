@@ -5,7 +5,7 @@ import { overdueOf } from '../../shared/accounts/statement.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
-import { paymentKind, signedTotal } from '../../shared/sale/receipt-lists.ts'
+import { listedTotal, paymentKind } from '../../shared/sale/receipt-lists.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
@@ -96,7 +96,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
         title: `#${receiptNumber(sale)}`,
         subtitle: formatDate(sale.at),
         leading: payIcon(paymentKind(state.paymentMethods, sale, effectivePayments(state, sale))),
-        trailing: html`<span class="amount">${money(signedTotal(sale))}</span>`,
+        trailing: html`<span class="amount">${money(listedTotal(sale))}</span>`,
         action: 'receipt',
         id: sale.id,
       }),

@@ -21,8 +21,8 @@ export const handedOver = (row: PaymentRow): number =>
 export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPaymentRow[] {
   const { t, money } = paper.words
   const payments = (sale.payments ?? []).map((row) => ({ ...row, name: paymentName(paper.state, row) }))
-  const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0 } = sale
-  const collected = { surcharge, rounding, total: total + surcharge + rounding }
+  const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0, valueTotal: value = 0 } = sale
+  const collected = { value, surcharge, rounding, total: total + value + surcharge + rounding }
   return [
     ...collectedRows(payments, collected, documentFormat(paper)),
     'rule',

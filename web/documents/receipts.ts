@@ -86,7 +86,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   // ---------- the sheet ----------
 
   function doneBlock(sale: ReceiptRecord, { change }: DoneSale): Markup {
-    const { total = 0, surcharge = 0, rounding = 0, tip = 0 } = sale
+    const { valueTotal = 0, surcharge = 0, rounding = 0, tip = 0 } = sale
+    const total = (sale.total ?? 0) + valueTotal
     const paid = money(total + surcharge + rounding + tip + change)
     const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(

@@ -113,8 +113,8 @@ function chargeRows(paper: Paper, sale: ReceiptRecord): Rows {
 
 function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
   const { t, money } = paper.words
-  const { total = 0, surcharge = 0, rounding = 0, payments = [] } = sale
-  const collected = { surcharge, rounding, total: total + surcharge + rounding }
+  const { total = 0, valueTotal: value = 0, surcharge = 0, rounding = 0, payments = [] } = sale
+  const collected = { value, surcharge, rounding, total: total + value + surcharge + rounding }
   return [
     ...chargeRows(paper, sale),
     bold(`${t('receipt.totalCaps')}: ${money(total)}`),

@@ -1,19 +1,20 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { valueBlock } from '../../shared/documents/value-block.ts'
-import { groupCode } from '../../shared/value/cards.ts'
+import { cardCodeFor, groupCode } from '../../shared/value/cards.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
+import { drawCode } from './issue-sheet.ts'
 
 /** New cards in clear: on this till alone, until its page is gone. Whoever buys one gets it printed, or sent. */
 
 type FacesClient = Pick<Client, 'state' | 'money' | 'showModal' | 'closeModal'>
 
 export interface FacesDeps {
-  codes: ReadonlyMap<string, string>
+  codes: Map<string, string>
   /** Prints at once, by a way that keeps no copy. */
   print(markup: Markup, text: string, qr?: string): Promise<unknown>
   /** Shows a message, and hands it to WhatsApp. */
@@ -47,6 +48,20 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
       beside: ghost(t('common.print'), 'cards-print'),
       name: 'prepaid-cards',
     })
+  }
+
+  /** A new card that is no item: what a refund left for whoever holds it. */
+  const vouchers = {
+    draw(): string {
+      const code = drawCode()
+      const ref = cardCodeFor(client.state, code)
+      deps.codes.set(ref, code)
+      return ref
+    },
+    show(ref: string, amount: number): void {
+      const code = deps.codes.get(ref)
+      if (code) showFaces(t('prepaid.voucher.title'), t('prepaid.voucher.help'), [{ code, amount }])
+    },
   }
 
   const issuedBy = (sale: ReceiptRecord) =>
@@ -83,7 +98,7 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     },
     'card-send': ({ dataset }) => send(dataset.id ?? ''),
   }
-  return { onReceipt, showFaces, actions }
+  return { onReceipt, showFaces, vouchers, actions }
 }
 
 export type CardFaces = ReturnType<typeof createCardFaces>

@@ -1,5 +1,6 @@
 import { accountDuesOf } from '../../shared/accounts/dues.ts'
-import { customerAccountId } from '../../shared/accounts/model.ts'
+import { holderOf } from '../../shared/accounts/folios.ts'
+import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { deposits, findDeposit, type HeldDeposit } from '../../shared/value/deposits.ts'
@@ -41,7 +42,14 @@ type HeldClient = NewsClient &
     | 'currentShift'
   >
 
-export function createHeldValue(client: HeldClient, reopen: (customerId: string) => unknown) {
+export interface HeldDeps {
+  /** Shows the sheet of a customer again. */
+  reopen(customerId: string): unknown
+  /** Shows the check-out of a folio again. */
+  leave(folioId: string): unknown
+}
+
+export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps) {
   const { money } = client
   const day = (at: string) => formatDate(at, DAY)
   const givesBack = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
@@ -244,16 +252,18 @@ export function createHeldValue(client: HeldClient, reopen: (customerId: string)
     })
   }
 
-  /** The oldest one of a customer; a guest who leaves takes it along. */
-  function giveBackOldest(customerId: string, done: () => unknown): void {
-    const [deposit] = heldBy(customerId)
-    if (deposit) giveBack(deposit.id, done)
+  /** A guest who leaves takes their deposits along, the oldest first. */
+  function giveBackTo(folioId: string): void {
+    const folio = findAccount(client.state, folioId)
+    const [deposit] = heldBy((folio && holderOf(client.state, folio)?.id) ?? '')
+    if (deposit) giveBack(deposit.id, () => leave(folioId))
   }
 
   const actions: ActionTable = {
     'deposit-take': ({ dataset }) => takeDeposit(dataset.id ?? ''),
     'prepaid-issue': ({ dataset }) => topUp(dataset.id ?? ''),
     'deposit-refund': ({ dataset }) => giveBack(dataset.id ?? ''),
+    'tf-giveback': ({ dataset }) => giveBackTo(dataset.id ?? ''),
   }
-  return { section, giveBackOldest, actions }
+  return { section, actions }
 }

@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import {
   dayNumber,
+  listedTotal,
   noonOf,
   paymentKind,
   type RefundInfo,
@@ -77,7 +78,7 @@ export function createSaleTable(client: SaleTableClient) {
       <td>${formatDate(saleTime(sale), grouped ? TIME : undefined)}</td>
       <td>${customer || html`<span class="walk-in">${t('common.walkIn')}</span>`}</td>
       <td>${methods.join(' + ')}</td>
-      <td><b>${client.money(signedTotal(sale))}</b></td>
+      <td><b>${client.money(listedTotal(sale))}</b></td>
       <td><button type="button" class="text-button small" data-action="receipt" data-id="${sale.id}">${t('sales.receipt')}</button></td></tr>`
   }
 

@@ -60,7 +60,10 @@ export const prepaid: Room = {
     const { page: document, bridge } = platform
     const cards = createCardSheet(client, { document, bridge, more: () => batches.button() })
     const cardFaces = faces(core, till)
-    const held = createHeldValue(client, (id) => till.act('customer-detail', { id }))
+    const held = createHeldValue(client, {
+      reopen: (id) => till.act('customer-detail', { id }),
+      leave: (id) => till.act('tf-checkout', { id }),
+    })
     const punches = createPunchUses(client, cards)
     const batches = createBatchSheet(client, { codes, showFaces: cardFaces.showFaces, closeCards: cards.close })
     const methods = createValueMethods(client, {
@@ -71,6 +74,7 @@ export const prepaid: Room = {
     adds.add('payment', methods)
     adds.add('customer', held.section)
     adds.add('receipt', cardFaces.onReceipt)
+    adds.add('vouchers', cardFaces.vouchers)
     adds.add('soldLines', punches.lines)
     adds.add('basketLine', punches.linePill)
     adds.add('valueItem', createIssueSheet(client, { ...basket, codes, scheduleCart: cart.schedule }))
