@@ -55,6 +55,41 @@ describe('a quiet day', () => {
   })
 })
 
+it('says what is picked up tomorrow, what nobody came for, and whose money has been here for long', () => {
+  const order = (id: string, dueAt: string, more: object = {}) =>
+    ({
+      ...{ id, kind: 'order', status: 'to_make', storeId: 'main', customerName: id, dueAt, total: 90_000, lines: [] },
+      ...more,
+    }) as never
+  const deposit = {
+    id: 'd',
+    type: 'DEPOSIT',
+    customerId: 'budi',
+    customerName: 'Budi',
+    storeId: 'main',
+    amount: 40_000,
+  }
+  const state = {
+    ...shop({
+      engagements: [
+        order('Late', agoDays(0, -3_600_000)),
+        order('Rina', agoDays(-1, -3_600_000)),
+        order('Later', agoDays(-2)),
+        order('Elsewhere', agoDays(-1, -3_600_000), { storeId: 'annex' }),
+      ],
+    }),
+    valueReceipts: [{ ...deposit, payments: [], at: agoDays(31) }],
+  } as unknown as State
+  expect(textOf(state).replaceAll('\u00a0', ' ')).toContain(`*Orders to pick up tomorrow*
+- Rina · 03 Mar, 23.00 · Rp 90.000
+
+*Overdue orders not picked up*
+- Late · 02 Mar, 23.00 · Rp 90.000
+
+*Deposits held for more than 30 days*
+- Budi: Rp 40.000 for 31 days`)
+})
+
 it('compares with the same weekdays since the shop opened', () => {
   const state = run(shop(), sell('a', agoDays(15, 1)), sell('b', agoDays(8)), sell('c', agoDays(8)), sell('d'))
   // The first sale was 15 days before: 7 and 14 days back count, the second without a sale.

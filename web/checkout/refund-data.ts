@@ -87,6 +87,7 @@ export function refundMethods(state: State, sale: EffectiveSale, t: Client['t'])
 
 /** A service has nothing to put back; what the catalogue no longer knows counts as goods. */
 export function touchesStock(state: State, line: SaleLine): boolean {
+  if (line.system) return false
   if (line.stockComponents?.length || line.optionComponents?.length) return true
   return findById(state.items, line.itemId)?.trackStock !== false
 }
