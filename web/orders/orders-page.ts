@@ -2,6 +2,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { customerMatcher } from '../../shared/customers/search.ts'
 import { depositsHeldReport, type HeldRow } from '../../shared/orders/reports.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import { engagementHeld, isClosed, openEngagements } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
@@ -20,6 +21,7 @@ type Filter = (typeof FILTERS)[number] | 'day'
 
 const CALENDAR_DAYS = 14
 const MIN_NUMBER = 3
+const MINUTE = 60_000
 const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
 
@@ -131,8 +133,20 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     })
   }
 
+  let known: { state: State; storeId: string; held: ReturnType<typeof depositsHeldReport> } | undefined
+
+  /** The deposits of years are read once for each state, and not at each letter of a search. */
+  function heldNow(at: string) {
+    const { state, page } = client
+    const storeId = page.activeStore
+    const isFresh =
+      known?.state === state && known.storeId === storeId && Date.parse(at) - Date.parse(known.held.at) < MINUTE
+    if (!known || !isFresh) known = { state, storeId, held: depositsHeldReport(state, { at, storeId }) }
+    return known.held
+  }
+
   function heldReport(now: string): Markup {
-    const { rows, total } = depositsHeldReport(client.state, { at: now, storeId: client.page.activeStore })
+    const { rows, total } = heldNow(now)
     const sum = t('orders.held.total', { amount: money(total), count: rows.length })
     const list = rows.length
       ? html`<p class="muted">${sum}</p>${listGroup(rows.map(heldRow))}`
