@@ -36,7 +36,7 @@ async function restaurant() {
 }
 
 test('a closed month stays as declared, and what comes late counts in the next one', async () => {
-  const { sell, monthly, close, read, owner, clock, restart } = await restaurant()
+  const { sell, monthly, close, read, owner, till, clock, restart } = await restaurant()
   expect(await sell(SOLD, 'T1-1')).toEqual([200])
   expect(await close('2026-03')).toBe('FISCAL_PERIOD_OPEN')
   clock.now = april(2)
@@ -66,6 +66,10 @@ test('a closed month stays as declared, and what comes late counts in the next o
   const commands = [archive('old-1', '2026-03-31T15:59:00.000Z'), archive('old-2', '2026-03-31T16:30:00.000Z')]
   const [, { rejected }] = await owner('POST /api/commands', { commands })
   expect(rejected).toMatchObject([{ id: commands[0]?.id, code: 'FISCAL_PERIOD_CLOSED' }])
+  // Years of old receipts are no till's business.
+  await owner('POST /api/commands', { commands: [archive('ancient', '2019-05-01T04:00:00.000Z')] })
+  expect(await read('daily?storeId=main&month=2019-05')).toMatchObject({ rows: [{ sales: 1 }] })
+  expect(JSON.stringify(await till('GET /api/bootstrap'))).not.toContain('ancient')
 })
 
 test('a receipt that was changed breaks the chain', async () => {

@@ -51,11 +51,11 @@ interface Window {
 }
 
 function heldRows(rows: readonly OpaqueRow[], held: Held<OpaqueRow>, window: Window): OpaqueRow[] {
-  const { since, longer, open } = held
+  const { since, never, longer, open } = held
   const [from, receiptsFrom] = [window.start(held.days ?? window.days), window.start(window.days)]
   const timeOf = typeof since === 'string' ? (row: OpaqueRow) => String(row[since]) : since
   const isHeld = (row: OpaqueRow) =>
-    timeOf(row) >= from || (longer?.(row) && timeOf(row) >= receiptsFrom) || open?.(row) === true
+    !never?.(row) && (timeOf(row) >= from || (longer?.(row) && timeOf(row) >= receiptsFrom) || open?.(row) === true)
   if (open || typeof since !== 'string') return rows.filter(isHeld)
   const first = longer && receiptsFrom < from ? receiptsFrom : from
   const recent = between(rows, since, first).filter(isHeld)

@@ -14,6 +14,8 @@ export interface Held<Row> {
   readonly since: Member<Row> | ((row: Row) => string)
   /** The days that a till knows of this list; without them, as many as of the receipts. */
   readonly days?: number
+  /** Rows that no till works with, however new. */
+  readonly never?: (row: Row) => boolean
   /** Rows that a till knows as long as receipts, where the others leave earlier. */
   readonly longer?: (row: Row) => boolean
   /** What isn't done with stays, whatever its age. For short lists only: each row is looked at. */
@@ -51,6 +53,8 @@ export const TIMESHEET_DAYS = 45
 /** What opened and closed tickets, what a manager allowed, and what ran out. The rest says who did what, and that passes. */
 const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
   approval !== undefined || (data !== undefined && !type.startsWith('entity.')) || /^(ticket|settings)\./.test(type)
+/** A shop that moves here brings years of receipts in an hour. */
+const bringsThePast = ({ type }: RowOf<'audit'>): boolean => type === 'sale.archive'
 /** The tickets to which dishes of a slip went on. */
 const wentTo = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
 const lastChanged = ({ updatedAt, createdAt }: RowOf<'tasks'>): string => updatedAt ?? createdAt ?? ''
@@ -67,7 +71,7 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     training: 'emptied',
   },
   audit: {
-    tills: { since: 'at', days: 3, longer: tellsLater, tickets: ['id', 'refId'] },
+    tills: { since: 'at', days: 3, never: bringsThePast, longer: tellsLater, tickets: ['id', 'refId'] },
     phones: 'emptied',
     training: 'emptied',
   },

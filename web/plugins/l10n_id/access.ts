@@ -1,5 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -92,7 +93,7 @@ export function createAccesses(client: AccessClient, { document, known, reload }
       x('access.created', { name: label }),
       html`${notice(x('access.shownOnce'), 'warn')}${shown}${copy}`,
       done,
-      { kind: 'page', submit: x('access.done'), name: 'fiscal-token' },
+      { kind: 'page', submit: x('access.done'), cancel: t('common.close'), name: 'fiscal-token' },
     )
   }
 
@@ -161,7 +162,7 @@ export function createAccesses(client: AccessClient, { document, known, reload }
       client.toast(x('access.revokedToast', { name: label }))
       await reload()
     }
-    client.showModal(label, html`${stateOf(access)}${rows}`, revokedAt ? null : revoke, {
+    client.showModal(label, html`${stateOf(access)}<div class="tax-facts">${rows}</div>`, revokedAt ? null : revoke, {
       ...{ kind: 'sheet', name: 'fiscal-access', danger: true, submit: x('access.revoke') },
     })
   }

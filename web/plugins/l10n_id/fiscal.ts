@@ -16,8 +16,9 @@ import { notice, skeleton } from '../../ui/states.ts'
 import { createAccesses } from './access.ts'
 import { type Answers, type FiscalRecord, type Part, ROOT, type Verified } from './answers.ts'
 import { createExports, type ExportsDeps } from './exports.ts'
+import { createFolds } from './folds.ts'
 import { closingPanel, gapsPanel, monthButton, recapPanel, verifyPanel } from './month.ts'
-import { createScale, fold } from './scale.ts'
+import { createScale } from './scale.ts'
 import { joined, monthName, panel, x } from './words.ts'
 
 /**
@@ -34,6 +35,7 @@ const answerOf = <T>(part: Part<T> | undefined): T | null => (part && 'value' in
 
 export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>) {
   const { money } = client
+  const fold = createFolds(deps.document)
   let month = ''
   let record: FiscalRecord | null = null
   let loading = false
@@ -231,7 +233,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     })
   }
 
-  const scale = createScale(client)
+  const scale = createScale(client, fold)
   const accesses = createAccesses(client, {
     document: deps.document,
     known: () => ({ accesses: answerOf(record?.auditors)?.auditors ?? [], storeId: record?.storeId ?? storeId() }),

@@ -21,6 +21,7 @@ import { type Content, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, primary, statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
+import type { Fold } from './folds.ts'
 import { dayName, joined, percent, taxClassName, x } from './words.ts'
 
 /** The scale of the shop's region, and the taxes that it implies beside those that the shop has. */
@@ -33,7 +34,7 @@ type ScaleClient = Pick<
 const toConfirm = () => statusLine(x('scale.confirm'), 'warn')
 const onOff = (on: boolean) => (on ? statusLine(x('state.on')) : statusLine(x('state.off'), 'off'))
 
-export function createScale(client: ScaleClient) {
+export function createScale(client: ScaleClient, fold: Fold) {
   const { money } = client
 
   function facts() {
@@ -195,7 +196,3 @@ export function createScale(client: ScaleClient) {
   const actions: ActionTable = { 'l10n-apply': applyProposal }
   return { section, actions }
 }
-
-/** What rarely changes: one line that says what it holds. */
-export const fold = (name: string, title: string, tells: string, content: Content): Markup =>
-  html`<details class="panel tax-fold tax-${name}"><summary><b>${title}</b><span>${tells}</span>${uiIcon('expand')}</summary>${content}</details>`
