@@ -62,7 +62,8 @@ const written = (row: object, members: readonly string[]) =>
     }),
   )
 
-export const engagementRow = (row: Draft<Engagement>): Engagement => written(row, MEMBERS) as unknown as Engagement
+export const engagementRow = (row: Omit<Draft<Engagement>, 'saleId' | 'cancellation'>): Engagement =>
+  written(row, MEMBERS) as unknown as Engagement
 
 export const engagementLine = (row: Draft<EngagementLine>): EngagementLine =>
   written(row, LINE_MEMBERS) as unknown as EngagementLine

@@ -165,29 +165,43 @@ function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
   return clone(name ? policy : terms)
 }
 
-/** Until when the deposit that the terms ask for may wait, where the shop lets it. */
-function deferredUntil(state: State, dueAt: string, at: string): string | undefined {
+type SaveData = Partial<Record<(typeof SAVE_KEYS)[number], unknown>>
+
+/** What never changes of an order: of which kind it is, for whom, and where. */
+function placeOf(state: State, data: SaveData, stored: Engagement | null) {
+  const kind = data.kind == null && stored ? stored.kind : assertEnum(data.kind, ENGAGEMENT_KINDS, 'data.kind')
+  assertOrdersOn(state, kind)
+  const { id: storeId } = pieceStore(state, data)
+  if (data.customerId == null) fail('CUSTOMER_REQUIRED', 'data.customerId: an engagement names its customer')
+  const { id: customerId, name: customerName } = pieceCustomer(state, data.customerId)
+  if (stored && (stored.kind !== kind || stored.customerId !== customerId || stored.storeId !== storeId)) {
+    fail('ENGAGEMENT_MISMATCH', 'data: the kind, customer and store of an engagement do not change')
+  }
+  return { kind, storeId, customerId, customerName }
+}
+
+/** Until when the deposit that the terms ask for may wait; undefined where it is paid now, or none is asked for. */
+function depositDue(
+  state: State,
+  { policy, total, dueAt }: Pick<Engagement, 'policy' | 'total' | 'dueAt'>,
+  paid: unknown,
+  at: string,
+): string | undefined {
+  const asked = policy.required ? policyDeposit(policy, total) : 0
+  if (!asked || (Number.isInteger(paid) && (paid as number) >= asked)) return undefined
   const { unpaidCancelHours } = orderSettings(state)
-  if (!unpaidCancelHours) return undefined
+  if (!unpaidCancelHours) fail('DEPOSIT_REQUIRED', `the policy of this order requires a deposit of ${asked}`)
   return new Date(Math.min(Date.parse(at) + unpaidCancelHours * HOUR, Date.parse(dueAt))).toISOString()
 }
 
 export function saveEngagement(state: State, command: Command): Engagement {
   const { at } = command
-  const data = allowKeys(command.data, SAVE_KEYS, 'data')
+  const data: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const stored = findEngagement(state, id)
   if (stored && isClosed(stored)) fail('ENGAGEMENT_CLOSED', `data.id: engagement "${id}" is "${stored.status}"`)
-  const kind = data.kind == null && stored ? stored.kind : assertEnum(data.kind, ENGAGEMENT_KINDS, 'data.kind')
-  assertOrdersOn(state, kind)
-  const store = pieceStore(state, data)
-  if (data.customerId == null) fail('CUSTOMER_REQUIRED', 'data.customerId: an engagement names its customer')
-  const customer = pieceCustomer(state, data.customerId)
-  const place = { kind, customerId: customer.id, storeId: store.id }
-  if (stored && (stored.kind !== kind || stored.customerId !== customer.id || stored.storeId !== store.id)) {
-    fail('ENGAGEMENT_MISMATCH', 'data: the kind, customer and store of an engagement do not change')
-  }
-  const dueAt = dueTime(state, kind, data.dueAt, stored, at)
+  const place = placeOf(state, data, stored)
+  const dueAt = dueTime(state, place.kind, data.dueAt, stored, at)
   const mode = data.mode == null ? 'pickup' : assertEnum(data.mode, ['pickup', 'delivery'], 'data.mode')
   const pickupBy = assertPickupBy(data.pickupBy)
 
@@ -196,43 +210,32 @@ export function saveEngagement(state: State, command: Command): Engagement {
   if (held > total) fail('DEPOSIT_EXCEEDS_TOTAL', `the ${held} already held exceeds the new total ${total}`)
 
   const policy = stored?.policy ?? frozenPolicy(state, data.policyId)
-  const asked = !stored && policy.required ? policyDeposit(policy, total) : 0
   const deposit = data.deposit == null ? null : allowKeys(data.deposit, DEPOSIT_KEYS, 'data.deposit')
-  const isPaid = Number.isInteger(deposit?.amount) && (deposit?.amount as number) >= asked
-  const depositDueAt = stored ? stored.depositDueAt : asked > 0 && !isPaid ? deferredUntil(state, dueAt, at) : undefined
-  if (asked > 0 && !isPaid && !depositDueAt) {
-    fail('DEPOSIT_REQUIRED', `the policy of this order requires a deposit of ${asked}`)
-  }
-
-  const address = data.address == null ? stored?.address : assertString(data.address, 'data.address', { max: 500 })
-  const note = data.note == null ? stored?.note : assertString(data.note, 'data.note', { max: 1000 })
   const trail = byCommand(command)
   const row = engagementRow({
     id,
     ...place,
     status: stored?.status ?? 'to_make',
-    customerName: customer.name,
     pickupBy,
     dueAt,
     mode,
-    address,
-    note,
+    address: data.address == null ? stored?.address : assertString(data.address, 'data.address', { max: 500 }),
+    note: data.note == null ? stored?.note : assertString(data.note, 'data.note', { max: 1000 }),
     lines,
     total,
     policy,
-    depositDueAt,
+    depositDueAt: stored ? stored.depositDueAt : depositDue(state, { policy, total, dueAt }, deposit?.amount, at),
     reservations: reservationsOf(state, { ...place, lines }),
     log: stored ? [...stored.log, { status: 'changed', ...trail }] : [{ status: 'to_make', ...trail }],
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
-    saleId: undefined,
-    cancellation: undefined,
   })
   state.engagements ??= []
   if (stored) state.engagements[state.engagements.indexOf(stored)] = row
   else state.engagements.push(row)
   if (deposit) {
-    const taken = { ...deposit, customerId: customer.id, storeId: store.id, engagementId: id }
+    const { customerId, storeId } = place
+    const taken = { ...deposit, customerId, storeId, engagementId: id }
     VALUE_COMMANDS['deposit.take'].run(state, { ...command, data: taken })
   }
   return row
