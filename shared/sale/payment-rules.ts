@@ -151,6 +151,10 @@ export function typeNeedsRef(type: TypeRules | null | undefined): boolean {
 const carriesMoney = (method: { type: string } | null | undefined): boolean =>
   Boolean(method) && !TIPLESS_TYPES.includes(method?.type ?? '')
 
+/** Money that somebody takes or gives by hand: no account, and no provider who has to confirm it. */
+export const isByHand = (method: Pick<PaymentMethod, 'type' | 'active' | 'provider'>): boolean =>
+  method.active !== false && method.type !== 'account' && paymentProvider(method) === 'manual'
+
 /** A provider is asked for the payment alone. */
 export const tipEligible = (method: Charged | null | undefined): boolean =>
   carriesMoney(method) && paymentProvider(method ?? {}) === 'manual'

@@ -2,10 +2,9 @@ import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
-import { cashNotes, surchargeFor } from '../../shared/sale/payment-rules.ts'
+import { cashNotes, isByHand, surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
-import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { ActionTable, Client, SheetListener } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -56,9 +55,6 @@ interface Typed {
 }
 
 /** Money that no provider has to confirm, and that is no other debt. */
-const takesMoney = (method: PaymentMethod) =>
-  method.active !== false && method.type !== 'account' && paymentProvider(method) === 'manual'
-
 export function createSettleSheet(client: SettleClient, document: Document) {
   const { money } = client
   let open: (Settling & Typed) | null = null
@@ -246,7 +242,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       who: account.label,
       due: receivableBalance(state, accountId),
       submit: t('folios.settle'),
-      methods: state.paymentMethods.filter((method) => takesMoney(method) && method.type !== 'qris'),
+      methods: state.paymentMethods.filter((method) => isByHand(method) && method.type !== 'qris'),
       note: false,
       async send({ note: _note, reference, ...data }) {
         // A reference tells a payment that comes twice. Without the network nobody knows whether another till took one like
@@ -271,7 +267,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       who: customer?.name ?? '',
       due: customer ? receivableBalance(state, customerAccountId(customerId)) : 0,
       submit: t('account.settleSubmit'),
-      methods: state.paymentMethods.filter(takesMoney),
+      methods: state.paymentMethods.filter(isByHand),
       note: true,
       async send({ reference: _reference, note, ...data }) {
         await client.command('account.settle', { ...data, customerId, ...(note && { note }) })

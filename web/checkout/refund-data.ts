@@ -8,6 +8,7 @@ import { isQris, refundPayments, refundRoundings, refundSurcharges } from '../..
 import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
 import type { PaymentRow, SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { accountCode } from '../../shared/value/cards.ts'
 import { findDeposit } from '../../shared/value/deposits.ts'
@@ -23,6 +24,7 @@ export const STORE_CREDIT = 'value:credit'
 
 export interface RefundMethods {
   /** The shop's code only takes money, so this sale asks where its money goes. */
+  /** Some of it can't go back the way it came. */
   qris: boolean
   selected: string
   options: { id: string; name: string }[]
@@ -52,11 +54,16 @@ function inMoney(state: State, sale: EffectiveSale, row: PaymentRow): number {
 export function refundMethods(state: State, sale: EffectiveSale, t: Client['t']): RefundMethods {
   const { prepaid } = state.settings
   const used = [...new Set(sale.payments.map((row) => row.methodId))]
-  const qris = sale.payments.some((row) => isQris(state, row))
+  // A provider gives money back on its own word alone, which nobody asks for here.
+  const isProvided = (method: PaymentMethod | undefined) => paymentProvider(method ?? {}) !== 'manual'
+  const qris = sale.payments.some((row) => isQris(state, row) || row.attemptId !== undefined)
   const toAccount = sale.payments.some((row) => row.type === 'account' && rowAccount(sale, row) !== null)
   const offered = state.paymentMethods.filter(
-    ({ id, type, active }) =>
-      type !== 'qris' && (type !== 'account' || toAccount) && (active !== false || used.includes(id)),
+    (method) =>
+      method.type !== 'qris' &&
+      !isProvided(method) &&
+      (method.type !== 'account' || toAccount) &&
+      (method.active !== false || used.includes(method.id)),
   )
   const nameOf = (id: string) =>
     findById(state.paymentMethods, id)?.name ?? sale.payments.find((row) => row.methodId === id)?.name ?? id

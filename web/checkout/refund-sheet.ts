@@ -5,9 +5,11 @@ import { receiptNumber } from '../../shared/documents/source.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
+import { isQris } from '../../shared/sale/refund-payments.ts'
 import type { RefundPreview } from '../../shared/sale/refunds.ts'
 import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
+import { paymentProvider } from '../../shared/state/hooks.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
@@ -112,7 +114,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
 
   function viaField(sale: EffectiveSale): Markup {
     const { qris, selected, options } = refundMethods(client.state, sale, t)
-    const help = qris ? t('refund.qrisHelp') : undefined
+    const byCode = sale.payments.some((row) => isQris(client.state, row))
+    const help = qris ? t(byCode ? 'refund.qrisHelp' : 'refund.providerHelp') : undefined
     return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
   }
 
@@ -288,7 +291,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   function repaySale(id: string | undefined): void {
     const sale = saleOf(id)
     if (!deps.canRepay(sale)) throw new Error(t('error.REPAY_NOT_ALLOWED'))
-    const methods = payMethods(client.state).filter((method) => method.type !== 'account' || sale.customerId)
+    const methods = payMethods(client.state).filter(
+      (method) => paymentProvider(method) === 'manual' && (method.type !== 'account' || sale.customerId),
+    )
     const used = new Set(sale.payments.map((row) => row.methodId))
     const first = methods.find((method) => !used.has(method.id)) ?? methods[0]
     const choices = methods.map((method) => {

@@ -20,8 +20,9 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 
     return shift?.status === 'open' && !shift.closedAt
   }
 
-  /** A share of an open ticket was counted when it was taken, and stays as it was. */
-  const canRepay = (sale: ReceiptRow): boolean => canVoid(sale) && !sale.payments.some(heldPart)
+  /** A share of an open ticket was counted when it was taken, and a provider knows what it took: both stay as they were. */
+  const canRepay = (sale: ReceiptRow): boolean =>
+    canVoid(sale) && !sale.payments.some((row) => heldPart(row) || row.attemptId)
 
   return { voidRefund, canVoid, canRepay }
 }

@@ -303,6 +303,11 @@ export const checkout = {
     id: 'QRIS tidak dapat mengembalikan uang. Kembalikan dengan tunai atau metode lain.',
     fr: 'QRIS ne peut pas rendre d’argent. Remboursez en espèces ou par un autre mode.',
   },
+  'refund.providerHelp': {
+    en: 'What a terminal confirmed does not go back by it. Refund in cash or by another method.',
+    id: 'Pembayaran yang dikonfirmasi mesin tidak dikembalikan lewat mesin itu. Kembalikan dengan tunai atau metode lain.',
+    fr: 'Ce qu’un terminal a confirmé ne repart pas par lui. Remboursez en espèces ou par un autre mode.',
+  },
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },
 
   // Correcting the method of a payment

@@ -1,5 +1,6 @@
 import { allowedOutcomes, policyOutcome } from '../../shared/orders/policy.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
+import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Outcome } from '../../shared/schemas/features.ts'
 import { engagementHeld } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
@@ -60,9 +61,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
     }
     const about = [customerName, numbered(order), t(`orders.phase.${proposal.phase}`)].join(' · ')
     const says = t(`orders.policySays.${proposal.outcome}`, { percent: proposal.percent })
-    const methods = client.state.paymentMethods.filter(
-      ({ active, type }) => active !== false && !ONE_WAY.includes(type),
-    )
+    const methods = client.state.paymentMethods.filter((method) => isByHand(method) && !ONE_WAY.includes(method.type))
     const refunds = (outcome: unknown) => held > 0 && outcome === 'refund'
     const choice =
       held > 0 &&

@@ -1,4 +1,5 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
+import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import { t } from '../i18n.ts'
@@ -17,7 +18,7 @@ export type DepositClient = NewsClient &
 
 /** Money that is held can't be owed at the same time. */
 export function depositMethods({ state }: Pick<Client, 'state'>) {
-  const methods = state.paymentMethods.filter(({ active, type }) => active !== false && type !== 'account')
+  const methods = state.paymentMethods.filter(isByHand)
   if (!methods.length) throw new Error(t('checkout.noMethod'))
   return methods
 }

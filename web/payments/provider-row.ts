@@ -31,7 +31,11 @@ export interface ProviderDeps {
   store: AttemptStore
   terminal: Pick<PaySheet, 'pay'>
   /** A live QRIS code. */
-  psp: { pay(body: Asked, told: PspTold, saved: unknown): Promise<void> }
+  psp: {
+    /** Has it ready before the network may drop. */
+    warm(): void
+    pay(body: Asked, told: PspTold, saved: unknown): Promise<void>
+  }
   /** Nobody works here now, or something is open over the till. */
   isBusy(): boolean
 }
@@ -45,7 +49,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { state, page } = client
     // Nobody practises with real money.
     if (paymentProvider(method) === 'manual' || isTrainingState(state)) return false
-    return !isPspMethod(method) || pluginActive(state, 'psp', page.activeStore)
+    if (!isPspMethod(method)) return true
+    deps.psp.warm()
+    return pluginActive(state, 'psp', page.activeStore)
   }
 
   const isOpen = (row: PayRow, session: PaySession) => sheet.session() === session && session.rows.includes(row)

@@ -3,6 +3,7 @@ import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { isByHand } from '../../shared/sale/payment-rules.ts'
 import { deposits, findDeposit, type HeldDeposit } from '../../shared/value/deposits.ts'
 import { accountMembers, customerPrepaid } from '../../shared/value/lots.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
@@ -140,7 +141,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
   function takeSheet(customerId: string, taking: Taking): void {
     const customer = findById(client.state.customers, customerId)
     if (!customer) return
-    const methods = client.state.paymentMethods.filter(({ active, type }) => active !== false && type !== 'account')
+    const methods = client.state.paymentMethods.filter(isByHand)
     if (!methods.length) throw new Error(t('checkout.noMethod'))
     const id = client.uid()
     const body = html`<p class="muted">${customer.name}</p>${field('amount', t('value.amount'), '', 'number', {
@@ -208,9 +209,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
     if (!deposit || deposit.remaining <= 0) throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
     const { customerId, customerName, reference, remaining } = deposit
     const ways = [
-      ...client.state.paymentMethods.filter(
-        ({ active, type }) => active !== false && type !== 'account' && type !== 'qris',
-      ),
+      ...client.state.paymentMethods.filter((method) => isByHand(method) && method.type !== 'qris'),
       { id: PREPAID_METHOD_ID, name: t('value.toCredit') },
     ]
     const id = client.uid()

@@ -52,15 +52,21 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     const speak = (text: string, language: string) => voice.speak(text, language, bridge)
     return createPspCheckout(client, { ...own, chime: voice.chime, speak })
   }
-  let psp: ReturnType<typeof load> | undefined
+  let loading: ReturnType<typeof load> | undefined
+  /** A network that was down for a moment is asked again. */
+  const psp = () => {
+    loading ??= load().catch((error) => {
+      loading = undefined
+      throw error
+    })
+    return loading
+  }
 
   const row = createProviderRow(client, {
     ...{ sheet, status, store, terminal },
     psp: {
-      async pay(...asked) {
-        psp ??= load()
-        await (await psp).pay(...asked)
-      },
+      warm: () => void psp().catch(() => undefined),
+      pay: async (...asked) => (await psp()).pay(...asked),
     },
     isBusy: () => page.busy || identity.locked() || sheets.modalOpen(),
   })
