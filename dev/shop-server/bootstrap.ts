@@ -9,6 +9,7 @@ import { answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
+import { createPrepaidView } from './prepaid.ts'
 import type { Shop } from './shop.ts'
 import { withoutEarnings } from './team.ts'
 import { createPinMarks, readShops, withBooksOf } from './views.ts'
@@ -20,10 +21,11 @@ function viewFor(
   principal: Principal,
   seenBy: ReturnType<typeof createPinMarks>,
   heldBy: ReturnType<typeof createWindow>,
+  withPrepaid: ReturnType<typeof createPrepaidView>,
 ): State {
   const { kind, deviceId, storeId } = principal
   const shops = readShops(shop, principal)
-  const held = heldBy(shops)
+  const held = withPrepaid(heldBy(shops), principal, shops)
   const books = shops ? withBooksOf(shop.state, held, shops) : held
   const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
   const recent = withoutEarnings(shop, principal, team)
@@ -54,6 +56,7 @@ function inPieces({ state, ...rest }: { state: State }): string {
 export function bootstrapRoutes(shop: Shop): Routes {
   const seenBy = createPinMarks(shop)
   const heldBy = createWindow(shop)
+  const withPrepaid = createPrepaidView(shop)
   /** What each party was told last: the next answer holds only what changed since. */
   const views = new Map<string, Array<{ tag: string; state: State }>>()
   /** How many changes stood behind each tag that was given since the start. */
@@ -70,7 +73,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)
     if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
     const told = views.get(party) ?? []
-    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, seenBy, heldBy)
+    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, seenBy, heldBy, withPrepaid)
     const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
     const about = {
       principal,

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, NOON } from '../../shared/testing/shop.ts'
-import { GIFT, giftCard, STUDIO, sell } from '../../shared/testing/studio.ts'
+import { byBalance, GIFT, giftCard, STUDIO, sell } from '../../shared/testing/studio.ts'
 import { recordExpired } from './prepaid.ts'
 import { openTill } from './testing.ts'
 
@@ -21,4 +22,27 @@ test('a till asks for a card that it doesn’t hold by its fingerprint; what ran
     recordExpired(shop())
   }
   expect(shop().state.valueReceipts?.filter(({ type }) => type === 'PREPAID_EXPIRE')).toHaveLength(1)
+})
+
+test('of a card that was sold long ago a till holds what is left, and the office its whole story', async () => {
+  const { till, owner, clock } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
+  await owner('POST /api/commands', {
+    commands: [
+      sell([giftCard(50_000)], 50_000, { id: 's', customerId: null }),
+      sell(['tea'], [byBalance(15_000, { code: GIFT })], { customerId: null }),
+    ],
+  })
+  clock.now += 40 * 86_400_000
+  const held = async (ask: typeof till) => {
+    const state = (await ask('GET /api/bootstrap'))[1].state as State
+    return [
+      cardLookup(state, GIFT, new Date(clock.now).toISOString())?.balance,
+      state.valueReceipts?.length,
+      state.sales.length,
+    ]
+  }
+  expect([await held(till), await held(owner)]).toEqual([
+    [35_000, 0, 0],
+    [35_000, 1, 0],
+  ])
 })

@@ -1,8 +1,14 @@
 import { EngineError } from '../../shared/core/errors.ts'
+import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { DEFAULT_TIME_ZONE, localDay } from '../../shared/core/time.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
+import { type PrepaidWindow, prepaidWindow } from '../../shared/prepaid/window.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { movesValue } from '../../shared/value/receipt-moves.ts'
+import type { Principal } from '../../web/device/envelope.ts'
 import { type Call, type Routes, refuse } from './call.ts'
 import type { Reports } from './reports.ts'
 import { applied, keep, type Shop } from './shop.ts'
@@ -19,6 +25,34 @@ export function recordExpired(shop: Shop): void {
     keep(shop, { kind: 'command', command }, applied(shop, command))
   } catch (error) {
     if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) shop.report(error)
+  }
+}
+
+const hasValue = (row: ReceiptRow) => movesValue(row) || null
+
+/** What a device gets of prepaid value beside the last weeks: it is worked out anew only where value has moved. */
+export function createPrepaidView(shop: Shop) {
+  const made = new Map<string, { of: string; held: PrepaidWindow | null }>()
+
+  return function withPrepaid(view: State, principal: Principal, shops: readonly string[] | null): State {
+    const { state } = shop
+    const { settings, valueReceipts = [], paymentCorrections = [] } = state
+    if (!settings.prepaid?.enabled && !valueReceipts.length) return view
+    const from = String(view.history?.from ?? '')
+    const compact = principal.kind === 'device'
+    const receipts = rowsWhere(state.sales, hasValue, Boolean).length
+    const of = [valueReceipts.length, receipts, paymentCorrections.length, from].join('.')
+    const party = [compact, ...(shops ?? ['all'])].join('.')
+    const before = made.get(party)
+    const held = before?.of === of ? before.held : prepaidWindow(state, view, { from, compact })
+    made.set(party, { of, held })
+    if (!held) return view
+    // Deposits are held whole: what older receipts took of them stands beside it.
+    const carried = Object.entries(view.history?.prepaidCarry ?? {}).filter(
+      ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
+    )
+    const prepaidCarry = { ...Object.fromEntries(carried), ...held.carry }
+    return { ...view, valueReceipts: held.valueReceipts, history: { ...view.history, cards: held.cards, prepaidCarry } }
   }
 }
 

@@ -36,6 +36,10 @@ function namedValue({ payments, ...row }: ReceiptRow): readonly string[] {
   ]
 }
 
+/** Whether a receipt touches what the shop holds for others. */
+export const movesValue = (row: ReceiptRow): boolean =>
+  namedValue(row).length > 0 || row.payments?.some(({ newLot }) => newLot !== undefined) === true
+
 export function valueMoves(state: Pick<State, 'paymentCorrections'>, row: ReceiptRow): ValueMove[] {
   const sign = row.type === 'SALE' ? -1 : 1
   const moves = effectivePayments(state as State, row)

@@ -130,6 +130,14 @@ interface ValueEntry {
   line: ValueLine
 }
 
+/** The lot that a line opened. Of an old card a till holds no more than what is left, under another name. */
+function soldLot(state: State, { account, lotId, amount, facial }: ValueLine, at: string): PrepaidLot | undefined {
+  const lots = prepaidLots(state, { account, at })
+  const [card, ...others] = lots.filter(({ source }) => source === 'compact')
+  const compact = card && !others.length && { ...card, lotId: lotId ?? card.lotId, paid: amount, amount: facial }
+  return lots.find((lot) => lot.lotId === lotId) ?? (compact || undefined)
+}
+
 /** What is left of value that was sold goes back whole, and its card ends with it. */
 export function valueRefundLines(
   state: State,
@@ -144,8 +152,7 @@ export function valueRefundLines(
     }
     if (named.has(line.id)) fail('DUPLICATE_LINE', `${path} targets line ${line.id} twice`)
     named.add(line.id)
-    const lots = prepaidLots(state, { account: line.account, at })
-    const lot = lots.find(({ lotId }) => lotId === line.lotId)
+    const lot = soldLot(state, line, at)
     if (!lot) return fail('UNKNOWN_LOT', `${path}: no lot for line ${line.id}`)
     if (lot.expired) fail('PREPAID_EXPIRED', `${path}: this value expired`)
     const amount = refundableMoney(lot)

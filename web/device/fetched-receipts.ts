@@ -52,6 +52,10 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   for (const { id, amount, units } of added.flatMap((row) => valueMoves(state, row))) {
     prepaidCarry[id] = carryMove(prepaidCarry[id], { amount: -amount, ...(units && { units: -units }) })
   }
+  // The credit that they left stands in the balances that came with the state.
+  for (const { newLot } of added.flatMap((row) => (row.type === 'REFUND' ? row.payments : []))) {
+    if (newLot) prepaidCarry[newLot.lotId] = carryMove(prepaidCarry[newLot.lotId], { amount: -newLot.amount })
+  }
   return {
     accountCarry,
     ...(state.history?.valueCarry && { valueCarry }),

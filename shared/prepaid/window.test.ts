@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { mergeSales } from '../../web/device/fetched-receipts.ts'
+import type { State } from '../state/model.ts'
+import { prepaidMonths } from '../testing/prepaid-months.ts'
+import { run } from '../testing/shop.ts'
+import { giveBack, sell } from '../testing/studio.ts'
+import { prepaidLots } from '../value/lots.ts'
+import { prepaidWindow } from './window.ts'
+
+/** What each account holds, and when it ends. */
+const told = (state: State) =>
+  prepaidLots(state)
+    .filter(({ remaining, remainingUnits = 0 }) => remaining > 0 || remainingUnits > 0)
+    .map(({ account, remaining, remainingUnits = null, expiresAt }) =>
+      [account, remaining, remainingUnits, expiresAt].join(' '),
+    )
+    .sort()
+
+test.each([
+  [1, true],
+  [2, true],
+  [3, false],
+])('a device that holds the last weeks knows the same balances (months %i, a till: %s)', (seed, compact) => {
+  const months = prepaidMonths(seed).server
+  // Credit that a refund left long ago stands on no row of its own.
+  const payments = [{ methodId: 'value:prepaid', amount: 50_000 }]
+  const old = { at: '2026-01-01T01:00:00.000Z' }
+  const whole = run(months, sell(['class'], 50_000, { id: 'old', ...old }), {
+    ...giveBack('old', [[1, 1]], { id: 'credit', payments }),
+    ...old,
+  })
+  const from = whole.sales[Math.floor(whole.sales.length / 2)]?.at ?? ''
+  const sales = whole.sales.filter(({ at }) => at >= from)
+  const windowed = { ...whole, sales, history: { from, partial: true } }
+  const held = prepaidWindow(whole, windowed, { from, compact })
+  if (!held) throw new Error('There is value')
+  const { valueReceipts, cards, carry: prepaidCarry } = held
+  const device: State = { ...windowed, valueReceipts, history: { ...windowed.history, cards, prepaidCarry } }
+  expect(told(device)).toEqual(told(whole))
+  expect(valueReceipts.length < (whole.valueReceipts?.length ?? 0)).toBe(compact)
+  // An old receipt that is asked for brings nothing twice.
+  expect(
+    told(
+      mergeSales(
+        device,
+        whole.sales.filter(({ at }) => at < from),
+      ),
+    ),
+  ).toEqual(told(whole))
+})

@@ -1,0 +1,91 @@
+import { rowsWhere } from '../core/row-index.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { HistoryWindow, State } from '../state/model.ts'
+import { accountCode, isCardRef } from '../value/cards.ts'
+import { prepaidLots } from '../value/lots.ts'
+import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
+
+/**
+ * What a device holds of prepaid value when it gets the last weeks only: its lots must end where those of the whole shop do.
+ * Old cards come as one short row each, and of the others what older rows had changed.
+ */
+
+export interface WindowOptions {
+  from: string
+  /** Shifts whose rows are held whatever their age. */
+  keptShifts?: ReadonlySet<string>
+  /** For a till, which needs no more of old cards than what they hold. */
+  compact?: boolean
+}
+
+export interface PrepaidWindow {
+  valueReceipts: ValueReceipt[]
+  cards: CompactLot[]
+  carry: Record<string, LotCarry>
+}
+
+const OPENS: readonly string[] = ['PREPAID_ISSUE', 'VALUE_SALE', 'CARD_CREDIT']
+const CHANGES: readonly string[] = ['PREPAID_ADJUST', 'PREPAID_EXPIRE']
+const RADIX = 36
+
+const opensLot = ({ type }: ValueReceipt) => OPENS.includes(type) || type === 'DEPOSIT_REFUND' || null
+const leavesCredit = (row: ReceiptRow) =>
+  (row.type === 'REFUND' && row.payments?.some(({ newLot }) => newLot !== undefined)) || null
+
+const hasPrepaid = (state: State): boolean =>
+  rowsWhere(state.valueReceipts, opensLot, Boolean).length > 0 ||
+  rowsWhere(state.sales, leavesCredit, Boolean).length > 0 ||
+  Boolean(state.history?.cards?.length)
+
+/** A lot in one text, with what only punch cards and restricted value have. */
+function compactRow({ account, remaining, expiresAt, remainingUnits, unitValue, eligible }: PrepaidLot): CompactLot {
+  const code = accountCode(account)
+  const key = code === null ? account : isCardRef(code) ? code.slice(1) : code
+  const text = `${key} ${remaining} ${expiresAt ? Date.parse(expiresAt).toString(RADIX) : '0'}`
+  const extra = {
+    ...(remainingUnits !== undefined && { u: remainingUnits, v: unitValue ?? 0 }),
+    ...(eligible && { e: eligible }),
+  }
+  return Object.keys(extra).length ? [text, extra] : text
+}
+
+function carryOf(whole: PrepaidLot, held: PrepaidLot): LotCarry | null {
+  const amount = whole.remaining - held.remaining
+  const units = (whole.remainingUnits ?? 0) - (held.remainingUnits ?? 0)
+  const isMoved = whole.expiresAt !== held.expiresAt
+  if (!amount && !units && !isMoved) return null
+  return { ...(amount && { amount }), ...(units && { units }), ...(isMoved && { expiresAt: whole.expiresAt }) }
+}
+
+/** `windowed` is the state that a device gets, whose receipts are chosen already; null where no value was ever sold. */
+export function prepaidWindow(
+  state: State,
+  windowed: State,
+  { from, keptShifts = new Set(), compact = false }: WindowOptions,
+): PrepaidWindow | null {
+  if (!hasPrepaid(state)) return null
+  const isOld = (row: ValueReceipt) => {
+    const shiftId = 'shiftId' in row ? row.shiftId : null
+    return row.at < from && !(shiftId && keptShifts.has(shiftId))
+  }
+  const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
+  const leaves = (row: ValueReceipt) => {
+    if (!compact || !isOld(row)) return false
+    return CHANGES.includes(row.type) || (OPENS.includes(row.type) && accountCode(lots.get(row.id)?.account) !== null)
+  }
+  const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !leaves(row))
+  const { cards: _cards, prepaidCarry: _carry, ...history } = windowed.history ?? ({} as HistoryWindow)
+  const held = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
+
+  const named = new Set(windowed.sales.flatMap(({ payments = [] }) => payments.flatMap(({ account }) => account ?? [])))
+  const cards: CompactLot[] = []
+  const carry: Record<string, LotCarry> = {}
+  for (const [lotId, lot] of lots) {
+    const own = held.get(lotId)
+    const change = own && carryOf(lot, own)
+    if (change) carry[lotId] = change
+    if (!own && (lot.remaining > 0 || (lot.remainingUnits ?? 0) > 0 || named.has(lot.account)))
+      cards.push(compactRow(lot))
+  }
+  return { valueReceipts, cards, carry }
+}
