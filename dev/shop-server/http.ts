@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { Connect, Plugin } from 'vite'
+import { manifest } from '../../shared/plugins/l10n_id/manifest.ts'
 import { readAhead } from '../../web/device/pieces.ts'
 import { shortCut } from '../../web/device/short-cuts.ts'
 import { fileMail, mailsOf } from '../mail.ts'
@@ -10,6 +11,7 @@ import { type Answer, answer, Refused, refuse } from './call.ts'
 import { fileJournal } from './journal.ts'
 import { keptState } from './kept-state.ts'
 import { createShopServer, type ShopServer } from './server.ts'
+import { exportYesterday } from './tax-daily.ts'
 
 const JOURNAL = process.env.SHOP_JOURNAL ?? '.data/shop.jsonl'
 const MOST_BYTES = 2_500_000
@@ -112,6 +114,14 @@ function openServer(): ShopServer {
   }, QUIET_MS).unref()
   // Before the first command needs the years that were kept.
   if (shop.memory) readAhead(shop.memory.state).catch(shop.report)
+  const writeTaxFiles = () => {
+    try {
+      exportYesterday(shop, `${JOURNAL}.tax`)
+    } catch (error) {
+      shop.report(error)
+    }
+  }
+  setInterval(writeTaxFiles, manifest.server.worker.everyMs).unref()
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')

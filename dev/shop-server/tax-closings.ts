@@ -1,4 +1,4 @@
-import { assertMonth, monthEnded, nextMonth } from '../../shared/plugins/l10n_id/months.ts'
+import { assertMonth, monthEnded, nextMonth, shiftMonth } from '../../shared/plugins/l10n_id/months.ts'
 import { type Closure, type FiscalRecap, fiscalRecap, fiscalStore } from '../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../shared/plugins/l10n_id/rules.ts'
 import { assertArchiveOpen } from '../../shared/sale/archive.ts'
@@ -29,14 +29,19 @@ export function closingsIn(shop: Shop, storeId: string): Closing[] {
     .sort((one, other) => (one.month < other.month ? 1 : -1))
 }
 
+/** Months that the tax page offers: nobody could close an older one. */
+const MONTHS_OFFERED = 14
+
 /** A month before this one whose receipts were sold under the tax plugin, and that nobody closed. */
-function hasOlderDue({ state }: Shop, storeId: string, month: string): boolean {
+function hasOlderDue({ state, now }: Shop, storeId: string, month: string): boolean {
   const timeZone = fiscalTimeZone(state, storeId)
+  const oldest = shiftMonth(fiscalMonth(new Date(now()).toISOString(), timeZone), 1 - MONTHS_OFFERED)
+  const isDue = (at: string) => {
+    const soldIn = fiscalMonth(at, timeZone)
+    return soldIn < month && soldIn >= oldest
+  }
   return state.sales.some(
-    (sale) =>
-      sale.storeId === storeId &&
-      sale.lines?.some((line) => line.taxClass) === true &&
-      fiscalMonth(sale.at, timeZone) < month,
+    (sale) => sale.storeId === storeId && sale.lines?.some((line) => line.taxClass) === true && isDue(sale.at),
   )
 }
 

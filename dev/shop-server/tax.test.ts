@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
+import { exportYesterday } from './tax-daily.ts'
 import { coffee, openTill } from './testing.ts'
 
 const ROOT = '/api/p/l10n_id'
@@ -70,6 +74,22 @@ test('a closed month stays as declared, and what comes late counts in the next o
   await owner('POST /api/commands', { commands: [archive('ancient', '2019-05-01T04:00:00.000Z')] })
   expect(await read('daily?storeId=main&month=2019-05')).toMatchObject({ rows: [{ sales: 1 }] })
   expect(JSON.stringify(await till('GET /api/bootstrap'))).not.toContain('ancient')
+})
+
+test('yesterday is written into a file once, where the owner asked for it', async () => {
+  const { sell, shop, owner, clock } = await restaurant()
+  const folder = mkdtempSync(join(tmpdir(), 'tax-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  await sell(SOLD, 'T1-1')
+  clock.now = april(1)
+  exportYesterday(shop(), folder)
+  expect(readdirSync(folder)).toEqual([])
+  const asked = command('plugins.configure', { id: 'l10n_id', config: { dailyExport: true } })
+  await owner('POST /api/commands', { commands: [asked] })
+  exportYesterday(shop(), folder)
+  const [beach, main] = readdirSync(folder).sort()
+  expect([beach, main]).toEqual(['pbjt-beach-2026-03-31.csv', 'pbjt-main-2026-03-31.csv'])
+  expect(readFileSync(join(folder, main ?? ''), 'utf8')).toContain('T1-1')
 })
 
 test('a receipt that was changed breaks the chain', async () => {

@@ -13,19 +13,20 @@ const ROOT = '/api/p/l10n_id'
 
 /** Every route takes so many calls a minute of each caller, as the plugin says. */
 function limited(shop: Shop, routes: Routes): Routes {
-  const calls = new Map<string, { minute: number; count: number }>()
+  const calls = new Map<string, number>()
+  let current = 0
   const limits: Readonly<Record<string, { rate: { limit: number } }>> = manifest.server.routes
   return Object.fromEntries(
     Object.entries(routes).map(([name, [who, route]]) => {
       const limit = limits[name.replace(ROOT, '')]?.rate.limit ?? 60
       const counted = (call: Call) => {
-        const key = `${name} ${call.token || call.from.ip}`
         const minute = Math.floor(shop.now() / MINUTE)
-        const known = calls.get(key)
-        const count = known?.minute === minute ? known.count + 1 : 1
-        // Those of the minutes before are of no use any more.
-        if (known?.minute !== minute) for (const [old, row] of calls) if (row.minute < minute) calls.delete(old)
-        calls.set(key, { minute, count })
+        if (minute !== current) calls.clear()
+        current = minute
+        // Whoever isn't signed in may name another token each time.
+        const key = `${name} ${who.includes('anyone') ? call.from.ip : call.token}`
+        const count = (calls.get(key) ?? 0) + 1
+        calls.set(key, count)
         if (count > limit) refuse(429, 'RATE_LIMITED', 'Too many attempts. Wait a moment and try again.')
         return route(call)
       }

@@ -4,6 +4,7 @@ import { isPlainObject } from '../core/validate.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import type { Digest, DigestIntegrations, DigestSection } from './digest-rows.ts'
+import { report } from './summary.ts'
 
 /** What a digest learns from elsewhere: the shop server, the calendar of taxes and the plugins. */
 
@@ -63,9 +64,12 @@ export function incidentsOf(given: ServerFacts['incidents']): Digest['incidents'
   return given ? { print: count(given.print), payment: count(given.payment) } : null
 }
 
-/** What plugins add; a row without a title and lines of its own is left out. */
+/**
+ * What plugins add; a row without a title and lines of its own is left out. The report comes with the question, so that a
+ * till that never asks doesn't download it.
+ */
 export function pluginSections(state: State, storeId: string, day: string): DigestSection[] {
-  const rows: unknown = runHooks<unknown>('digest.section', state, [], { storeId, day })
+  const rows: unknown = runHooks<unknown>('digest.section', state, [], { storeId, day, report })
   return (Array.isArray(rows) ? rows : []).flatMap((row: unknown) => {
     if (!isPlainObject(row)) return []
     const { kind, title, lines } = row

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { documentSections } from '../../documents/sections.ts'
+import { computeDigest } from '../../reports/digest.ts'
 import { computeBasket } from '../../sale/basket.ts'
 import type { ReceiptRow } from '../../sale/receipt-rows.ts'
 import type { State } from '../../state/model.ts'
@@ -109,5 +110,15 @@ describe('regional scales', () => {
       thresholdSection(restaurant({ regency: 'gianyar' }), { storeId: 'main', day, turnover, lang: 'en' })
     expect(told(5_000_000)?.lines[0]).toContain('Turnover March 2026: Rp 5.000.000')
     expect([told(4_999_999), told(5_000_000, '2023-12-31')]).toEqual([null, null])
+    const sold = (quantity: number) => {
+      const payments = [{ methodId: 'cash', amount: quantity * 115_500 }]
+      const sale = command('sale.complete', { lines: [{ itemId: 'soup', quantity }], payments })
+      const digest = computeDigest(run(restaurant({ regency: 'gianyar' }), sale), {
+        storeId: 'main',
+        day: '2026-03-02',
+      })
+      return 'sections' in digest ? digest.sections?.length : 0
+    }
+    expect([sold(43), sold(44)]).toEqual([0, 1])
   })
 })

@@ -4,7 +4,7 @@ import { DEFAULT_TIME_ZONE } from '../../core/time.ts'
 import { findById } from '../../core/validate.ts'
 import type { DigestSection } from '../../reports/digest-rows.ts'
 import { digestLanguage } from '../../reports/digest-schedule.ts'
-import { report } from '../../reports/summary.ts'
+import type { report } from '../../reports/summary.ts'
 import { calculateSale } from '../../sale/basket.ts'
 import { isOrderTax, itemTaxClass, saleCharges, storeServiceRate } from '../../sale/charges.ts'
 import { serviceOutOfTaxBase } from '../../sale/order-charges.ts'
@@ -214,12 +214,12 @@ function printedSections(list: readonly PrintedSection[], { state, source, ...co
 // ---------- the daily summary ----------
 
 /** What the month of a day had brought by the end of that day. */
-export function monthTurnover(state: State, storeId: string, day: string): number {
+export function monthTurnover(state: State, storeId: string, day: string, read: typeof report): number {
   const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
   const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt || '00:00'
   const { from } = dayWindow(`${day.slice(0, 7)}-01`, dayStartsAt, timeZone)
   const { to } = dayWindow(day, dayStartsAt, timeZone)
-  return report(state, { storeId, from, to }).totalSales
+  return read(state, { storeId, from, to }).totalSales
 }
 
 const monthName = (day: string, language: PluginLanguage) =>
@@ -256,12 +256,13 @@ interface DigestContext {
   state: State
   storeId: string
   day: string
+  report: typeof report
 }
 
-function digestSections(list: readonly DigestSection[], { state, storeId, day }: DigestContext) {
+function digestSections(list: readonly DigestSection[], { state, storeId, day, report: read }: DigestContext) {
   // A month of receipts is read only where something may come of it.
   if (!config(state, storeId).thresholdAlert || !shopScale(state, day, storeId)?.threshold) return list
-  const turnover = monthTurnover(state, storeId, day)
+  const turnover = monthTurnover(state, storeId, day, read)
   const section = thresholdSection(state, { storeId, day, turnover, lang: digestLanguage(state) })
   return section ? [...list, section] : list
 }

@@ -1,6 +1,6 @@
 import '../../ui/styles/tax.css'
 import { findById } from '../../../shared/core/validate.ts'
-import { monthDays, shiftMonth } from '../../../shared/plugins/l10n_id/months.ts'
+import { monthDays, nextMonth, previousMonth } from '../../../shared/plugins/l10n_id/months.ts'
 import { config, PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { fiscalMonth, fiscalTimeZone } from '../../../shared/sale/fiscal-month.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
@@ -64,7 +64,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
   async function load(): Promise<void> {
     if (loading) return
     loading = true
-    month ||= shiftMonth(thisMonth(), -1)
+    month ||= previousMonth(thisMonth())
     const asked = { storeId: storeId(), month }
     const shop = { storeId: asked.storeId }
     const withPpn = config(client.state, asked.storeId).pkp
@@ -186,10 +186,13 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
 
   function pickMonth(): void {
     const newest = thisMonth()
-    const options = Array.from({ length: MONTHS_OFFERED }, (_, back) => {
-      const id = shiftMonth(newest, -back)
-      return { id, name: monthName(id) }
-    })
+    const options = [{ id: newest, name: monthName(newest) }]
+    // Months are closed in order: the one that is due next must be there, however long ago it was.
+    const due = answerOf(record?.periods)?.periods?.[0]?.month ?? newest
+    for (let id = newest; options.length < MONTHS_OFFERED || id > nextMonth(due); ) {
+      id = previousMonth(id)
+      options.push({ id, name: monthName(id) })
+    }
     const show = (form: HTMLFormElement) => {
       month = formText(form, 'month')
       record = null
