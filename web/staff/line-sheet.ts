@@ -117,12 +117,15 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     if (!draft || !open) return
     const { key } = open
     open.unsaved = false
+    const isFirst = !client.envelope?.staffDrafts?.[key]
     try {
       await client.persist((envelope) => ({ ...envelope, staffDrafts: { ...envelope.staffDrafts, [key]: draft } }))
     } catch (error) {
       open.unsaved = true
       throw error
     }
+    // The page below says how many there are.
+    if (isFirst) client.render()
   }
 
   function schedule(): void {

@@ -184,9 +184,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     const body = [
       applies && html`<p>${t('staff.reviewApplyNotice')}</p>`,
       uncounted,
-      field('note', t(applies ? 'staff.comment' : 'staff.rejectReason'), '', 'textarea', {
-        ...{ full: true, required: !applies },
-      }),
+      field('note', t(applies ? 'staff.comment' : 'staff.rejectReason'), '', 'textarea', { full: true }),
     ]
     async function decide(form: HTMLFormElement): Promise<void> {
       const note = formText(form, 'note')

@@ -1,3 +1,4 @@
+import { DEPLOYMENT_OWNER, OWNER_KEY } from '../../shared/access/owner-key.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
@@ -18,7 +19,9 @@ const referenceOf = (state: State, { refId }: StockMovement): string =>
 /** Where nobody gave a reason, the rules write a code and whole ids: it reads as what happened, and on which paper. */
 export function reasonOf(state: State, row: StockMovement): string {
   const { reason, refId, type } = row
-  return refId && reason.includes(refId) ? `${movementKind(type)} ${referenceOf(state, row)}` : reason
+  // The paper of a shipment has another id than the transfer that it is a part of.
+  const isTransfer = type.startsWith('staff_transfer_')
+  return refId && (isTransfer || reason.includes(refId)) ? `${movementKind(type)} ${referenceOf(state, row)}` : reason
 }
 
 /** The newest movements that a test keeps, read from the end: a till may hold a hundred thousand of them. */
@@ -69,7 +72,8 @@ export function movementTable(
     {
       label: t('stockcard.actor'),
       type: 'text',
-      value: (row) => findById(state.staff, row.actor)?.name ?? roleName(state, row.actor),
+      value: ({ actor }) =>
+        findById(state.staff, actor)?.name ?? roleName(state, actor === DEPLOYMENT_OWNER ? OWNER_KEY : actor),
     },
     { label: t('stockcard.in'), type: 'number', value: (row) => Math.max(0, row.quantity) },
     { label: t('stockcard.out'), type: 'number', value: (row) => Math.max(0, -row.quantity) },
