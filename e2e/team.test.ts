@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { witaInput, witaTime } from '../shared/plugins/team/wita.ts'
 import { useBrowser } from './browser.ts'
@@ -67,6 +67,29 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
   await page.getByRole('button', { name: 'Menu of Ana' }).waitFor()
   await payCash(page)
   expect((await shop.state()).timeEntries).toHaveLength(7)
+
+  // From the locked till too, which stays locked. A PIN that is checked after its sheet was closed records nothing.
+  await page.getByRole('button', { name: 'Lock', exact: true }).first().click()
+  const punch = async (name: string, kind: string) => {
+    await page.getByRole('button', { name: 'Clock in / break / clock out' }).click()
+    await choose(page, name)
+    await page.getByRole('dialog').getByText(kind, { exact: true }).click()
+    await typePin(page)
+  }
+  const checked = page.waitForResponse('**/api/staff/grant')
+  const closeFirst = async (route: Route) => {
+    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+    await route.continue()
+  }
+  await page.route('**/api/staff/grant', closeFirst, { times: 1 })
+  await punch('Dewi', 'Clock out')
+  await checked
+  await punch('Citra', 'Start break')
+  await says(page, 'Citra · break started at')
+  await page.getByRole('heading', { name: 'Your turn.' }).waitFor()
+  const entryOf = async (id: string) => (await shop.state()).timeEntries?.findLast(({ staffId }) => staffId === id)
+  await expect.poll(async () => (await entryOf('citra'))?.breaks).toHaveLength(1)
+  expect((await entryOf('dewi'))?.clockOut).toBeNull()
 
   const office = (await open()).page
   await connect(office, shop, 'console')

@@ -126,7 +126,7 @@ export interface SheetOptions extends SheetListeners {
   /** The submit can't be used as things stand; the sheet says why. */
   disabled?: boolean
   wide?: boolean
-  /** What is typed there is stored all the time: whoever leaves is asked nothing. */
+  /** Nothing is lost there: whoever leaves is asked nothing. */
   keeps?: true
   /** Leaves the page beside it at work: a tap there, or a scan, closes it and counts. */
   aside?: boolean

@@ -145,7 +145,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     })
     const body = html`<div class="punch-sheet">${notice(t('timeclock.punchNotice'))}${pad}</div>`
     client.showModal(t('timeclock.punchTitle'), body, submit, {
-      ...{ wide: true, footer: false, name: 'timeclock-punch', autofocus: '[data-pin-input]' },
+      ...{ wide: true, footer: false, keeps: true, name: 'timeclock-punch', autofocus: '[data-pin-input]' },
       change: [
         {
           on: '[data-pin-staff]',
