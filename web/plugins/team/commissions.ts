@@ -24,7 +24,7 @@ import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { tag } from '../../ui/states.ts'
 import { openRule } from './commission-rule.ts'
 import { seesCommissions } from './commissions-row.ts'
-import { asksServer, dayMonth, memberName } from './earned.ts'
+import { asksServer, dayMonth, memberName, signed } from './earned.ts'
 
 /** What everyone earned in a period, one button to make it final, and what is still to be paid. */
 
@@ -83,7 +83,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       return listRow({
         title: name,
         subtitle: t('plugin.team.commission.rowSub', {
-          ...{ base: client.money(sold), returns: client.money(returns), rules: names },
+          ...{ base: client.money(sold), returns: signed(client, returns), rules: names },
         }),
         leading: avatar(name),
         trailing: html`<b class="amount">${client.money(commission)}</b>`,

@@ -9,7 +9,7 @@ import { formatDate, t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
-import { html, type Markup } from '../../ui/html.ts'
+import { classes, html } from '../../ui/html.ts'
 import { ghost, textButton } from '../../ui/kit.ts'
 import { duration } from './clock-words.ts'
 import { dayMonth, memberName, periodText } from './earned.ts'
@@ -58,12 +58,14 @@ export function createPoolTold(client: Client, { document, print, openExternal }
     client.showModal(t('plugin.team.pool.title'), body, null, { footer: false, name: 'pool-told' })
   }
 
-  function noticeMarkup(pool: ServicePool): Markup {
+  function noticeMarkup(pool: ServicePool, look = ''): string {
+    const byDays = pool.options.basis === 'days'
     const rows = sharing(pool).map(
-      ({ name, minutes, total }) =>
-        html`<tr><td>${name}</td><td>${duration(minutes)}</td><td>${client.money(total)}</td></tr>`,
+      ({ name, minutes, days, total }) =>
+        html`<tr><td>${name}</td><td>${byDays ? `${t('plugin.team.pool.days')}: ${days}` : duration(minutes)}</td><td>${client.money(total)}</td></tr>`,
     )
-    return html`<article class="receipt pool-notice"><h2>${t('plugin.team.pool.title')}</h2><p>${intro(pool)}</p><table><tbody>${rows}</tbody><tfoot><tr><td colspan="2">${t('common.total')}</td><td>${client.money(pool.shared)}</td></tr></tfoot></table></article>`
+    return html`<article class="${classes('receipt', 'pool-notice', look)}"><h2>${t('plugin.team.pool.title')}</h2><p>${intro(pool)}</p><table><tbody>${rows}</tbody><tfoot><tr><td colspan="2">${t('common.total')}</td><td>${client.money(pool.shared)}</td></tr></tfoot></table></article>`
+      .text
   }
 
   function message(pool: ServicePool): string {
@@ -91,8 +93,8 @@ export function createPoolTold(client: Client, { document, print, openExternal }
   const actions: ActionTable = {
     'pool-open': ({ dataset }) => openTold(dataset.id ?? ''),
     'pool-void': ({ dataset }) => takeBack(dataset.id ?? ''),
-    'pool-notice-a4': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id)).text, A4_MM),
-    'pool-notice-80': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id)).text, ROLL_MM),
+    'pool-notice-a4': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id), 'is-a4'), A4_MM),
+    'pool-notice-80': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id)), ROLL_MM),
     'pool-whatsapp': ({ dataset }) => openExternal(whatsappUrl(null, message(poolOf(dataset.id)))),
     'pool-csv': ({ dataset }) => {
       const pool = poolOf(dataset.id)
