@@ -90,6 +90,15 @@ export const differenceApproval: ApprovalRule = (state, { data }) => {
   return [{ action: 'cash.difference', amount: counted - expected, limit }]
 }
 
+/** What is taken off an order is off its pickup too, which asks nothing any more. */
+export const orderApproval: ApprovalRule = (state, { data, ...sending }) => {
+  const { storeId, customerId } = data
+  const lines = (Array.isArray(data.lines) ? data.lines.filter(isPlainObject) : []).map(
+    ({ id: _id, toOrder: _part, documentId: _paper, ...line }) => line,
+  )
+  return discountNeeds(state, { ...sending, data: { storeId, customerId, lines } })
+}
+
 /** Discounts beyond the role's, comps, and dishes that the kitchen already had. */
 export const saleApproval: ApprovalRule = (state, sending) => [
   ...discountNeeds(state, sending),

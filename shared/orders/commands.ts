@@ -1,3 +1,4 @@
+import { orderApproval } from '../access/approval-rules.ts'
 import { depositIntoOwnDrawer, withDepositBack } from '../access/command-rules.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
@@ -15,6 +16,7 @@ export const ORDER_COMMANDS = {
   'engagement.save': {
     run: saveEngagement,
     endsBasket: true,
+    approval: orderApproval,
     needs: 'sale.complete',
     cashier: depositIntoOwnDrawer,
     shops: (data, state) => [namedShop(data), ...ofOrder(data, state)],

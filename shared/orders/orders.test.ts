@@ -1,4 +1,5 @@
 import { describe, expect, it, test } from 'vitest'
+import { approvalNeeds } from '../access/approval-needs.ts'
 import { shiftReport } from '../reports/shift.ts'
 import type { CancellationPolicy, OrderSettings } from '../schemas/features.ts'
 import type { State } from '../state/model.ts'
@@ -219,6 +220,17 @@ test.each([
 ])('what an order names stays until it is picked up: %s', (entity, id) => {
   const remove = command('entity.delete', { id }, { entity })
   expect(refusal(() => run(bakery(), save(), remove))).toContain('DELETE_BLOCKED: open orders')
+})
+
+test('what a cashier gives away in an order is approved as at a sale', () => {
+  const needs = (discount: object) => {
+    const { data } = save({ lines: [{ ...CAKE, discount }] })
+    return approvalNeeds(bakery(), { role: 'cashier', type: 'engagement.save', data, at: NOON })
+  }
+  expect(needs({ type: 'percent', value: 100, comp: true, name: 'Friend' })).toEqual([
+    { action: 'comp', amount: 100_000 },
+  ])
+  expect(needs({ type: 'percent', value: 90, name: 'Friend' })).toMatchObject([{ action: 'discount', percent: 90 }])
 })
 
 test('nobody failed to come before the time', () => {
