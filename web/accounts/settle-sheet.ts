@@ -10,9 +10,9 @@ import { type NewsClient, news } from '../app/news.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { attributes, fill, html, type Markup } from '../ui/html.ts'
-import { payIcon } from '../ui/icons.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
 import { dataAttr, summaryRow } from '../ui/kit.ts'
+import { methodChoice } from '../ui/method-choice.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
 
 /**
@@ -190,16 +190,12 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     const amount = payable(given.due, first)
     const settling = { ...given, amount, received: amount, methodId: first.id }
     open = settling
-    const choices = given.methods.map(({ id, name, type }) => {
-      const own = attributes({ value: id, checked: id === first.id })
-      return html`<label class="method"><input type="radio" class="visually-hidden" name="methodId" ${own}>${payIcon(type)}${name}</label>`
-    })
     const body = html`<div class="pay settle">
       <div class="pay-headline"><small>${t('account.balanceDue')} · ${given.who}</small><div class="checkout-total amount">${money(given.due)}</div></div>
       <div class="pay-summary" data-settle="sums"></div>
       <div class="pay-main">
         ${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: given.due, full: true })}
-        <section class="methods" role="radiogroup" aria-label="${t('payment.method')}">${choices}</section>
+        ${methodChoice('methodId', given.methods)}
         <div class="settle-asked" data-settle="asked">${asked(settling)}</div>
       </div>
       <div class="pay-options">${given.note && field('note', t('common.note'), '', 'textarea', { full: true })}</div></div>`
