@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale/payment-rules.ts'
+import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { ActionTable, Client, CommandOptions, SheetListener } from '../app/client.ts'
@@ -464,7 +465,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const sale = state.sales.findLast((row): row is SaleRow => row.id === saleId && row.type === 'SALE')
     const change = sale?.change ?? 0
     if (sale) {
-      const paid = sale.total + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
+      const paid = listedTotal(sale) + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
       for (const watcher of deps.watchers()) watcher.paid({ paid, change })
     }
     const table = { id: page.currentTicket, name: page.pendingTicketName }

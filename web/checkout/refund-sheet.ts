@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
@@ -239,11 +240,14 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const backBy = (methodId: string): string => {
       const preview = () => previewOf(client.state, sale, lines, client.now())
       const back = unlessRefused(() => moneyBack(client.state, sale, preview(), methodId))
-      return money(back ? sum([...back.values()]) : sale.total)
+      return money(back ? sum([...back.values()]) : listedTotal(sale))
     }
     const ways = refundMethods(client.state, sale, t)
     const submit = `${t('voids.saleSubmit')} ${backBy(ways.qris ? ways.selected : AS_PAID)}`
-    const warning = notice(t('voids.saleNotice', { number: receiptNumber(sale), total: money(sale.total) }), 'warn')
+    const warning = notice(
+      t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) }),
+      'warn',
+    )
     const send = (given: GivenReason, payments?: object) => {
       const { reason, reasonId, note } = given
       const why = { reason, ...(reasonId && { reasonId }), ...(note && { note }) }

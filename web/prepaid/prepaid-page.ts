@@ -1,13 +1,13 @@
 import { toCSV } from '../../shared/core/csv.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { PREPAID_LOTS_CSV_HEADER, PREPAID_MOVES_CSV_HEADER, prepaidCsvRows } from '../../shared/prepaid/csv.ts'
-import { type LotMove, prepaidMoves } from '../../shared/prepaid/moves.ts'
-import { accountLabel, type PrepaidReport, prepaidReport, type UpcomingLot } from '../../shared/prepaid/report.ts'
+import type { LotMove } from '../../shared/prepaid/moves.ts'
+import { accountLabel, type PrepaidReport, type UpcomingLot } from '../../shared/prepaid/report.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { accountCode, cardTail } from '../../shared/value/cards.ts'
 import { lotKind, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -19,14 +19,14 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createLotSheet } from './lot-sheet.ts'
+import { createServedPrepaid } from './served-prepaid.ts'
 import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
 
 /** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
 
-type PageClient = Pick<
-  Client,
-  'state' | 'money' | 'now' | 'can' | 'role' | 'uid' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'
->
+type PageClient = Parameters<typeof createLotSheet>[0] &
+  Parameters<typeof createServedPrepaid>[0] &
+  Parameters<typeof createValueItemSheet>[0]
 
 export interface PrepaidPageDeps {
   document: Document
@@ -41,6 +41,7 @@ type Kind = PrepaidReport['byType'][number]
 export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   const { money } = client
   const lotSheet = createLotSheet(client)
+  const served = createServedPrepaid(client, () => client.render())
   const itemSheet = createValueItemSheet(client, deps.valueFields)
   let storeId = ''
   let last4 = ''
@@ -113,7 +114,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
         ...adjusts(lot.lotId),
       }),
     )
-    const moves = prepaidMoves(client.state).filter(({ account }) => accounts.has(account))
+    const moves = [...accounts].flatMap((account) => served({ code: accountCode(account) ?? '' }).card?.moves ?? [])
     return listGroup([...rows, ...moves.map(moveRow)])
   }
 
@@ -128,7 +129,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   function draw(): Markup {
     const { state } = client
     const at = client.now()
-    const report = prepaidReport(state, { at, storeId: shop() })
+    const report = served({ storeId: shop() })
     const lots = prepaidLots(state, { at })
     const items = state.items.filter(({ kind, active, deleted }) => kind === 'value' && active !== false && !deleted)
     const shops =

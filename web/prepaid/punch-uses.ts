@@ -75,7 +75,7 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   }
 
   const pill = (text: string, action: string, index: number, on = false): Markup =>
-    html`<button type="button" class="chip line-pill" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(on) })}>${text}</button>`
+    html`<button type="button" class="chip line-pill${on && ' active'}" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(on) })}>${text}</button>`
 
   const hasVoucherFor = (line: BasketLine): boolean => {
     const categoryId = findById(client.state.items, line.itemId)?.categoryId ?? null

@@ -1,11 +1,11 @@
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
-import type { PaymentInput, SaleLine } from '../../shared/sale/rows.ts'
+import type { PaymentInput, PricedBasket } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { freeDeposits } from '../../shared/value/deposits.ts'
 import { prepaidBalance } from '../../shared/value/lots.ts'
 import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
-import { offlineCardLimit, payableBalance } from '../../shared/value/prepaid-payments.ts'
+import { assertOfflineCards, offlineCardLimit, payableBalance } from '../../shared/value/prepaid-payments.ts'
 import type { Client } from '../app/client.ts'
 import { isPickup } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
@@ -16,6 +16,7 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
+  payDue,
   rowDue,
 } from '../checkout/pay-session.ts'
 import { html } from '../ui/html.ts'
@@ -39,11 +40,11 @@ type MethodsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'now' | 'ne
 export interface MethodsDeps {
   sheet: OpenSheet
   cards: Pick<CardSheet, 'open'>
-  /** What is in the basket, with its prices. */
-  lines(): readonly SaleLine[]
+  /** The basket with its prices. */
+  sale(): Pick<PricedBasket, 'lines' | 'valueTotal'>
 }
 
-export function createValueMethods(client: MethodsClient, { sheet, cards, lines }: MethodsDeps): PayExtra & Screen {
+export function createValueMethods(client: MethodsClient, { sheet, cards, sale }: MethodsDeps): PayExtra & Screen {
   const { t, money, page } = client
   /** An order that is handed over has deposits of its own. */
   const isDeposit = ({ methodId }: Pick<PaymentInput, 'methodId'>) => methodId === DEPOSIT_METHOD_ID && !isPickup(page)
@@ -52,14 +53,22 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, lines 
   const deposits = () => (page.customerId ? freeDeposits(client.state, page.customerId) : [])
   const held = () => sum(deposits(), ({ remaining }) => remaining)
   const account = () => (page.customerId ? customerAccountId(page.customerId) : '')
-  const payable = () => (account() ? payableBalance(client.state, account(), client.now(), lines()) : 0)
+  const payable = () => (account() ? payableBalance(client.state, account(), client.now(), sale().lines) : 0)
 
   const paidBy = ({ rows }: PaySession, methodId: string) =>
     sum(rows, (row) => (row.methodId === methodId ? row.amount : 0))
   const byCards = ({ rows }: PaySession) => rows.filter((row) => row.amount > 0 && isCard(row))
 
+  /** Balances and cards that are sold are paid with money. */
+  function forGoods(row: PayRow, session: PaySession): number {
+    const others = session.rows.filter((other) => other !== row && (isCard(other) || isOfCustomer(other)))
+    return payDue(session) - (sale().valueTotal ?? 0) - sum(others, ({ amount }) => amount)
+  }
+
   /** What a payment can take at most, beside the others of the same kind. */
-  function most(row: PayRow, session: PaySession): number {
+  const most = (row: PayRow, session: PaySession) => Math.min(forGoods(row, session), leftFor(row, session))
+
+  function leftFor(row: PayRow, session: PaySession): number {
     if (!isCard(row)) {
       const all = row.methodId === DEPOSIT_METHOD_ID ? held() : payable()
       return all - paidBy(session, row.methodId) + row.amount
@@ -146,6 +155,16 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, lines 
       return true
     },
     missing,
+    async asks(session) {
+      const payments = byCards(session).map((row) => ({
+        methodId: PREPAID_METHOD_ID,
+        code: cardOf(row).ref,
+        amount: row.amount,
+      }))
+      // The network may have gone since the card was read.
+      if (client.networkDown()) assertOfflineCards(client.state, { type: 'sale.complete', data: { payments } })
+      return {}
+    },
     sends(row) {
       return isCard(row) ? { methodId: PREPAID_METHOD_ID, code: cardOf(row).ref } : {}
     },

@@ -55,7 +55,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       ...(priced?.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
       priced?.negotiated && t('price.nego'),
       quantity,
-      less > 0 && `${t('pos.lineDiscount')} − ${money(less)}`,
+      less > 0 && !priced?.redeem && `${t('pos.lineDiscount')} − ${money(less)}`,
     ]
     const badge = priced && tiles.lineBadge(priced)
     const note = line.note && html`<span class="line-note">${line.note}</span>`

@@ -69,7 +69,7 @@ export const prepaid: Room = {
     const methods = createValueMethods(client, {
       sheet: payment,
       cards,
-      lines: () => basket.safeSale().lines,
+      sale: () => basket.safeSale(),
     })
     adds.add('payment', methods)
     adds.add('customer', held.section)
@@ -80,7 +80,7 @@ export const prepaid: Room = {
     adds.add('valueItem', createIssueSheet(client, { ...basket, codes, scheduleCart: cart.schedule }))
     adds.add('tillTool', () => {
       if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
-      return iconButton('prepaid', t('prepaid.verify.title'), 'card-check')
+      return iconButton('prepaid', t('prepaid.verify.title'), 'card-check', { className: 'card-tool' })
     })
     return [cards, cardFaces, held, punches, batches, methods] satisfies readonly Screen[]
   },
