@@ -1,5 +1,6 @@
 import { defineConfig } from 'vite'
 import { compressedFiles } from './dev/compressed-files.ts'
+import { customerDisplay } from './dev/customer-display.ts'
 import { offlineShell } from './dev/offline-shell.ts'
 import { shopServer } from './dev/shop-server/http.ts'
 import { splitTexts } from './dev/split-texts.ts'
@@ -27,5 +28,5 @@ export default defineConfig(({ command }) => ({
     // Making the files small takes longer than all the rest, and is worth it.
     rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { pluginTimings: false } },
   },
-  plugins: [splitTexts(), compressedFiles(), shopServer(), offlineShell()],
+  plugins: [splitTexts(), compressedFiles(), shopServer(), customerDisplay(), offlineShell()],
 }))

@@ -34,7 +34,8 @@ export function displayRoutes(shop: Shop): Routes {
     const known = stages.get(tillId)
     if (known) return known
     const displays = new Map<string, Display>()
-    const stage: Stage = { seq: 0, publishedAt: 0, displays, signatures: new Map(), waiting: new Set() }
+    // Never a number from before a restart: a display that waits for the next would miss it.
+    const stage: Stage = { seq: shop.now(), publishedAt: 0, displays, signatures: new Map(), waiting: new Set() }
     for (const [id, secret] of shop.secrets) {
       if (secret.tillId === tillId) displays.set(id, { id, name: 'Customer display', lastSeen: 0 })
     }
@@ -49,6 +50,11 @@ export function displayRoutes(shop: Shop): Routes {
       refuse(403, 'FORBIDDEN', 'This display belongs to another till')
     }
     return stageOf(tillId)
+  }
+
+  const isAlive = ({ publishedAt }: Stage) => shop.now() - publishedAt < ALIVE_MS
+  const wakeAll = ({ waiting }: Stage) => {
+    for (const wake of waiting) wake()
   }
 
   const isPending = ({ pairing }: Stage) => pairing !== undefined && pairing.expiresAt > shop.now()
@@ -77,17 +83,21 @@ export function displayRoutes(shop: Shop): Routes {
     const tillId = shop.secrets.get(id)?.tillId
     if (!tillId || (principal.kind !== 'owner' && principal.deviceId !== tillId)) refuse(404, 'NOT_FOUND', 'Not found')
     keep(shop, { kind: 'secret', name: id, secret: null })
-    stageOf(tillId ?? '').displays.delete(id)
+    const stage = stageOf(tillId ?? '')
+    stage.displays.delete(id)
+    wakeAll(stage)
     return { ok: true }
   }
 
   function publish(call: Call) {
     const stage = tillOf(call)
-    const changed = JSON.stringify(stage.snapshot) !== JSON.stringify(call.body.snapshot)
-    Object.assign(stage, { snapshot: call.body.snapshot, publishedAt: shop.now() })
+    const { snapshot } = call.body
+    // Also a till that comes back with the same basket is news.
+    const changed = !isAlive(stage) || JSON.stringify(stage.snapshot) !== JSON.stringify(snapshot)
+    Object.assign(stage, { snapshot, publishedAt: shop.now() })
     if (changed) {
       stage.seq += 1
-      for (const wake of stage.waiting) wake()
+      wakeAll(stage)
     }
     return summary(stage)
   }
@@ -98,7 +108,8 @@ export function displayRoutes(shop: Shop): Routes {
   }
 
   function claim({ body }: Call) {
-    const typed = textOf(body.code).toUpperCase()
+    // The till shows it in two halves.
+    const typed = textOf(body.code).toUpperCase().replace(/[\s-]/g, '')
     const found = guarded('display', () => {
       return [...stages].find(([, stage]) => isPending(stage) && stage.pairing?.code === typed) ?? null
     })
@@ -113,7 +124,8 @@ export function displayRoutes(shop: Shop): Routes {
   /** The display's own stage: its token names it. */
   function ownStage({ token }: Call): Stage {
     const id = token.slice(0, token.lastIndexOf('.'))
-    const stage = stageOf(shop.secrets.get(id)?.tillId ?? '')
+    const { tillId } = shop.secrets.get(id) ?? refuse(401, 'UNAUTHORIZED', 'This display is not paired')
+    const stage = stageOf(tillId ?? '')
     const display = stage.displays.get(id)
     if (display) display.lastSeen = shop.now()
     return stage
@@ -122,7 +134,7 @@ export function displayRoutes(shop: Shop): Routes {
   async function feed(call: Call) {
     const stage = ownStage(call)
     const since = Number(call.query.get('since')) || 0
-    if (stage.seq === since) {
+    if (stage.seq === since || !stage.snapshot) {
       await new Promise<void>((resolve) => {
         const wake = () => {
           clearTimeout(timer)
@@ -133,14 +145,18 @@ export function displayRoutes(shop: Shop): Routes {
         stage.waiting.add(wake)
       })
     }
-    const { seq, snapshot, publishedAt } = stage
-    return { seq, online: shop.now() - publishedAt < ALIVE_MS, ...(seq !== since && { snapshot }) }
+    // It may have been disconnected while it waited.
+    const { seq, snapshot } = ownStage(call)
+    return { seq, online: isAlive(stage), ...(seq !== since && { snapshot }) }
   }
 
   function sign(call: Call) {
     const image = textOf(call.body.image)
     if (!image.startsWith('data:image/png;base64,')) refuse(400, 'INVALID_MEDIA', 'A signature is a PNG image')
-    ownStage(call).signatures.set(textOf(call.body.id), image)
+    const { signatures } = ownStage(call)
+    // The till asks for one at a time.
+    signatures.clear()
+    signatures.set(textOf(call.body.id), image)
     return { ok: true }
   }
 

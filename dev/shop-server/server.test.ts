@@ -139,12 +139,19 @@ test('a customer display hears of a new basket as soon as the till shows one', a
   const { till, browser } = await openTill()
   const [, { code }] = await till('POST /api/display/pair', { tillId: 'till-1', storeId: 'main' })
   const display = browser()
-  const [, { token }] = await display('POST /api/display/claim', { code: String(code).toLowerCase(), name: 'Bar' })
-  const waiting = display('GET /api/display/feed?since=0', undefined, { authorization: `Bearer ${token}` })
+  const typed = String(code).toLowerCase().replace(/^.../, '$& ')
+  const [, { token }] = await display('POST /api/display/claim', { code: typed, name: 'Bar' })
+  const authorization = { authorization: `Bearer ${token}` }
+  const waiting = display('GET /api/display/feed?since=0', undefined, authorization)
   const publish = { tillId: 'till-1', snapshot: { phase: 'basket' } }
   expect(await till('POST /api/display/publish', publish)).toEqual([200, { displays: true, pending: false }])
-  expect(await waiting).toEqual([200, { seq: 1, online: true, snapshot: { phase: 'basket' } }])
+  const [, shown] = await waiting
+  expect(shown).toEqual({ seq: expect.any(Number), online: true, snapshot: { phase: 'basket' } })
   expect(await display('GET /api/display/feed?since=0')).toMatchObject([401, {}])
+  const next = display(`GET /api/display/feed?since=${shown.seq}`, undefined, authorization)
+  const [, { items }] = await till('GET /api/display/list?tillId=till-1')
+  await till(`DELETE /api/display/${(items as Array<{ id: string }>)[0]?.id}`)
+  expect(await next).toMatchObject([401, {}])
 })
 
 test('a till need not fetch what it sold itself, but all that anybody else did', async () => {

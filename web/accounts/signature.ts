@@ -1,7 +1,9 @@
 import { findAccount } from '../../shared/accounts/model.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { askOnDisplay } from '../device/display/ask.ts'
 import { createSignaturePad, type SignaturePad } from '../device/signature-pad.ts'
+import { receiptWords } from '../documents/receipt-words.ts'
 import { formatDate, t } from '../i18n.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
 import { html } from '../ui/html.ts'
@@ -9,7 +11,7 @@ import { appBar, ghost, primary } from '../ui/kit.ts'
 import { lineTitle } from './account-words.ts'
 import type { Statements } from './statements.ts'
 
-/** The guest reads what they owe, then signs with a finger. The drawing stays on this device. */
+/** The guest reads what they owe, then signs with a finger, here or on their own screen. The drawing stays on this device. */
 
 export const SIGN_KEY = 'tobrena-folio-signatures'
 /** The device's small store also holds what it needs to work: the oldest drawings make room. */
@@ -57,7 +59,7 @@ interface Signing {
 
 export function createSignatureScreen(
   client: Pick<Client, 'state' | 'money' | 'now' | 'toast'>,
-  deps: { document: Document; statements: Pick<Statements, 'modelOf'>; signatures: Signatures },
+  deps: { document: Document; statements: Pick<Statements, 'modelOf' | 'textOf'>; signatures: Signatures },
 ) {
   const { money } = client
   let signing: Signing | null = null
@@ -71,14 +73,25 @@ export function createSignatureScreen(
     const read = html`<div class="sign-text"><h3>${t('statement.title', { label: refs.label })}</h3>${
       opening !== 0 && row(t('statement.opening'), opening)
     }${lines.map((line) => row(`${formatDate(line.at)} ${lineTitle(line)}`, line.amount))}<p class="sign-total"><span>${t('statement.closing')}</span><b class="amount">${money(closing)}</b></p></div>`
-    const sign = html`<div class="sign-pad"><p class="muted">${t('folios.sign.hint')}</p><canvas width="640" height="240" aria-label="${title}"></canvas><p class="modal-error" role="alert" hidden></p></div>`
+    const sign = html`<div class="sign-pad"><p class="muted">${t('folios.sign.hint')}</p><p class="sign-remote" role="status" hidden>${t('folios.sign.remote')}</p><canvas width="640" height="240" aria-label="${title}"></canvas><p class="modal-error" role="alert" hidden></p></div>`
     const bar = appBar({ title, leading: { action: 'sign-back', label: t('qris.back'), attrs: { 'data-back': true } } })
     const foot = html`${ghost(t('folios.sign.clear'), 'sign-clear')}${primary(t('folios.sign.confirm'), 'sign-confirm')}`
     signing?.layer.close()
     const layer = openLayer(
       deps.document,
       html`<div class="modal-backdrop is-page signature-screen"><section class="modal is-page wide" role="dialog" aria-modal="true" aria-label="${title}">${bar}<div class="modal-body">${read}${sign}</div><footer class="modal-footer">${foot}</footer></section></div>`,
+      () => remote.cancel(),
     )
+    const remote = askOnDisplay(deps.document, {
+      id: key,
+      title: receiptWords(client.state.settings).t('folios.sign.title'),
+      text: deps.statements.textOf(accountId, 0),
+      // Whichever comes first counts.
+      onImage: (image) => layer.root.isConnected && keep(image),
+      onEnd: () => toggleRemote(false),
+    })
+    const toggleRemote = (on: boolean) => layer.root.querySelector('.sign-remote')?.toggleAttribute('hidden', !on)
+    toggleRemote(remote.accepted)
     const pad = createSignaturePad(layer.root.querySelector('canvas') as HTMLCanvasElement)
     signing = { accountId, key, layer, pad }
     layer.root.querySelector('canvas')?.addEventListener('pointerdown', () => refuse(''))
@@ -96,19 +109,22 @@ export function createSignatureScreen(
     signing = null
   }
 
-  function confirm(): void {
+  function keep(image: string): void {
     if (!signing) return
-    const { accountId, key, pad } = signing
-    if (pad.empty()) {
-      refuse(t('folios.sign.empty'))
-      return
-    }
-    if (!deps.signatures.keep(key, { accountId, at: client.now(), image: pad.png() })) {
+    const { accountId, key } = signing
+    if (!deps.signatures.keep(key, { accountId, at: client.now(), image })) {
       refuse(t('folios.sign.failed'))
       return
     }
     close()
     client.toast(t('folios.sign.saved'))
+  }
+
+  function confirm(): void {
+    if (!signing) return
+    const { pad } = signing
+    if (pad.empty()) refuse(t('folios.sign.empty'))
+    else keep(pad.png())
   }
 
   const actions: ActionTable = {

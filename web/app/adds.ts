@@ -7,6 +7,7 @@ import type { SessionWatcher } from '../access/watchers.ts'
 import type { PaymentWatcher } from '../checkout/checkout-sheet.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import type { Vouchers } from '../checkout/refund-sheet.ts'
+import type { DisplaySnapshot } from '../device/display/snapshot.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -18,6 +19,8 @@ export interface Adds {
   payment: PayExtra
   /** Follows a payment from outside the till's own screen. */
   paymentWatcher: PaymentWatcher
+  /** Puts something of its own on the customer's display, such as the code of a payment. */
+  customerSees: (shown: DisplaySnapshot) => DisplaySnapshot
   /** Below an open receipt. */
   receipt: (sale: ReceiptRecord) => Content
   /** Among what can be done with an open receipt. */

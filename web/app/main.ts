@@ -2,6 +2,8 @@ import '../ui/styles/index.css'
 import { appRoot } from '../device/app-root.ts'
 import { createBridge } from '../device/bridge.ts'
 import { preferences } from '../device/preferences.ts'
+import { registerWorker } from '../device/register-worker.ts'
+import { asksDisplay, DISPLAY_PAGE } from '../device/short-cuts.ts'
 import { createStorage } from '../device/storage.ts'
 import { createTransport } from '../device/transport.ts'
 import type { Platform } from './core.ts'
@@ -28,15 +30,10 @@ const platform: Platform = {
   channel: native || !('BroadcastChannel' in globalThis) ? null : new BroadcastChannel(WINDOWS),
 }
 
-function registerWorker(): void {
-  // The build makes the worker: it knows the files of the release.
-  if (native || !import.meta.env.PROD || !('serviceWorker' in navigator)) return
-  // As long as this window is open, the worker keeps the files of its release.
-  void navigator.locks.request(import.meta.url, { mode: 'shared' }, () => new Promise(() => undefined))
-  const root = appRoot()
-  navigator.serviceWorker.register(`${root}sw.js`, { scope: root }).catch(() => undefined)
-}
-
-const app = createApp(platform, { asked, registerWorker })
+const app = createApp(platform, { asked, registerWorker: native ? () => undefined : registerWorker })
 Object.assign(globalThis, { TobrenaBack: app.handleBack })
-void app.start()
+
+if (asksDisplay(location.search)) {
+  // The server sends this page whatever the mode.
+  location.replace(`${appRoot()}${DISPLAY_PAGE}${location.search}${location.hash}`)
+} else void app.start()

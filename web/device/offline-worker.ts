@@ -1,4 +1,4 @@
-import { shortCut } from './short-cuts.ts'
+import { asksDisplay, DISPLAY_PAGE, shortCut } from './short-cuts.ts'
 
 /** Keeps the application and its photos at hand, so that a till starts at once and without a network. */
 
@@ -115,7 +115,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     if (pathname.startsWith(accountPages) && pathname !== accountPages) return null
     if (navigation && pages.has(pathname)) {
       keepAlive(dropOldReleases())
-      return fromShell(request, page)
+      return fromShell(request, asksDisplay(url.search) ? new URL(DISPLAY_PAGE, root).href : page)
     }
     if (!navigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
     if (!navigation && pathname.startsWith(modules)) return fromOldRelease(request)

@@ -7,3 +7,7 @@ export function shortCut(path: string, query = ''): string | null {
   const parameter = SHORT_CUTS[name]
   return parameter ? `${folder}?${[parameter, query.replace(/^\?/, '')].filter(Boolean).join('&')}` : null
 }
+
+/** The page of the customer's display, which is asked for as the till is, by a mode of its own. */
+export const DISPLAY_PAGE = 'display.html'
+export const asksDisplay = (query: string): boolean => new URLSearchParams(query).get('mode') === 'display'

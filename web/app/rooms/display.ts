@@ -1,3 +1,103 @@
+import { isTrainingState } from '../../../shared/training/sandbox.ts'
+import type { ShownBill } from '../../device/display/feed.ts'
+import type { DisplayLink } from '../../device/display/link.ts'
+import { LINK_KEY } from '../../device/display/snapshot.ts'
+import { t } from '../../i18n.ts'
+import type { Content } from '../../ui/html.ts'
+import { skeleton } from '../../ui/states.ts'
+import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import type { Till } from '../till.ts'
 
-export const display: Room = {}
+/** The screen that faces the customer. A till without one loads nothing of it. */
+
+/** The address of a display that pairs with this code, which no server sees before it is claimed. */
+function displayUrl({ platform }: Core, code: string): string {
+  const folder = new URL(`${platform.apiUrl().replace(/\/+$/, '')}/`, platform.page.baseURI)
+  return new URL(`?mode=display#code=${encodeURIComponent(code)}`, folder).href
+}
+
+async function openLink(core: Core, { basket, payment }: Till, billShown: () => ShownBill | null) {
+  const [{ createDisplayFeed }, { createDisplayLink }, { readPicture }] = await Promise.all([
+    import('../../device/display/feed.ts'),
+    import('../../device/display/link.ts'),
+    import('../../device/display/pictures.ts'),
+  ])
+  const { client, platform, adds } = core
+  const { page, preferences: store } = platform
+  const { request, render, showError } = client
+
+  function openPayment() {
+    const session = payment.session()
+    const isOpen = page.querySelector('#modal-root #payment-rows') !== null
+    return session && isOpen && session.basket === client.page.basket ? session : null
+  }
+
+  const { displaySnapshot } = createDisplayFeed(client, {
+    ...{ basket, billShown, readPicture },
+    payment: openPayment,
+    paidInfo: () => link.paidInfo(),
+    update: () => link.update(),
+  })
+  const link: DisplayLink = createDisplayLink({
+    ...{ request, store, page, render, showError },
+    snapshot: () => adds.to('customerSees').reduce((shown, change) => change(shown), displaySnapshot()),
+    tillId: () => client.envelope?.deviceId ?? '',
+    storeId: () => client.page.activeStore,
+    enabled: () => client.envelope !== null && !client.envelope.demo && !isTrainingState(client.state),
+    sells: platform.host === 'app',
+    displayUrl: (code) => displayUrl(core, code),
+  })
+  // A sheet that closes draws nothing, and ends a payment.
+  const sheets = page.getElementById('modal-root')
+  if (sheets) new MutationObserver(link.update).observe(sheets, { childList: true })
+  link.update()
+  return link
+}
+
+function follow(core: Core, till: Till): void {
+  const { client, adds, platform } = core
+  let billShown: ShownBill | null = null
+  let link: DisplayLink | undefined
+  let opening: Promise<void> | undefined
+
+  async function load(): Promise<void> {
+    link = await openLink(core, till, () => billShown)
+  }
+
+  function open(): Promise<void> {
+    opening ??= load().catch((error) => {
+      opening = undefined
+      throw error
+    })
+    return opening
+  }
+
+  /** The device may have been paired long before this start. */
+  function shown(): void {
+    if (link) link.update()
+    else if (platform.preferences?.getItem(LINK_KEY) && client.envelope) open().catch(console.error)
+  }
+
+  function panel(): Content {
+    if (link) return link.panel()
+    open().then(client.render, client.showError)
+    return skeleton()
+  }
+
+  adds.add('session', { shown })
+  adds.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })
+  adds.add('bill', (bill) => {
+    billShown = { ...bill, at: Date.parse(client.now()) }
+    link?.update()
+  })
+  adds.add('device', panel)
+  adds.add('settingsPages', { display: { icon: 'display', title: () => t('display.title'), body: panel } })
+}
+
+export const display: Room = {
+  atOnce(core, till) {
+    follow(core, till)
+    return []
+  },
+}

@@ -50,7 +50,9 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       import('../../plugins/psp/voice.ts'),
     ])
     const speak = (text: string, language: string) => voice.speak(text, language, bridge)
-    return createPspCheckout(client, { ...own, chime: voice.chime, speak })
+    const checkout = createPspCheckout(client, { ...own, chime: voice.chime, speak })
+    adds.add('customerSees', checkout.display)
+    return checkout
   }
   let loading: ReturnType<typeof load> | undefined
   /** A network that was down for a moment is asked again. */

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { item, NOON } from '../../../shared/testing/shop.ts'
+import { openSession } from '../../checkout/open-session.ts'
+import { addRow, type PayRow, type PaySession } from '../../checkout/pay-session.ts'
+import { fakeTill } from '../../till/fake-till.ts'
+import { createDisplayFeed, type ShownBill } from './feed.ts'
+import type { Thanks } from './snapshot.ts'
+
+const WALLET = { id: 'wallet', name: 'Dompet', type: 'other', active: true, surchargePercent: 2 } as PaymentMethod
+const REF = `media:${'a'.repeat(64)}`
+const QRIS = { id: 'qris', name: 'QRIS', type: 'qris', active: true, qrImage: REF } as PaymentMethod
+
+/** A till with a display, and what its customer reads. */
+function served(more: Partial<State> = {}, tip = 0) {
+  const items = [item('fish', 100_000), item('tea', 50_000)]
+  const till = fakeTill({ items, paymentMethods: [QRIS, WALLET], ...more })
+  const { client, page, basket } = till
+  const shown = { session: null as PaySession | null, bill: null as ShownBill | null, thanks: null as Thanks | null }
+  const pictures: string[] = []
+  const { displaySnapshot } = createDisplayFeed(client, {
+    basket,
+    payment: () => shown.session,
+    billShown: () => shown.bill,
+    paidInfo: () => shown.thanks,
+    async readPicture(address) {
+      pictures.push(address)
+      return 'data:image/png;base64,AAAA'
+    },
+    update: () => undefined,
+  })
+  function pay(): PaySession {
+    const extras = [{ name: 'tip', onTop: ({ id }: PayRow) => (id === 1 ? tip : 0) }]
+    shown.session = openSession(client, { payload: basket.salePayload(), catalog: client.state, extras })
+    return shown.session
+  }
+  return { ...till, page, shown, pictures, pay, displaySnapshot }
+}
+
+test('the customer reads what the till asks for', () => {
+  const { tap, pay, displaySnapshot } = served({}, 2_500.7)
+  tap('fish', 'tea')
+  const session = pay()
+  Object.assign(session.rows[0] ?? {}, { methodId: 'qris', amount: 60_000 })
+  addRow(session, 'wallet', 100_000)
+  const { due, payment, charges, total } = displaySnapshot()
+  // The second payment settles 90,000, and its fee is on that.
+  expect(charges).toEqual([
+    { kind: 'fee', label: 'Dompet fee (2%)', amount: 1_800 },
+    { kind: 'tip', label: 'Tip', amount: 2_500 },
+  ])
+  expect([total, Math.floor(due ?? 0)]).toEqual([150_000, 154_300])
+  expect(payment).toMatchObject({ method: 'Dompet', split: true })
+})
+
+test('shares that were paid are not asked for again', () => {
+  const lines = [{ id: 'l1', itemId: 'fish', quantity: 1 }]
+  const { page, pay, displaySnapshot } = served({ tickets: [{ id: 't1', lines }] } as never)
+  Object.assign(page, { basket: structuredClone(lines), currentTicket: 't1' })
+  pay().held = 40_000
+  expect([displaySnapshot().total, displaySnapshot().due]).toEqual([100_000, 60_000])
+})
+
+test('the printed code travels with the picture, once it was read', async () => {
+  const { tap, pay, displaySnapshot, pictures } = served()
+  tap('tea')
+  Object.assign(pay().rows[0] ?? {}, { methodId: 'qris' })
+  expect(displaySnapshot().payment).not.toHaveProperty('qrisImage')
+  displaySnapshot()
+  await Promise.resolve()
+  expect(displaySnapshot().payment).toMatchObject({ qrisImage: 'data:image/png;base64,AAAA' })
+  expect(pictures).toEqual([REF])
+})
+
+test('a bill is shown for three minutes, unless something newer concerns the customer', () => {
+  const lines = [{ id: 'l1', itemId: 'fish', quantity: 1 }]
+  const { tap, shown, clock, reset, displaySnapshot } = served({ tickets: [{ id: 't1', lines }] } as never)
+  shown.bill = { ticketId: 't1', version: 2, copyIndex: 0, split: [{ n: 2, amount: 50_000 }], at: Date.parse(NOON) }
+  expect(displaySnapshot()).toMatchObject({ phase: 'basket', bill: { version: 2 }, total: 100_000 })
+  tap('tea')
+  expect(displaySnapshot()).toMatchObject({ total: 50_000 })
+  reset()
+  shown.thanks = { paid: 50_000, change: 0 }
+  expect(displaySnapshot().phase).toBe('paid')
+  shown.thanks = null
+  clock.now = new Date(Date.parse(NOON) + 180_000).toISOString()
+  expect(displaySnapshot().phase).toBe('idle')
+})

@@ -1,0 +1,16 @@
+import '../../ui/styles/fonts.css'
+import '../../ui/styles/tokens.css'
+import '../../ui/styles/base.css'
+import '../../ui/styles/controls.css'
+import '../../ui/styles/fields.css'
+import '../../ui/styles/lists.css'
+import '../../ui/styles/sheets.css'
+import '../../ui/styles/display.css'
+import { appRoot } from '../app-root.ts'
+import { registerWorker } from '../register-worker.ts'
+import { startCustomerDisplay } from './page.ts'
+
+/** A page of its own, so that a customer's phone loads no till. */
+
+startCustomerDisplay(appRoot().replace(/\/$/, ''))
+registerWorker()
