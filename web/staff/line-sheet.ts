@@ -1,4 +1,4 @@
-import type { PlainObject } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { Client, SheetListeners } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
@@ -297,6 +297,11 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       problems: proofs.readProblems(form, photos),
     }
     checkLines(filled)
+    // An order may have left the size open; whoever counts it sees which one came.
+    const sizeless = filled.lines.find(
+      ({ itemId, variantId }) => !variantId && findById(client.state.items, itemId)?.variants?.length,
+    )
+    if (sizeless) throw new Error(t('scan.pickVariant', { name: lineLabel(client.state, sizeless) }))
     const done = filled.lines.length
     const isPartial = done > 0 && done < typed.length && kind !== 'task' && kind !== 'transfer-approve'
     if (isPartial && !open.confirmed) {
@@ -313,7 +318,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       const parts = inParts(kind, data)
       for (const part of parts) {
         const isLast = part === parts.at(-1)
-        await client.command(type, part as PlainObject & typeof data, {
+        await client.command(type, part, {
           ...(isLast && { clearStaffDraft: key }),
           ...(serverApplied && { serverApplied }),
         })

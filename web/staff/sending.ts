@@ -183,19 +183,13 @@ export function sheetCommand(
 }
 
 /** A whole warehouse takes more lines than one paper holds. Its parts add nothing twice: each item is in one of them. */
-export function inParts<Data extends PlainObject>(kind: SheetKind, data: Data): Data[] {
-  const lines = data.lines as readonly FilledLine[] | undefined
-  if (kind !== 'count' || !lines || lines.length <= MAX_LINES) return [data]
-  const parts = Array.from({ length: Math.ceil(lines.length / MAX_LINES) }, (_, index) => ({
-    ...data,
+export function inParts(kind: SheetKind, data: PlainObject): PlainObject[] {
+  const { photos, ...rest } = data
+  const lines = (data.lines ?? []) as readonly FilledLine[]
+  if (kind !== 'count' || lines.length <= MAX_LINES) return [data]
+  return Array.from({ length: Math.ceil(lines.length / MAX_LINES) }, (_, index) => ({
+    ...rest,
+    ...(index === 0 && photos !== undefined && { photos }),
     lines: lines.slice(index * MAX_LINES, (index + 1) * MAX_LINES),
   }))
-  return parts.map(
-    ({ photos, taskId, ...part }, index) =>
-      ({
-        ...part,
-        ...(index === 0 && data.photos ? { photos } : {}),
-        ...(index === 0 && taskId ? { taskId } : {}),
-      }) as unknown as Data,
-  )
 }

@@ -28,7 +28,7 @@ export interface LineList {
   fixed?: boolean
 }
 
-export const LINES = '.count-lines'
+export const LINES = '.count-lines[data-kind]'
 const LINE = '.count-line'
 const QUANTITY = '[name="staffQuantity"]'
 const FILTER = '#staff-lines-search'
@@ -66,9 +66,9 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     if (!own.length || isOnly) return false
     const option = (entry: StockEntry) =>
       html`<option ${attributes({ value: keyOf(entry), selected: entry.variantId === line.variantId })}>${entry.variantName}</option>`
-    const open = !line.variantId && html`<option value="">${t('common.variant')}</option>`
+    const open = !line.variantId && html`<option value="${keyOf(line)}">${t('common.variant')}</option>`
     const named = attributes({ 'aria-label': `${t('common.variant')} · ${label}` })
-    return html`<span class="line-variant"><select name="staffItem" required ${named}>${open}${own.map(option)}</select>${uiIcon('expand')}</span>`
+    return html`<span class="line-variant"><select name="staffItem" ${named}>${open}${own.map(option)}</select>${uiIcon('expand')}</span>`
   }
 
   function reference({ approved, requested }: SheetLine): string | undefined {

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { defaultStaffConfig } from '../../shared/staff/config.ts'
+import { refusal } from '../../shared/testing/shop.ts'
+import { stockRoom } from '../../shared/testing/stock-room.ts'
+import { createProofs } from './proofs.ts'
+import { type FilledSheet, filledLines, inParts, sheetCommand } from './sending.ts'
+
+const state = stockRoom()
+const proofs = createProofs({ state } as never, {} as never)
+const sheet = (kind: FilledSheet['kind'], more: Partial<FilledSheet> = {}): FilledSheet => ({
+  ...{ kind, meta: {}, storeId: 'main', fields: {}, photos: {}, problems: [] },
+  lines: [{ itemId: 'beer', quantity: 2 }],
+  ...more,
+})
+const sent = (one: FilledSheet) => sheetCommand(one, state, proofs).data
+
+test('an empty line is no zero, and each counted one keeps its time', () => {
+  const lines = [
+    { itemId: 'beer', actual: '0', countedAt: '2026-03-02T01:00:00.000Z' },
+    { itemId: 'rice', actual: '' },
+  ]
+  expect(filledLines('count', lines)).toEqual([{ itemId: 'beer', quantity: 0, countedAt: lines[0]?.countedAt }])
+  expect(filledLines('delivery', lines)).toEqual([{ itemId: 'beer', quantity: 0 }])
+})
+
+test('an approval on a till that may not know the quantities tells none that the manager left as it was', () => {
+  const revealed = new Map([
+    ['beer|', 12],
+    ['rice|', 3],
+  ])
+  const transfer = { id: 't' } as never
+  const approves = (beer: number, rice: number) =>
+    sent(
+      sheet('transfer-approve', {
+        meta: { transfer, revealed },
+        lines: [
+          { itemId: 'beer', quantity: beer },
+          { itemId: 'rice', quantity: rice },
+        ],
+      }),
+    )
+  expect(approves(12, 3)).toEqual({ id: 't' })
+  expect(approves(8, 3)).toEqual({ id: 't', lines: [{ itemId: 'beer', quantity: 8 }] })
+  expect(refusal(() => approves(13, 3))).toContain('cannot exceed')
+  expect(refusal(() => approves(0, 0))).toContain('at least one quantity')
+  expect(sent(sheet('transfer-approve', { meta: { transfer, hidden: true } }))).toEqual({ id: 't' })
+})
+
+test('what a kind of loss hides is not sent, and what it asks for is', () => {
+  const [breakage] = defaultStaffConfig().stockOpsTypes
+  const fields = { opType: 'breakage', reason: 'Fell', note: 'x' }
+  expect(refusal(() => sent(sheet('stockop', { fields })))).toContain('Add a photo')
+  state.staffConfig.stockOpsTypes = [{ ...breakage!, photo: 'hidden', note: 'hidden' }]
+  expect(sent(sheet('stockop', { fields, photos: { main: ['photo'] } }))).toEqual({
+    ...{ storeId: 'main', opType: 'breakage', reason: 'Fell' },
+    lines: [{ itemId: 'beer', quantity: 2 }],
+  })
+})
+
+test('a warehouse of more lines than one paper holds is sent in parts', () => {
+  const lines = Array.from({ length: 1_100 }, (_, at) => ({ itemId: `i${at}`, quantity: at }))
+  const parts = inParts('count', { lines, photos: ['photo'], area: 'Hall' })
+  expect(parts.map((part) => (part.lines as unknown[]).length)).toEqual([500, 500, 100])
+  expect(parts.map(({ photos, area }) => [photos, area])).toEqual([
+    [['photo'], 'Hall'],
+    [undefined, 'Hall'],
+    [undefined, 'Hall'],
+  ])
+})
