@@ -13,6 +13,10 @@ export const ORDER_SCENES: Readonly<Record<string, readonly string[]>> = {
   'order-deposit': [...ORDERS, RINA, '[data-action="order-deposit"]'],
   'order-voucher': [...ORDERS, RINA, '[data-action="order-voucher"]'],
   'order-pickup': [...ORDERS, RINA, '[data-action="order-pickup"]'],
+  'order-customer': [
+    '[data-action="navigate"][data-id="customers"]',
+    '[data-action="customer-detail"][data-id="c-o-4f21c8"]',
+  ],
   'order-new': ['.item-card:nth-child(3)', '.item-card:nth-child(4)', '[data-action="order-create"]'],
 }
 
