@@ -12,6 +12,7 @@ import {
 } from '../../../shared/plugins/l10n_id/scales.ts'
 import { itemTaxClass } from '../../../shared/sale/charges.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
+import type { Item } from '../../../shared/schemas/items.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { saveEntity } from '../../shell/entities.ts'
@@ -19,7 +20,7 @@ import { switchRow } from '../../ui/fields.ts'
 import { checkedValues } from '../../ui/forms.ts'
 import { type Content, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
-import { listGroup, listRow, primary, statusLine } from '../../ui/kit.ts'
+import { ghost, listGroup, listRow, primary, statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import type { Fold } from './folds.ts'
 import { dayName, joined, percent, taxClassName, x } from './words.ts'
@@ -28,7 +29,17 @@ import { dayName, joined, percent, taxClassName, x } from './words.ts'
 
 type ScaleClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'roleId' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'now'
+  | 'state'
+  | 'page'
+  | 'navigate'
+  | 'command'
+  | 'roleId'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'money'
+  | 'now'
 >
 
 const toConfirm = () => statusLine(x('scale.confirm'), 'warn')
@@ -92,11 +103,14 @@ export function createScale(client: ScaleClient, fold: Fold) {
 
   /** A tax by class finds no dish as long as none has that class: the shop would sell without it. */
   function reachesNothing(): boolean {
-    const { state } = client
-    const classes = new Set<string | undefined>(orderTaxesIn(state, client.page.activeStore).map((tax) => tax.taxClass))
+    const { state, page } = client
+    const taxes = orderTaxesIn(state, page.activeStore)
+    const isTaxed = (item: Item) => {
+      const taxClass = itemTaxClass(state, item)
+      return taxes.some((tax) => item.taxIds?.includes(tax.id) || (taxClass !== '' && tax.taxClass === taxClass))
+    }
     const sold = state.items.filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
-    const taxed = sold.some((item) => item.taxIds?.length || classes.has(itemTaxClass(state, item) || undefined))
-    return sold.length > 0 && classes.size > 0 && !taxed
+    return taxes.length > 0 && sold.length > 0 && !sold.some(isTaxed)
   }
 
   function proposalRows(proposal: ScaleProposal | null): Content {
@@ -112,7 +126,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const unknown = proposal.unknown.map(taxClassName).join(', ')
     return html`<h4>${x('proposal.group')}</h4><p class="muted">${x('proposal.help')}</p>${listGroup(rows)}${
       unknown && notice(x('proposal.unknown', { classes: unknown }), 'warn')
-    }${reachesNothing() && notice(t('fiscal.noClass'), 'warn')}${
+    }${reachesNothing() && notice(t('fiscal.noClass'), 'warn', { actions: ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true }) })}${
       openRows(proposal).length > 0 && primary(x('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
     }`
   }
@@ -149,6 +163,13 @@ export function createScale(client: ScaleClient, fold: Fold) {
     ])}`
   }
 
+  /** Whether the shop still charges nothing of it, or by an older rate. A café leaves out the tax on rooms for good. */
+  function isDue(proposal: ScaleProposal | null): boolean {
+    const rows = proposal?.rows.filter((row) => !row.confirm) ?? []
+    const isNew = rows.length > 0 && rows.every((row) => row.action === 'create')
+    return isNew || rows.some(({ current, rate }) => current !== null && current.rate !== rate) || reachesNothing()
+  }
+
   /** One line says what the region asks; whoever still has taxes to confirm sees all of it. */
   function section(bare: boolean): Markup {
     const known = facts()
@@ -156,8 +177,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const rate = scale?.rates.find((row) => row.rate !== null)?.rate
     const name = scale?.name ?? regencyOf(settings.regency)?.name ?? x('scale.none')
     const body = html`<p class="muted">${x('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${baseRows(known)}`
-    const isDue = openRows(proposal).some((row) => !row.confirm)
-    if (bare || isDue) {
+    if (bare || isDue(proposal)) {
       return html`<section class="panel tax-scale"><h3>${x('scale.group')}</h3>${body}</section>`
     }
     return fold('scale', x('scale.group'), joined([name, rate != null && percent(rate)]), body)
@@ -193,6 +213,9 @@ export function createScale(client: ScaleClient, fold: Fold) {
     })
   }
 
-  const actions: ActionTable = { 'l10n-apply': applyProposal }
+  const actions: ActionTable = {
+    'l10n-apply': applyProposal,
+    'fiscal-classes': () => client.navigate('settings', 'fiscal'),
+  }
   return { section, actions }
 }
