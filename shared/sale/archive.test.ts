@@ -53,6 +53,13 @@ test('an archived receipt holds together, and moves nothing else', () => {
   expect(state.stockMovements).toEqual([])
 })
 
+test('the regional tax of the month in which a shop moved is declared whole', () => {
+  const taxes = [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order' as const }]
+  const state = run(shop({ taxes }), archive({ lines: [{ ...noodles, taxes: [{ ...pb1, taxId: 'pb1' }] }] }))
+  expect(state.sales[0]?.lines[0]?.taxDetails).toMatchObject([{ taxId: 'pb1', kind: 'order' }])
+  expect(report(state)).toMatchObject({ pb1: 4_500, otherTax: 0 })
+})
+
 test('its papers and reports read like those of any receipt', () => {
   const state = run(
     shop(),

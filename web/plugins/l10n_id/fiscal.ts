@@ -179,7 +179,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
         html`<section class="panel" aria-label="${x('loading')}">${skeleton()}</section>`,
         scaleOf(false),
       )
-    return main(false, scaleOf(false), ...monthPieces(record))
+    return main(false, scale.alerts(), scaleOf(false), ...monthPieces(record))
   }
 
   // ---------- what can be done ----------

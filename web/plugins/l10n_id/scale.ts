@@ -113,6 +113,11 @@ export function createScale(client: ScaleClient, fold: Fold) {
     return taxes.length > 0 && sold.length > 0 && !sold.some(isTaxed)
   }
 
+  function classNotice(): Markup {
+    const actions = ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true })
+    return notice(t('fiscal.noClass'), 'warn', { actions })
+  }
+
   function proposalRows(proposal: ScaleProposal | null): Content {
     if (!proposal) return false
     const rows = proposal.rows.map((row) =>
@@ -126,7 +131,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const unknown = proposal.unknown.map(taxClassName).join(', ')
     return html`<h4>${x('proposal.group')}</h4><p class="muted">${x('proposal.help')}</p>${listGroup(rows)}${
       unknown && notice(x('proposal.unknown', { classes: unknown }), 'warn')
-    }${reachesNothing() && notice(t('fiscal.noClass'), 'warn', { actions: ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true }) })}${
+    }${reachesNothing() && classNotice()}${
       openRows(proposal).length > 0 && primary(x('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
     }`
   }
@@ -163,21 +168,31 @@ export function createScale(client: ScaleClient, fold: Fold) {
     ])}`
   }
 
-  /** Whether the shop still charges nothing of it, or by an older rate. A café leaves out the tax on rooms for good. */
-  function isDue(proposal: ScaleProposal | null): boolean {
+  /** What the region asks and the shop doesn't charge yet. A café leaves out the tax on rooms for good. */
+  function dueRows(proposal: ScaleProposal | null): readonly ProposalRow[] {
     const rows = proposal?.rows.filter((row) => !row.confirm) ?? []
-    const isNew = rows.length > 0 && rows.every((row) => row.action === 'create')
-    return isNew || rows.some(({ current, rate }) => current !== null && current.rate !== rate) || reachesNothing()
+    if (rows.every((row) => row.action === 'create')) return rows
+    return rows.filter(({ current, rate }) => current !== null && current.rate !== rate)
   }
 
-  /** One line says what the region asks; whoever still has taxes to confirm sees all of it. */
+  /** Stands over the month: what is sold meanwhile is taxed wrongly, or not at all. */
+  function alerts(): Markup[] {
+    const due = dueRows(facts().proposal).map((row) => `${row.label} ${percent(row.rate)}`)
+    const apply = ghost(x('proposal.apply'), 'l10n-apply', { small: true })
+    return [
+      ...(due.length ? [notice(joined(due), 'warn', { title: x('proposal.group'), actions: apply })] : []),
+      ...(reachesNothing() ? [classNotice()] : []),
+    ]
+  }
+
+  /** One line says what the region asks. */
   function section(bare: boolean): Markup {
     const known = facts()
     const { scale, proposal, settings } = known
     const rate = scale?.rates.find((row) => row.rate !== null)?.rate
     const name = scale?.name ?? regencyOf(settings.regency)?.name ?? x('scale.none')
     const body = html`<p class="muted">${x('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${baseRows(known)}`
-    if (bare || isDue(proposal)) {
+    if (bare) {
       return html`<section class="panel tax-scale"><h3>${x('scale.group')}</h3>${body}</section>`
     }
     return fold('scale', x('scale.group'), joined([name, rate != null && percent(rate)]), body)
@@ -217,5 +232,5 @@ export function createScale(client: ScaleClient, fold: Fold) {
     'l10n-apply': applyProposal,
     'fiscal-classes': () => client.navigate('settings', 'fiscal'),
   }
-  return { section, actions }
+  return { section, alerts, actions }
 }
