@@ -106,3 +106,22 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
   await expect.poll(async () => (await found())?.corrections.length).toBe(3)
   expect(witaInput((await found())?.clockOut)).toBe(witaInput(alarm))
 })
+
+test('whoever came in at one till leaves at the next', async () => {
+  await shop.hire('Gita', { role: 'waiter' })
+  const [first, second] = [(await open()).page, (await open()).page]
+  for (const page of [first, second]) await enrol(page, shop)
+  const offer = async (page: Page) => {
+    await page.getByRole('button', { name: 'Clock in / break / clock out' }).click()
+    await choose(page, 'Gita')
+  }
+  await offer(first)
+  await selfie(first)
+  await typePin(first)
+  await says(first, 'Gita · clocked in at')
+  await expect.poll(async () => (await shop.state()).timeEntries?.some(({ staffId }) => staffId === 'gita')).toBe(true)
+  await offer(second)
+  await second.getByRole('dialog').getByText('Clock out', { exact: true }).click()
+  await typePin(second)
+  await says(second, 'Gita · clocked out at')
+})

@@ -192,7 +192,11 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     training: 'leftOut',
   },
   timeEntries: {
-    tills: { since: 'clockIn', days: TIMESHEET_DAYS, open: (row) => !row.clockOut && !row.voided },
+    // As long as receipts at least: reports set one beside the other.
+    tills: {
+      ...{ since: 'clockIn', days: TIMESHEET_DAYS, longer: () => true },
+      open: (row) => !row.clockOut && !row.voided,
+    },
     phones: 'kept',
     training: 'emptied',
     books: 'ofShop',

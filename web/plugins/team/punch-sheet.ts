@@ -5,7 +5,7 @@ import { selfieMode } from '../../../shared/plugins/team/time-entries.ts'
 import { addDays, fromWitaInput, witaDay, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { pinPadHtml, retryPin } from '../../access/pin-pad.ts'
 import { activeStaff } from '../../access/staff-login.ts'
-import type { Client, StaffGrant } from '../../app/client.ts'
+import type { Client, CommandOptions, StaffGrant } from '../../app/client.ts'
 import { failure } from '../../device/failure.ts'
 import { t } from '../../i18n.ts'
 import { roleName } from '../../shell/role-name.ts'
@@ -21,7 +21,18 @@ import { clockAction, dayText, PUNCH_ICONS, type Punch, type Standing, standingO
 
 type PunchClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid' | 'now' | 'actor'
+  | 'state'
+  | 'envelope'
+  | 'page'
+  | 'command'
+  | 'sync'
+  | 'showModal'
+  | 'closeModal'
+  | 'render'
+  | 'toast'
+  | 'uid'
+  | 'now'
+  | 'actor'
 >
 
 export interface PunchDeps {
@@ -87,6 +98,16 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     if (leftField && wanted) leftField.value = left
   }
 
+  /** Somebody who clocked in at another till a minute ago wants to leave, not to come. */
+  async function catchUp(): Promise<void> {
+    const open = form()
+    if (!open || client.envelope?.demo) return
+    await client.sync(false)
+    const shown = [...open.querySelectorAll<HTMLInputElement>('[name="punch"]')].map(({ value }) => value)
+    const offered = standing(formText(open, 'staffId')).offers
+    if (form() === open && shown.join() !== offered.join()) redraw(formText(open, 'punch'))
+  }
+
   async function takeSelfie(): Promise<void> {
     const before = form()
     const staffId = before && formText(before, 'staffId')
@@ -95,6 +116,17 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     if (!photo || !before || form() !== before || formText(before, 'staffId') !== staffId) return
     selfie = photo
     redraw('in')
+  }
+
+  async function record(kind: Punch, left: string | null, as: CommandOptions): Promise<void> {
+    const { activeStore: storeId } = client.page
+    if (left) {
+      const typed = { storeId, clockOut: left, reason: t('timeclock.forgottenReason') }
+      await client.command('staff.clock.out', typed, as)
+    }
+    const photos = selfie ? { photos: [selfie] } : {}
+    if (kind === 'in') await client.command('staff.clock.in', { id: client.uid(), storeId, ...photos }, as)
+    else if (!left) await client.command(`staff.clock.${kind}`, { storeId }, as)
   }
 
   async function submit(open: HTMLFormElement): Promise<void> {
@@ -116,15 +148,13 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     }
     // Somebody closed the sheet, or another punch began, while the PIN was checked.
     if (!isOpen(open)) return
-    const as = { as: grant ?? { staffId: String(staffId) } }
-    const { activeStore: storeId } = client.page
-    if (left) {
-      const typed = { storeId, clockOut: left, reason: t('timeclock.forgottenReason') }
-      await client.command('staff.clock.out', typed, as)
+    try {
+      await record(kind, left, { as: grant ?? { staffId: String(staffId) } })
+    } catch (error) {
+      // Another till may have changed what this one can record.
+      redraw(kind)
+      throw error
     }
-    const photos = selfie ? { photos: [selfie] } : {}
-    if (kind === 'in') await client.command('staff.clock.in', { id: client.uid(), storeId, ...photos }, as)
-    else if (!left) await client.command(`staff.clock.${kind}`, { storeId }, as)
     selfie = ''
     client.closeModal()
     client.render()
@@ -158,6 +188,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
         { on: '[name="punch"]', run: ({ value }) => redraw(value) },
       ],
     })
+    void catchUp()
     document.querySelector('#modal-root .person.active')?.scrollIntoView({ block: 'nearest', inline: 'center' })
   }
 
