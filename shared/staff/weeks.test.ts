@@ -5,10 +5,12 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { costOf } from '../stock/average-cost.ts'
+import type { PurchaseOrder } from '../stock/document-rows.ts'
 import { stockOf } from '../stock/ledger.ts'
 import { type Dice, dice } from '../testing/random-day.ts'
 import { run } from '../testing/shop.ts'
 import { does, photo, stockRoom } from '../testing/stock-room.ts'
+import { expectedDeliveries } from './waiting.ts'
 
 /**
  * Weeks in two shops on four devices that are often without a network. What happens to the goods themselves is known here;
@@ -16,6 +18,7 @@ import { does, photo, stockRoom } from '../testing/stock-room.ts'
  */
 
 const STEPS = 500
+const ORDERED = 10
 const SHOPS = ['main', 'ubud']
 type Goods = readonly [itemId: string, variantId?: string]
 const BEER: Goods = ['beer']
@@ -29,8 +32,29 @@ interface World {
   /** What each device has not told yet, in its own order. */
   untold: Record<string, Command[]>
   state: State
+  /** Announced deliveries that somebody has counted already. */
+  answered: Set<string>
   /** Sometimes goods vanish without a word. */
   thieves: boolean
+}
+
+/** The owner buys at another price each time, and the staff are told that something will come. */
+function orders(world: World, draw: Dice, at: number): void {
+  const [storeId, id] = [draw.pick(SHOPS), `po${at}`]
+  const lines = [{ itemId: 'beer', quantity: ORDERED, cost: 15_000 + draw.below(20_000) }]
+  const order = { id, type: 'purchase_order', status: 'ordered', supplierId: 'agung', storeId, lines }
+  const announced = does('mia', 'staff.delivery.expect', { id: `in${at}`, storeId, purchaseId: id }, at)
+  world.state = run(world.state, does('owner', 'document.save', order, at), announced)
+}
+
+/** What a lorry brings of an order, at most half as much again. */
+function cameOf({ state, answered }: World, draw: Dice, storeId: string) {
+  const expected = expectedDeliveries(state, storeId).find(({ id }) => !answered.has(id))
+  const order = state.documents.find(({ id }) => id === expected?.purchaseId) as PurchaseOrder | undefined
+  if (!expected || !order) return null
+  answered.add(expected.id)
+  const { received = 0 } = order.progress['beer:'] ?? {}
+  return { expectedId: expected.id, quantity: Math.min(ORDERED * 1.5 - received, 1 + draw.below(9)) }
 }
 
 /** Goods move on the shelf, and somebody writes it down on their own device. */
@@ -66,6 +90,15 @@ function happens(world: World, draw: Dice, at: number): void {
       if (quantity < 1) return
       move(-quantity)
       tell('budi', 'staff.stockop.submit', { id, opType: 'loss', lines: [lineOf(goods, quantity)] })
+    },
+    () => {
+      const came = cameOf(world, draw, storeId)
+      if (!came) return
+      const { quantity: brought, expectedId } = came
+      const cellar = slot(storeId, BEER)
+      shelf.set(cellar, (shelf.get(cellar) ?? 0) + brought)
+      const about = { source: 'expected', expectedId, photos: [photo()] }
+      tell('budi', 'staff.delivery.submit', { id, lines: [lineOf(BEER, brought)], ...about })
     },
     () => world.thieves && quantity >= 1 && move(-1),
     () => tell('budi', 'staff.count.submit', { id, lines: [lineOf(goods, held)] }),
@@ -135,12 +168,13 @@ it.each([
       ),
     ),
   )
-  const world: World = { shelf, untold: {}, state, thieves }
+  const world: World = { shelf, untold: {}, state, thieves, answered: new Set() }
   for (let at = 0; at < STEPS * 7; at += 7) {
     happens(world, draw, at)
     if (draw.chance(0.1)) tells(world, draw.pick(Object.keys(world.untold)))
     if (draw.chance(0.2)) approves(world, draw, at + 1)
     if (draw.chance(0.2)) travels(world, draw, at + 2)
+    if (draw.chance(0.05)) orders(world, draw, at + 3)
   }
   // Only a count finds what vanished. All that still waits is told and approved after it, in any order.
   const at = STEPS * 7
@@ -160,8 +194,12 @@ it.each([
       (row) => row.storeId === storeId && row.itemId === itemId && (row.variantId ?? '') === variantId,
     )
     for (const [index, row] of rows.entries()) if (index) expect(row.before).toBe(rows[index - 1]?.after)
+    // Goods that were sold before the till heard of them have no cost that they could keep.
+    const restart = rows.findLastIndex((row) => row.after < 0 || row.before < 0)
+    if (restart >= 0) rows.splice(0, restart + 1)
     const [first] = rows
-    const opening = (first?.before ?? 0) * (item.cost ?? 0)
+    if (!first) continue
+    const opening = first.before * (first.costBefore ?? first.unitCost ?? item.cost ?? 0)
     const worth = opening + sum(rows, (row) => row.value)
     const now = quantity * costOf(world.state, item, storeId, variantId || null).unitCost
     expect(Math.abs(now - worth), place).toBeLessThanOrEqual(rows.length * 2)
