@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { useBrowser } from './browser.ts'
+import { installed, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, tapItem } from './till.ts'
+import { confirm, connect, goTo, says, tapItem } from './till.ts'
 
 /** A customer's phone beside the till: what it shows, and that it opens nothing else. */
 
@@ -60,4 +60,53 @@ test('a phone is paired by a code, follows a sale from the first tap to the chan
   await goTo(till, 'This device')
   await till.getByRole('button', { name: 'Disconnect' }).click()
   await phone.getByText('Layar ini sudah diputus dari kasir.').waitFor()
+})
+
+test('the customer pays the live code of the till, and signs for their room', async () => {
+  const connected = { method: 'POST', headers: { authorization: `Bearer ${shop.ownerKey}` }, body: '{}' }
+  await fetch(new URL('api/provider/connect', shop.url), connected)
+  await shop.order('account.open', { id: 'villa', kind: 'folio', label: 'Villa 3' })
+  await shop.order('account.post', { accountId: 'villa', amount: 450_000, reference: 'night' })
+  const till = await openTill()
+  const phone = await pair(till)
+  await goTo(till, 'Till')
+  await tapItem(till, 'Es teh')
+  await till.getByRole('button', { name: /^Charge/ }).click()
+  await till.locator('.method[data-id="qris-live"]').click()
+  await confirm(till, 'Confirm payment')
+  const code = till.getByRole('img', { name: 'Dynamic QRIS to pay' }).locator('path')
+  const drawn = await code.getAttribute('d')
+  await expect.poll(() => phone.locator('.display-qr path').getAttribute('d')).toBe(drawn)
+  await till.getByRole('button', { name: 'Request cancellation' }).click()
+  await till.getByText('QR cancelled').waitFor()
+  // Nobody pays a code that was given up.
+  await phone.locator('.display-qr').waitFor({ state: 'detached' })
+  await till.getByRole('button', { name: 'Back' }).click()
+  await till.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+  await phone.getByText('Pesanan Anda').waitFor()
+
+  await goTo(till, 'Folios')
+  await till.getByRole('button', { name: /^Villa 3/ }).click()
+  await confirm(till, 'Check-out')
+  await confirm(till, 'Customer signature')
+  await till.getByText('The customer is signing on their screen.').waitFor()
+  await phone.getByText('Rp 450.000').first().waitFor()
+  await phone.getByRole('button', { name: 'Konfirmasi' }).click()
+  await phone.getByText('Tanda tangani dulu di dalam kotak.').waitFor()
+  await phone.locator('canvas').click({ position: { x: 60, y: 40 } })
+  await phone.getByRole('button', { name: 'Konfirmasi' }).click()
+  await says(till, 'Signature kept on this till')
+  await phone.getByText('Pesanan Anda').waitFor()
+})
+
+test('a phone without a network says in the shop’s name that it waits, also after it was switched on again', async () => {
+  const till = await openTill()
+  const phone = await pair(till)
+  await installed(phone)
+  await phone.context().setOffline(true)
+  await phone.reload()
+  await phone.getByText('Menunggu kasir…').waitFor()
+  await phone.getByText('Warung Senja').waitFor()
+  await phone.context().setOffline(false)
+  await phone.getByText('Selamat datang').waitFor()
 })
