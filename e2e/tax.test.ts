@@ -48,7 +48,7 @@ test('a restaurant in Denpasar confirms its taxes, sells, and reads, prints and 
   await press(/^No scale picked/)
   await page.getByLabel('Regional scale (kabupaten / kota)').selectOption('Kota Denpasar')
   await confirm(page, 'Save')
-  await press('Apply the proposal')
+  await page.getByRole('note').getByRole('button', { name: 'Apply the proposal' }).click()
   await confirm(page, 'Apply the proposal')
   await says(page, 'Proposal applied: 3 taxes')
 
