@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { witaDay } from '../shared/plugins/team/wita.ts'
 import { useBrowser } from './browser.ts'
@@ -38,6 +39,9 @@ test('service money is shared by hours and commissions by sales, to the rupiah, 
   await page.getByRole('button', { name: /^Hadi .*Rp 36.000$/ }).waitFor()
   await page.getByRole('button', { name: 'Validate the pool' }).click()
   await says(page, 'Pool validated')
+  const file = page.waitForEvent('download')
+  await confirm(page, 'Download payroll.csv')
+  expect(readFileSync(await (await file).path(), 'utf8')).toContain('"gita","Gita",0,54000,54000')
   await confirm(page, 'Close')
 
   await page.getByRole('button', { name: 'Commissions' }).click()

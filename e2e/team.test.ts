@@ -109,6 +109,7 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
 
 test('whoever came in at one till leaves at the next', async () => {
   await shop.hire('Gita', { role: 'waiter' })
+  await shop.order('staff.clock.config', { selfie: { main: 'off' } })
   const [first, second] = [(await open()).page, (await open()).page]
   for (const page of [first, second]) await enrol(page, shop)
   const offer = async (page: Page) => {
@@ -116,7 +117,6 @@ test('whoever came in at one till leaves at the next', async () => {
     await choose(page, 'Gita')
   }
   await offer(first)
-  await selfie(first)
   await typePin(first)
   await says(first, 'Gita · clocked in at')
   await expect.poll(async () => (await shop.state()).timeEntries?.some(({ staffId }) => staffId === 'gita')).toBe(true)

@@ -3,6 +3,7 @@ import { isDay } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
+import { payrollCsv } from '../../shared/plugins/team/pool-files.ts'
 import { addDays, dayStartMs } from '../../shared/plugins/team/wita.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -25,7 +26,19 @@ export function teamReports(shop: Shop): Reports {
       { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } },
     )
   }
-  return { commissions: section('commissions'), 'service-pool': section('service-pool') }
+  /** The pool's shares are its own; the tips beside them stand on the receipts of its whole period. */
+  function payroll({ id, storeId }: Query) {
+    const { state } = shop
+    const pool = findById(state.servicePools, id)
+    if (!pool || pool.storeId !== storeId) return refuse(404, 'TEAM_POOL_UNKNOWN', 'Unknown pool')
+    return { text: payrollCsv(state, pool) }
+  }
+
+  return {
+    commissions: section('commissions'),
+    'service-pool': section('service-pool'),
+    'pool-payroll': payroll,
+  }
 }
 
 const WEEK = 7

@@ -5,6 +5,7 @@ import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { sendToServer } from '../../app/send-to-server.ts'
 import { failure } from '../../device/failure.ts'
+import { withParams } from '../../device/transport.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
 import { field } from '../../ui/fields.ts'
@@ -73,6 +74,14 @@ export function createPoolTold(client: Client, { document, print, openExternal }
     return [intro(pool), '', ...rows, '', `${t('common.total')}: ${client.money(pool.shared)}`].join('\n')
   }
 
+  /** This device holds the tips of the last days only. */
+  async function payrollOf(pool: ServicePool): Promise<string> {
+    if (client.envelope?.demo) return payrollCsv(client.state, pool)
+    const { id, storeId } = pool
+    const answer = await client.request('GET', withParams('/api/reports', { kind: 'pool-payroll', id, storeId }))
+    return (answer as { text: string }).text
+  }
+
   const fileName = (kind: string, { storeId, from, to }: ServicePool) => `${kind}-${storeId}-${from}-${to}.csv`
 
   function takeBack(id: string): void {
@@ -100,9 +109,9 @@ export function createPoolTold(client: Client, { document, print, openExternal }
       const pool = poolOf(dataset.id)
       download(document, fileName('service-pool', pool), poolCsv(pool), FILE_TYPE)
     },
-    'pool-payroll': ({ dataset }) => {
+    'pool-payroll': async ({ dataset }) => {
       const pool = poolOf(dataset.id)
-      download(document, fileName('payroll', pool), payrollCsv(client.state, pool), FILE_TYPE)
+      download(document, fileName('payroll', pool), await payrollOf(pool), FILE_TYPE)
     },
   }
   return { openTold, actions }
