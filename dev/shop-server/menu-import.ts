@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { DAY_MS, localDay } from '../../shared/core/time.ts'
-import type { MenuDraft } from '../../shared/setup/menu-document.ts'
+import { type MenuDraft, pdfPageCount } from '../../shared/setup/menu-document.ts'
 import { normalizeMenu } from '../../shared/setup/menu-draft.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
 import { keptList } from './lists.ts'
@@ -49,7 +49,6 @@ const STARTS: ReadonlyArray<readonly [type: string, start: RegExp]> = [
   ['image/webp', /^RIFF[\s\S]{4}WEBP/],
   [PDF, /^%PDF-/],
 ]
-const PDF_PAGE = /\/Type\s*\/Page(?=[\s/<>[\](){}%]|$)/g
 
 export function menuImportRoutes(shop: Shop): Routes {
   const jobs = keptList<Job>(shop, 'menu-imports')
@@ -127,7 +126,7 @@ export function menuImportRoutes(shop: Shop): Routes {
       refuse(415, type === PDF ? 'MEDIA_TYPE_UNSUPPORTED' : 'INVALID_MEDIA', 'This is no picture and no PDF')
     }
     if (bytes.length > MOST_BYTES) refuse(413, 'MEDIA_TOO_LARGE', 'The file is too large')
-    const pageCount = type === PDF ? (text.match(PDF_PAGE) ?? []).length : 1
+    const pageCount = type === PDF ? pdfPageCount(text) : 1
     if (!pageCount) refuse(415, 'INVALID_MEDIA', 'This document has no page')
     const id = createHash('sha256').update(bytes).digest('hex')
     return { source: { id, mime: type, startPage, pageCount, bytes: bytes.length }, file: { type, data } }

@@ -76,3 +76,9 @@ export interface DraftSummary {
   groups: number
   low: number
 }
+
+/** A page in a PDF, and not its list of pages. */
+const PDF_PAGE = /\/Type\s*\/Page(?=[\s/<>[\](){}%]|$)/g
+
+/** How many pages a PDF has, from its bytes as text. */
+export const pdfPageCount = (text: string): number => (text.match(PDF_PAGE) ?? []).length

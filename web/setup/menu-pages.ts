@@ -1,3 +1,4 @@
+import { pdfPageCount } from '../../shared/setup/menu-document.ts'
 import { t } from '../i18n.ts'
 
 /** The pages of a printed menu, on their way from the device to whoever reads them. */
@@ -10,9 +11,6 @@ export const ACCEPTS = { images: IMAGES.join(','), pdf: `${PDF},.pdf` }
 const LARGE_BYTES = 900 * 1024
 const LONGEST_SIDE = 1_800
 const QUALITY = 0.82
-
-/** A page in a PDF, and not its list of pages. */
-const PDF_PAGE = /\/Type\s*\/Page(?=[\s/<>[\](){}%]|$)/g
 
 export interface MenuFile {
   file: File
@@ -42,7 +40,7 @@ async function pdfPages(file: File, { maxPages, maxPageBytes }: PageLimits, chos
   if (file.size > maxPageBytes) throw new Error(t('error.MEDIA_TOO_LARGE'))
   const text = new TextDecoder('latin1').decode(await file.arrayBuffer())
   if (!text.startsWith('%PDF-')) throw new Error(t('error.MEDIA_TYPE_UNSUPPORTED'))
-  const count = (text.match(PDF_PAGE) ?? []).length
+  const count = pdfPageCount(text)
   if (chosen + count > maxPages) throw new Error(t('error.IMPORT_TOO_MANY_PAGES'))
   if (!count) throw new Error(t('error.INVALID_MEDIA'))
   return count
