@@ -68,8 +68,9 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   }
 
   function importMenuRow(): Markup | false {
-    // The server has it read, for the owner alone.
-    if (client.role() !== 'owner' || client.envelope?.demo) return false
+    const { demo, principal } = client.envelope ?? {}
+    // The server has it read, for the owner alone and never for a till.
+    if (client.role() !== 'owner' || demo || principal?.kind === 'device') return false
     return listRow({
       title: t('mi.open'),
       subtitle: t('mi.openHelp'),

@@ -39,6 +39,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
   let month = ''
   let record: FiscalRecord | null = null
   let loading = false
+  let outdated = false
   let loadedAt = 0
   let checking = false
   let verified: (Verified & { storeId: string; month: string }) | null = null
@@ -60,35 +61,46 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     }
   }
 
-  /** Reads everything side by side. What one part lacks hides none of the others. */
+  const draw = () => void (client.page.view === 'fiscal' && client.render())
+
+  /** Reads everything side by side. The amount shows as soon as it is there, whatever the other parts lack. */
+  async function readMonth(asked: { storeId: string; month: string }): Promise<void> {
+    const shop = { storeId: asked.storeId }
+    const monthly = read<'monthly'>('monthly', asked)
+    const others = Promise.all([
+      read<'periods'>('periods', shop),
+      read<'gaps'>('gaps', { ...shop, ...monthDays(asked.month) }),
+      read<'auditors'>('auditors', {}),
+      read<'log'>('auditors/log', { limit: AUDITOR_LOG_LIMIT }),
+      config(client.state, asked.storeId).pkp ? read<'ppn'>('ppn', asked) : undefined,
+    ])
+    // Told below, unless the month itself got no answer either.
+    others.catch(() => undefined)
+    record = { ...(isShown(record) ? record : {}), ...asked, monthly: await monthly }
+    draw()
+    const [periods, gaps, auditors, log, ppn] = await others
+    record = { ...asked, monthly: await monthly, periods, gaps, auditors, log, ...(ppn && { ppn }) }
+  }
+
   async function load(): Promise<void> {
     if (loading) return
     loading = true
     month ||= previousMonth(thisMonth())
-    const asked = { storeId: storeId(), month }
-    const shop = { storeId: asked.storeId }
-    const withPpn = config(client.state, asked.storeId).pkp
-    try {
-      const [monthly, periods, gaps, auditors, log, ppn] = await Promise.all([
-        read<'monthly'>('monthly', asked),
-        read<'periods'>('periods', shop),
-        read<'gaps'>('gaps', { ...shop, ...monthDays(month) }),
-        read<'auditors'>('auditors', {}),
-        read<'log'>('auditors/log', { limit: AUDITOR_LOG_LIMIT }),
-        withPpn ? read<'ppn'>('ppn', asked) : null,
-      ])
-      record = { ...asked, monthly, periods, gaps, auditors, log, ...(ppn && { ppn }) }
-    } catch {
-      record = null
-    }
+    do {
+      outdated = false
+      await readMonth({ storeId: storeId(), month }).catch(() => {
+        record = null
+      })
+    } while (outdated)
     loading = false
     loadedAt = now()
-    if (client.page.view === 'fiscal') client.render()
+    draw()
   }
 
   /** Shows what changed here, with the old figures in sight until the new ones are there. */
   async function reload(): Promise<void> {
-    loadedAt = 0
+    // What is being read already may be from before the change.
+    outdated = true
     await load()
   }
 

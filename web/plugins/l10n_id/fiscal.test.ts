@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { fiscalRecap } from '../../../shared/plugins/l10n_id/recap.ts'
+import '../../../shared/plugins/index.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
+import type { Client } from '../../app/client.ts'
+import { createFiscalUI } from './fiscal.ts'
+import { outageHours } from './notices.ts'
+
+const HOUR = 3_600_000
+const sold = run(
+  shop({
+    taxes: [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order' }],
+    settings: { plugins: { l10n_id: { enabled: true, config: {} } } } as unknown as State['settings'],
+  }),
+  { ...command('entity.upsert', { id: 'coffee', taxIds: ['pb1'] }), entity: 'items' },
+  command('sale.complete', {
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    payments: [{ methodId: 'cash', amount: 27_500 }],
+  }),
+)
+
+/** The page in April, where a part of what it asks for is refused. */
+function taxPage(refused: string) {
+  const asked: string[] = []
+  const client = {
+    state: sold,
+    envelope: { demo: false },
+    page: { activeStore: 'main', view: 'fiscal' },
+    now: () => '2026-04-02T04:00:00.000Z',
+    money: (amount: number) => `Rp ${amount}`,
+    networkDown: () => false,
+    errorText: (error: Error) => error.message,
+    render: () => undefined,
+    request: async (_method: string, path: string) => {
+      asked.push(path)
+      if (path.includes(refused)) throw Object.assign(new Error('Server error (502).'), { status: 502 })
+      const recap = fiscalRecap(sold, { storeId: 'main', month: '2026-03' })
+      if (path.includes('/monthly')) return { status: 'open', recap: { ...recap, documents: 1 } }
+      return path.includes('/gaps') ? { gaps: [], justified: 0, unexplained: 0 } : {}
+    },
+  } as unknown as Client
+  const document = { querySelector: () => null } as unknown as Document
+  const screen = createFiscalUI(client, { document, bridge: { native: () => false, bridgeCall: () => undefined } })
+  const shown = async () => {
+    screen.pages.fiscal()
+    await new Promise((resolve) => setTimeout(resolve))
+    return String(screen.pages.fiscal())
+  }
+  return { shown, asked }
+}
+
+test('the amount to pay shows whatever else is refused', async () => {
+  expect(sold.sales[0]?.at).toBe(NOON)
+  for (const refused of ['/gaps', '/periods', '/auditors/log', '/auditors']) {
+    const page = await taxPage(refused).shown()
+    expect([refused, page.includes('Rp 2500'), page.includes('Server error (502).')]).toEqual([refused, true, true])
+  }
+  const { shown, asked } = taxPage('/monthly')
+  expect(await shown()).toContain('No gap in the numbering')
+  expect(asked[0]).toContain('month=2026-03')
+})
+
+test.each([
+  [20 * HOUR - 1, 19],
+  [20 * HOUR, 20],
+  [-HOUR, 0],
+])('after %i ms without the server it is an outage of %i hours', (since, hours) => {
+  expect(outageHours(NOON, Date.parse(NOON) + since)).toBe(hours)
+  expect(outageHours(null, since)).toBe(0)
+})
