@@ -1,4 +1,5 @@
 import { zonedDay } from '../../shared/core/time.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { TIME_ZONE } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
@@ -75,9 +76,15 @@ export function attachCustomer(page: PageMemory, customerId: string): void {
   page.customerId = customerId
 }
 
-/** The basket hands over what somebody ordered: it is theirs, and sold whole. */
-export const isPickup = ({ basket }: Pick<PageMemory, 'basket'>): boolean =>
-  basket.some((line) => line.engagementLineId !== undefined)
+/** A line of an order that is being collected names that order until the basket is sold. */
+export type PickupLine = BasketLine & { pickupEngagementId?: string }
+
+/** The order that the basket hands over. */
+export const pickedUp = ({ basket }: { basket: readonly PickupLine[] }): string | undefined =>
+  basket.find((line) => line.pickupEngagementId)?.pickupEngagementId
+
+/** What somebody ordered is theirs, and sold whole. */
+export const isPickup = (page: Pick<PageMemory, 'basket'>): boolean => pickedUp(page) !== undefined
 
 /** A new customer: nothing of the last one stays. */
 export function resetBasket(page: PageMemory): void {

@@ -4,7 +4,8 @@ import { deposits, type HeldDeposit } from '../../shared/value/deposits.ts'
 import { engagementDeposits, findEngagement } from '../../shared/value/orders.ts'
 import { DEPOSIT_METHOD_ID } from '../../shared/value/payments.ts'
 import type { Client } from '../app/client.ts'
-import type { PayExtra, PaySession } from '../checkout/pay-session.ts'
+import { pickedUp } from '../app/page-memory.ts'
+import type { PayExtra } from '../checkout/pay-session.ts'
 import { t } from '../i18n.ts'
 
 /** What was paid ahead pays first for an order that is picked up; the till asks for the rest. */
@@ -39,10 +40,6 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
     return parts
   }
 
-  const orderOf = ({ basket }: PaySession) =>
-    (basket as ReadonlyArray<{ pickupEngagementId?: string }>).find((line) => line.pickupEngagementId)
-      ?.pickupEngagementId
-
   return {
     name: 'pickup',
     methods(payload) {
@@ -59,7 +56,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
       return {}
     },
     splits(payment, session) {
-      const engagementId = orderOf(session)
+      const engagementId = pickedUp(session)
       return engagementId && payment.methodId === DEPOSIT_METHOD_ID ? shares(payment, engagementId) : [payment]
     },
   }

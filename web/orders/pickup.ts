@@ -1,8 +1,8 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
+import type { PickupLine } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 
 /** Hands an order over at the till, where more may be added to it before it is paid. */
@@ -13,8 +13,6 @@ export interface PickupDeps {
   /** Saves the basket on the device. */
   scheduleCart(): void
 }
-
-type PickupLine = BasketLine & { pickupEngagementId: string }
 
 export function createPickup(
   client: NewsClient & Pick<Client, 'state' | 'uid' | 'closeModal' | 'navigate'>,

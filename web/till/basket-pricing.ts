@@ -12,6 +12,7 @@ import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/row
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
+import { type PickupLine, pickedUp } from '../app/page-memory.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import type { ChargeRow, TillSale } from './basket-contract.ts'
 import type { TillPriceContext } from './tiles.ts'
@@ -19,9 +20,6 @@ import type { TillPriceContext } from './tiles.ts'
 /** What the basket costs, on the catalogue that was frozen when its first line was rung up. */
 
 const MINUTE = 60_000
-
-/** A line of an order that is being collected names that order until the basket is sold. */
-type PickupLine = BasketLine & { pickupEngagementId?: string }
 
 export interface OrderTypeChoice {
   orderTypeId?: string
@@ -113,7 +111,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   // ---------- the payload ----------
 
   function pickup(lines: readonly PickupLine[]): { lines: BasketLine[]; engagementId?: string } {
-    const engagementId = lines.find((line) => line.pickupEngagementId)?.pickupEngagementId
+    const engagementId = pickedUp({ basket: lines })
     const copies: PickupLine[] = clone([...lines])
     if (!engagementId) return { lines: copies }
     return { lines: copies.map(({ pickupEngagementId: _, ...line }) => line), engagementId }

@@ -6,6 +6,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
 import type { Client, SheetOptions } from '../app/client.ts'
+import type { PickupLine } from '../app/page-memory.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, numberInput } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
@@ -174,7 +175,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   /** The amount the basket will show for this line. */
   function amountOf(line: BasketLine): number {
-    const { pickupEngagementId: _, ...sold } = line as BasketLine & { pickupEngagementId?: string }
+    const { pickupEngagementId: _, ...sold } = line as PickupLine
     const payload = { ...deps.salePayload(), lines: [sold], discount: 0, redeemedPoints: 0 }
     const [priced] = calculateSale(deps.catalogState(), payload, { at: client.now() }).lines
     return priced ? lineAmount(priced) : 0

@@ -8,7 +8,7 @@ import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
-import { isPickup } from '../app/page-memory.ts'
+import { isPickup, pickedUp } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -126,6 +126,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   /** Before anybody takes the money again. */
   function closedElsewhere(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
+    const order = pickedUp(page)
+    if (order && !findById(client.state.engagements, order)) return notice(t('error.ENGAGEMENT_CLOSED'), 'warn')
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
     return notice(t('ticket.closedElsewhere', { name: name || t('common.openTicket') }), 'warn')
   }
