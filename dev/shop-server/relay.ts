@@ -125,7 +125,10 @@ export function relayRoutes(shop: Shop): Routes {
   function known({ body }: Call) {
     const { ids } = body
     if (!Array.isArray(ids) || ids.length > MOST_ASKED) return refuse(400, 'INVALID_IDS', 'ids: at most 1000')
-    return { known: ids.filter((id) => typeof id === 'string' && shop.accepted.has(id)) }
+    const asked = ids.filter((id): id is string => typeof id === 'string')
+    const known = asked.filter((id) => shop.accepted.has(id))
+    // Refused to their own till: nobody else should go on showing them.
+    return { known, refused: asked.filter((id) => shop.refusals.has(id) && !shop.accepted.has(id)) }
   }
 
   return {

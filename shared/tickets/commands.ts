@@ -79,12 +79,19 @@ export const TICKET_COMMANDS = {
     practised: true,
     relayed: { carried: true },
   },
-  'ticket.pay': { run: payTicket, needs: 'sale.complete', cashier: 'money', shops: ofDataAnd('tickets', 'ticketId') },
+  'ticket.pay': {
+    run: payTicket,
+    needs: 'sale.complete',
+    cashier: 'money',
+    shops: ofDataAnd('tickets', 'ticketId'),
+    relayed: { atomic: true },
+  },
   // Whatever shop it names, the money comes out of the one that took the part.
   'ticket.refundPayment': {
     run: refundTicketPayment,
     needs: 'sale.refund',
     shops: ofDataAnd('ticketPayments', 'paymentId'),
+    relayed: { atomic: true },
   },
   'kitchen.send': {
     run: sendToKitchen,

@@ -12,7 +12,7 @@ import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from '.
 import { markKept, openRefusals, quarantine, settled } from './quarantine.ts'
 import { type PushRequest, withCarried } from './relay/carried.ts'
 import { createRelayHooks } from './relay/hooks.ts'
-import { prunePeers, readyToSend } from './relay/layer.ts'
+import { prunePeers } from './relay/layer.ts'
 import { requeued, withKnownCatalogue } from './send-again.ts'
 import { shareAhead } from './sharing.ts'
 import type { EnvelopeStorage } from './storage.ts'
@@ -27,6 +27,7 @@ export const MAX_COMMAND_BYTES = 1_750_000
 const BATCH_COMMANDS = 100
 /** What is left goes with the next sync. */
 const PUSH_ROUNDS = 50
+const FOLLOW_MS = 3_000
 /** Another window may push while an answer is under way; it is then asked for again. */
 const PULL_TRIES = 3
 
@@ -175,9 +176,11 @@ export function createSync(deps: SyncDeps) {
     for (let round = 0; round < PUSH_ROUNDS; round++) {
       const envelope = getEnvelope()
       // A demo may have taken the workspace's place while an answer was under way.
-      const ready = envelope && !envelope.demo ? readyToSend(envelope) : []
-      if (!envelope || !ready.length) return
-      const asked = withCarried(envelope, syncBatch(ready, envelope.deviceId), brought)
+      if (!envelope || envelope.demo) return
+      const held = relay.waiting(envelope)
+      const ready = envelope.outbox.filter(({ id }) => !held.has(id))
+      if (!ready.length) return
+      const asked = withCarried(envelope, syncBatch(ready, envelope.deviceId), new Set([...brought, ...held]))
       const batch = asked.commands
       const answer = await send(asked)
       for (const { command } of asked.carried ?? []) brought.add(command.id)
@@ -186,7 +189,9 @@ export function createSync(deps: SyncDeps) {
       const at = now()
       await persist((latest) => {
         const refused = holding(answer, batch, latest.outbox)
-        return { ...settled(quarantine(latest, refused, at), accepted), lastSync: at }
+        const next = { ...settled(quarantine(latest, refused, at), accepted), lastSync: at }
+        // The server has it in another order than it stands here.
+        return asked.carried || held.size ? { ...next, pullTag: null } : next
       })
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
@@ -196,11 +201,11 @@ export function createSync(deps: SyncDeps) {
 
   /** One pull; false when another window pushed or signed in meanwhile, so that the answer is of the past. */
   async function pullOnce(): Promise<boolean> {
+    const ofRoom = await relay.knownIds()
     const asked = getEnvelope()
     if (!asked || asked.demo) return true
     const { pullTag } = asked
     const mark = pullMark(asked)
-    const ofRoom = await relay.knownIds()
     const known = pullTag && lastPull?.tag === pullTag ? lastPull : null
     const body = await request('GET', '/api/bootstrap', undefined, {
       ...(pullTag && { ifNoneMatch: pullTag }),
@@ -287,7 +292,11 @@ export function createSync(deps: SyncDeps) {
       report()
       onRender()
     }
-    if (again && !failed && getEnvelope()?.outbox.length) void sync(false)
+    const left = getEnvelope()
+    if (failed || !left?.outbox.length || left.demo) return
+    if (again) void sync(false)
+    // Another till is about to bring what the rest builds on.
+    else if (relay.waiting(left).size) setTimeout(() => void sync(false), FOLLOW_MS)
   }
 
   return {

@@ -22,14 +22,15 @@ export const commands = {
     practised: true,
     relayed: { carried: true },
   },
-  'production.release': { run: releaseCommand, ...sent, shops: ofTicket },
+  'production.release': { run: releaseCommand, ...sent, shops: ofTicket, relayed: { carried: true } },
   'production.message': {
     run: messageCommand,
     ...sent,
     shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state),
+    relayed: { carried: true },
   },
   'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'self', shops: ofSlip },
-  'production.printed': { run: printedCommand, ...sent, shops: ofSlip, unasked: true },
+  'production.printed': { run: printedCommand, ...sent, shops: ofSlip, unasked: true, relayed: { carried: true } },
 } satisfies CommandTable
 
 const route = { stationIds: optional(validateStationIds) }

@@ -5,7 +5,17 @@ import { quarantine } from '../quarantine.ts'
 import type { ServerRequest } from '../transport.ts'
 import type { Writes } from '../writes.ts'
 import type { Position, Verdict } from './client.ts'
-import { appliedHere, type KnownIds, NONE_KNOWN, nextToHand, withEntries, withLayer, withTables } from './layer.ts'
+import {
+  appliedHere,
+  heldBack,
+  type KnownIds,
+  NONE_KNOWN,
+  nextToHand,
+  withEntries,
+  withLayer,
+  withoutRefused,
+  withTables,
+} from './layer.ts'
 import { isUnreachable, RelayError, type RelaySnapshot } from './protocol.ts'
 import { isRelayed, type RelayMode, relayRoute } from './routing.ts'
 import type { TakenEntry } from './rows.ts'
@@ -33,6 +43,8 @@ export interface RelayHooksDeps extends EngineRules {
 
 const MOST_TRIED = 500
 const MOST_ASKED = 1_000
+/** A till that comes back later than this finds what built on its money refused, and sent again by hand. */
+const MONEY_WAIT_MS = 1_800_000
 
 export function createRelayHooks(deps: RelayHooksDeps) {
   const { getEnvelope, persist, apply } = deps
@@ -176,16 +188,29 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   // ---------- what the server has of it ----------
 
+  /** Since when the server was there and what another till did was not. */
+  const missing = new Map<string, number>()
+
+  const waiting = (envelope: Envelope): ReadonlySet<string> => {
+    const from = Date.parse(deps.now()) - MONEY_WAIT_MS
+    return heldBack(envelope, (id) => (missing.get(id) ?? from) < from)
+  }
+
   /** Asked before a pull: what the server takes later, the pulled state may lack. */
   async function knownIds(): Promise<KnownIds> {
     const ids = (real()?.relay?.peers ?? []).map(({ id }) => id)
     if (!ids.length) return NONE_KNOWN
-    const known = new Set<string>()
+    const [known, refused] = [new Set<string>(), new Set<string>()]
     try {
       for (let at = 0; at < ids.length; at += MOST_ASKED) {
         const answer = await deps.request('POST', '/api/relay/known', { ids: ids.slice(at, at + MOST_ASKED) })
-        for (const id of (answer as { known?: string[] })?.known ?? []) known.add(id)
+        const told = answer as { known?: string[]; refused?: string[] }
+        for (const id of told?.known ?? []) known.add(id)
+        for (const id of ids) if (!missing.has(id)) missing.set(id, Date.parse(deps.now()))
+        for (const id of told?.refused ?? []) refused.add(id)
       }
+      // What they did here must go: the next pull brings the whole state.
+      if (refused.size) await change((latest) => withoutRefused(latest, refused))
     } catch {
       // Then the log of the pulled state tells.
       return NONE_KNOWN
@@ -196,8 +221,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   return {
     enqueue,
     knownIds,
+    waiting,
     cloud: (reached: boolean) => relay?.cloud(reached),
-    isAttached: () => relay !== null,
     /** What the relay's hub and client call. */
     hooks: {
       attachRelay(controller: AttachedRelay): void {

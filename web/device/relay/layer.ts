@@ -7,7 +7,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import type { Apply } from '../enqueue.ts'
 import type { Envelope } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
-import { isRelayed, touchedKeys } from './routing.ts'
+import { concerns, isRelayed } from './routing.ts'
 import type { RelayLayer, TakenEntry } from './rows.ts'
 
 /** The others' work as it stands in this till's workspace. */
@@ -118,6 +118,13 @@ export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, devi
   }
 }
 
+/** Without what others did and the server refused them. */
+export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
+  const { peers = [] } = envelope.relay ?? {}
+  const kept = peers.filter(({ id, from }) => from === envelope.deviceId || !refused.has(id))
+  return kept.length < peers.length ? { ...withLayer(envelope, { peers: kept }), pullTag: null } : envelope
+}
+
 /** What the server said of the layer's entries: which it was asked about, and which it has. */
 export interface KnownIds {
   asked: ReadonlySet<string>
@@ -155,26 +162,44 @@ export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { aud
 const isPassing = ({ type }: ClientCommand) => commandIs(type, 'paper') || accessSpec(type)?.unasked === true
 
 /**
- * Own commands that build on money which another till took and has yet to bring: the server would refuse them. They wait
- * for it, and with them what follows at the same table.
+ * What the server can't take yet. Behind money that another till took and has yet to bring, it would refuse what followed at
+ * that table, and what followed that: all of it waits, but not for ever.
  */
-export function readyToSend(envelope: Envelope): readonly ClientCommand[] {
-  const { outbox, relay, deviceId } = envelope
-  const money = (relay?.peers ?? []).filter(({ from, cmd, unproven }) => {
+export function heldBack(
+  { outbox, relay, deviceId }: Envelope,
+  isLate: (id: string) => boolean = () => false,
+): ReadonlySet<string> {
+  const peers = (relay?.peers ?? []).filter(({ unproven }) => !unproven)
+  const isMoney = ({ id, from, cmd }: TakenEntry) => {
     const relayed = accessSpec(cmd.type)?.relayed
-    return from !== deviceId && !unproven && relayed?.atomic && !relayed.carried
-  })
-  if (!money.length) return outbox
-  const places = new Map((relay?.peers ?? []).map(({ id }, place) => [id, place]))
-  const awaited = new Map<string, number>()
-  for (const { id, cmd } of money) {
-    for (const key of touchedKeys(cmd)) awaited.set(key, Math.min(awaited.get(key) ?? Infinity, places.get(id) ?? 0))
+    return from !== deviceId && relayed?.atomic === true && !relayed.carried && !isLate(id)
   }
-  return outbox.filter((command) => {
-    const place = places.get(command.id) ?? Infinity
-    const keys = touchedKeys(command)
-    const waits = isRelayed(command.type) && keys.some((key) => (awaited.get(key) ?? Infinity) < place)
-    if (waits) for (const key of keys) awaited.set(key, Math.min(awaited.get(key) ?? Infinity, place))
-    return !waits
-  })
+  const awaited = new Set<string>()
+  const held = new Set<string>()
+  if (!peers.some(isMoney)) return held
+  const judge = (command: ClientCommand, waits = false) => {
+    const keys = [...concerns(command), `command:${command.id}`]
+    const { saleId, shiftId, customerId } = command.data
+    const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
+    if (!waits && !needs.some((key) => key !== undefined && awaited.has(key))) return
+    held.add(command.id)
+    for (const key of keys) awaited.add(key)
+  }
+  let next = 0
+  let waits = false
+  const judgeOwn = (upTo: number) => {
+    for (; next < upTo; next++) {
+      const command = outbox[next] as ClientCommand
+      // A shift is closed, and a dish switched off, after what was sold before.
+      judge(command, waits && !isRelayed(command.type))
+      waits ||= held.has(command.id)
+    }
+  }
+  const places = new Map(outbox.map(({ id }, place) => [id, place]))
+  for (const entry of peers) {
+    if (entry.from === deviceId) judgeOwn((places.get(entry.id) ?? -1) + 1)
+    else judge(entry.cmd, isMoney(entry))
+  }
+  judgeOwn(outbox.length)
+  return held
 }

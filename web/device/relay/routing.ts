@@ -23,6 +23,18 @@ export function touchedKeys({ type, data }: Pick<Command, 'type'> & { data?: Pla
   return [...new Set(named.flatMap((id) => (typeof id === 'string' && id ? [`t:${id}`] : [])))]
 }
 
+interface Seated {
+  toTableId?: unknown
+  ext?: { restaurant?: { tableId?: unknown } }
+}
+
+/** The same with the tables in the room: who sits down there needs that others have left. */
+export function concerns(command: Pick<Command, 'type'> & { data?: PlainObject }): string[] {
+  const { toTableId, ext } = (command.data ?? {}) as Seated
+  const tables = [toTableId, ext?.restaurant?.tableId]
+  return [...touchedKeys(command), ...tables.flatMap((id) => (typeof id === 'string' && id ? [`at:${id}`] : []))]
+}
+
 type Workspace = Partial<Pick<Envelope, 'state' | 'outbox' | 'relay'>> | null
 
 /** The entries of the layer that count: what its author did not sign was never applied here. */
@@ -76,12 +88,12 @@ export function carriedFor(
   limit = MOST_CARRIED,
 ): Carried[] {
   const rows = entriesIn(envelope).filter(({ from, cmd }) => from !== deviceId && relayed(cmd.type)?.carried)
-  const keys = new Set(sent.flatMap(touchedKeys))
+  const keys = new Set(sent.flatMap(concerns))
   const picked = new Set<(typeof rows)[number]>()
   for (let before = -1; before < picked.size; ) {
     before = picked.size
     for (const row of rows) {
-      const touched = touchedKeys(row.cmd)
+      const touched = concerns(row.cmd)
       if (picked.has(row) || !touched.some((key) => keys.has(key))) continue
       picked.add(row)
       for (const key of touched) keys.add(key)
