@@ -1,9 +1,11 @@
 import '../../ui/styles/punch.css'
 import { findById } from '../../../shared/core/validate.ts'
+import { DEMO_PIN } from '../../../shared/engine/demo.ts'
 import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
 import { selfieMode } from '../../../shared/plugins/team/time-entries.ts'
 import { addDays, fromWitaInput, witaDay, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { pinPadHtml, retryPin } from '../../access/pin-pad.ts'
+import { opensWithDemoPin } from '../../access/staff-grants.ts'
 import { activeStaff } from '../../access/staff-login.ts'
 import type { Client, CommandOptions, StaffGrant } from '../../app/client.ts'
 import { failure } from '../../device/failure.ts'
@@ -173,7 +175,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
       roleName: (role) => roleName(client.state, role),
       between: html`<div class="punch">${selected && choices(shown, chosen)}</div>`,
     })
-    const body = html`<div class="punch-sheet">${notice(t('timeclock.punchNotice'))}${pad}</div>`
+    const body = html`<div class="punch-sheet">${notice(t('timeclock.punchNotice'))}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}</div>`
     client.showModal(t('timeclock.punchTitle'), body, submit, {
       ...{ wide: true, footer: false, keeps: true, name: 'timeclock-punch', autofocus: '[data-pin-input]' },
       change: [
