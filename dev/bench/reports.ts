@@ -1,3 +1,4 @@
+import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { report } from '../../shared/reports/summary.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
@@ -57,6 +58,11 @@ export function benchReports(): void {
     'the summary of a year of 120,000 receipts',
     timeOf(() => report(shop, year)),
     'at most 2000 ms',
+  )
+  figure(
+    'the tax of the month',
+    timeOf(() => fiscalRecap(shop, { storeId: 'main', month: '2026-12' })),
+    'at most 1000 ms',
   )
   figure(
     'the breakdown of the month',
