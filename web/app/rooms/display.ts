@@ -86,6 +86,8 @@ function follow(core: Core, till: Till): void {
   }
 
   adds.add('session', { shown })
+  // The office may pair it in another window.
+  platform.page.defaultView?.addEventListener('storage', ({ key }) => key === LINK_KEY && shown())
   adds.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })
   adds.add('bill', (bill) => {
     billShown = { ...bill, at: Date.parse(client.now()) }

@@ -57,10 +57,9 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
 
   // ---------- the order ----------
 
-  /** Value that is sold has a price of its own and no priced line. */
+  /** Value that is sold stands below the goods: it has a price of its own, and no priced line. */
   function displayLines(lines: readonly BasketLine[], sale: Pick<SalePreview, 'lines'>, promotions: boolean) {
-    const priced = sale.lines.values()
-    return lines.map((line): DisplayLine => {
+    return lines.map((line, index): DisplayLine => {
       const item = basket.basketItem(line.itemId)
       const { name = '' } = line as { name?: string }
       const known = { name: item?.name ?? name, quantity: line.quantity }
@@ -68,7 +67,7 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
         const price = line.price ?? item.price
         return { ...known, detail: '', unitPrice: price, total: price }
       }
-      const row = priced.next().value
+      const row = sale.lines[index]
       const detail = [
         findById(item?.variants, line.variantId)?.name,
         ...(line.modifierIds ?? []).map((id) => basket.optionName(item, id)),

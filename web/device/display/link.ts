@@ -41,7 +41,8 @@ export interface DisplayLinkDeps {
 export function createDisplayLink(deps: DisplayLinkDeps) {
   const { request, store, page } = deps
   const windowId = randomId('window')
-  let active = store?.getItem(LINK_KEY) === '1'
+  /** The device can't note that it publishes. */
+  let unnoted = false
   let seen = ''
   let last: { text: string; at: number } | null = null
   let sending = false
@@ -52,10 +53,11 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   let pairing: Pairing | null = null
   /** Null until the server has told them. */
   let displays: readonly PairedDisplay[] | null = null
-  let asked = false
+  /** The till that they were asked for: the next shop on this device is another. */
+  let askedFor = ''
   let watching = false
 
-  function keep(key: string, value: string | null): void {
+  function note(key: string, value: string | null): void {
     try {
       if (value) store?.setItem(key, value)
       else store?.removeItem(key)
@@ -64,14 +66,18 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
     }
   }
 
+  /** Another window of this device may have paired it. */
+  const active = () => unnoted || store?.getItem(LINK_KEY) === '1'
+
   function setActive(on: boolean): void {
-    active = on
-    keep(LINK_KEY, on ? '1' : null)
+    unnoted = false
+    note(LINK_KEY, on ? '1' : null)
+    unnoted = on && !active()
   }
 
   /** Of two windows of a till, the customer sees the one that changed last. */
   function isShown(text: string): boolean {
-    if (text !== seen) keep(WINDOW_KEY, windowId)
+    if (text !== seen) note(WINDOW_KEY, windowId)
     seen = text
     return (store?.getItem(WINDOW_KEY) ?? windowId) === windowId
   }
@@ -80,7 +86,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   /** However many changes come at once, one picture of them goes out. */
   function update(): void {
-    if (!active || soon) return
+    if (soon || !active()) return
     soon = setTimeout(() => {
       soon = undefined
       void publish()
@@ -112,7 +118,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   }
 
   async function publish(forced = false): Promise<void> {
-    if (!active || !deps.sells || !deps.enabled()) return
+    if (!deps.sells || !active() || !deps.enabled()) return
     if (sending) {
       queued = true
       return
@@ -142,7 +148,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   const signing = createSignRequests({
     request,
     tillId: deps.tillId,
-    ready: () => active && deps.sells && deps.enabled(),
+    ready: () => deps.sells && active() && deps.enabled(),
     changed() {
       last = null
       void publish(true)
@@ -217,8 +223,10 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   function panel() {
     if (!deps.enabled()) return displayPanel(null)
-    if (!asked) {
-      asked = true
+    if (askedFor !== deps.tillId()) {
+      askedFor = deps.tillId()
+      displays = null
+      pairing = null
       refresh().catch(() => undefined)
     }
     const valid = pairing && Date.parse(pairing.expiresAt) > Date.now() ? pairing : null
@@ -228,9 +236,12 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   page.addEventListener('click', (event) => void pressed(event))
   page.defaultView?.addEventListener(SIGN_EVENT, (event) => signing.take((event as CustomEvent<SignDetail>).detail))
+  page.defaultView?.addEventListener('pagehide', () => {
+    if (store?.getItem(WINDOW_KEY) === windowId) note(WINDOW_KEY, null)
+  })
   setInterval(() => void publish(true), HEARTBEAT_MS)
 
-  return { update, panel, paid, paidInfo: () => thanks, active: () => active }
+  return { update, panel, paid, paidInfo: () => thanks, active }
 }
 
 export type DisplayLink = ReturnType<typeof createDisplayLink>

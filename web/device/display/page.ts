@@ -129,6 +129,9 @@ export function startCustomerDisplay(apiBase = ''): void {
     signing = sign.id
     const find = <Found extends HTMLElement>(selector: string) => root.querySelector(selector) as Found
     const canvas = find<HTMLCanvasElement>('canvas')
+    // What it comes to stands at the end.
+    const text = find('pre')
+    text.scrollTop = text.scrollHeight
     const error = find('.modal-error')
     const confirm = find<HTMLButtonElement>('[data-sign="confirm"]')
     const pad = createSignaturePad(canvas)
