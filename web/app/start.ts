@@ -68,7 +68,11 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     const window = platform.page.defaultView
     window?.addEventListener('online', () => {
       page.serverUnreachable = false
-      if (client.envelope && !client.envelope.demo) void client.sync(false)
+      // One that was under way still failed without the network: what waits must not wait for the next.
+      const again = async () => {
+        if (page.serverUnreachable) await client.sync(false)
+      }
+      if (client.envelope && !client.envelope.demo) void client.sync(false).then(again)
       else client.render()
     })
     window?.addEventListener('offline', () => {

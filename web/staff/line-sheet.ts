@@ -8,7 +8,7 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { does, staffButton } from './markup.ts'
 import { createProofs, MAIN, type PhotoBuckets, type TypedProblem } from './proofs.ts'
-import { checkLines, filledLines, inParts, isReceiving, sheetCommand } from './sending.ts'
+import { actualLines, checkLines, inParts, isReceiving, sheetCommand } from './sending.ts'
 import { createSheetKinds, type KindsDeps, type SheetMeta, type SheetStart } from './sheet-kinds.ts'
 import { createSheetLines, keyOf, type LinesDeps, type SheetLine } from './sheet-lines.ts'
 import { lineLabel, type SheetKind } from './words.ts'
@@ -103,7 +103,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       // A given list comes back by itself, however long it is.
       lines: sheet.fixed ? typed.filter(({ actual }) => actual) : typed,
       photos: structuredClone(photos),
-      anomalies: proofs.readProblems(form, photos),
+      anomalies: proofs.currentAnomalies(form, photos),
       savedAt: client.now(),
     }
   }
@@ -232,7 +232,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     // On a phone the keyboard would cover the shelf, and a scanner needs no field.
     const types = document.defaultView?.matchMedia('(pointer: fine)').matches
     const submit = { 'transfer-approve': t('staff.approve'), 'transfer-ship': t('staff.confirmShipment') } as const
-    client.showModal(title, drawn, send, {
+    client.showModal(title, drawn, submitForm, {
       ...{ name: 'staff-editor', wide: true, cta: true, keeps: true, scan: lines.scan, ...listeners },
       submit: submit[kind as keyof typeof submit] ?? t('staff.sendReport'),
       beside: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"></p>`}${asks && camera}`,
@@ -285,7 +285,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     return t(type === 'staff.transfer.approve' ? 'staff.toast.transferApproved' : 'staff.toast.reportSaved')
   }
 
-  async function send(form: HTMLFormElement): Promise<void> {
+  async function submitForm(form: HTMLFormElement): Promise<void> {
     const open = sheet
     if (!open || open.form !== form) return
     const { kind, meta, photos, key } = open
@@ -293,8 +293,8 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const fields = Object.fromEntries(Object.entries(fieldsOf(form)).map(([name, value]) => [name, value.trim()]))
     const filled = {
       ...{ kind, meta, photos, fields, storeId: client.page.activeStore },
-      lines: filledLines(kind, typed),
-      problems: proofs.readProblems(form, photos),
+      lines: actualLines(kind, typed),
+      problems: proofs.currentAnomalies(form, photos),
     }
     checkLines(filled)
     // An order may have left the size open; whoever counts it sees which one came.

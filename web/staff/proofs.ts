@@ -108,7 +108,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     return known?.photo === undefined ? 'required' : policyOf(known.photo)
   }
 
-  function problemPanel({ id, type, quantity, note }: TypedProblem): Markup {
+  function anomalyRow({ id, type, quantity, note }: TypedProblem): Markup {
     const options = problemTypes().map((one) => ({ id: one.code, name: typeName(one) }))
     const policy = problemPolicy(type)
     return html`<section class="issue" data-problem="${id}">
@@ -120,14 +120,14 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
   }
 
   const problemsBlock = (problems: readonly TypedProblem[]): Markup =>
-    html`<div class="issues">${problems.map(problemPanel)}</div>${staffButton('ghost', withoutPlus(t('staff.reportIssue')), 'add-anomaly', { icon: 'warning' })}`
+    html`<div class="issues">${problems.map(anomalyRow)}</div>${staffButton('ghost', withoutPlus(t('staff.reportIssue')), 'add-anomaly', { icon: 'warning' })}`
 
   function addProblem(): void {
     const place = document.querySelector('#modal-root .issues')
     const type = problemTypes()[0]?.code ?? 'other'
     const problem = { id: client.uid(), type, quantity: '', note: '', photos: [] }
     const added = document.createElement('div')
-    fill(added, problemPanel(problem))
+    fill(added, anomalyRow(problem))
     const panel = added.firstElementChild
     if (!place || !panel) return
     place.append(panel)
@@ -144,7 +144,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
   }
 
   /** As they were typed. */
-  function readProblems(root: ParentNode, buckets: PhotoBuckets): TypedProblem[] {
+  function currentAnomalies(root: ParentNode, buckets: PhotoBuckets): TypedProblem[] {
     return [...root.querySelectorAll<HTMLElement>('[data-problem]')].map((panel) => {
       const id = panel.dataset.problem ?? ''
       const value = (name: string) => panel.querySelector<HTMLInputElement>(`[name^="${name}-"]`)?.value ?? ''
@@ -209,7 +209,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     photosBlock,
     footCamera,
     problemsBlock,
-    readProblems,
+    currentAnomalies,
     problemPolicy,
     stockOpTypes,
     stockOpRule,

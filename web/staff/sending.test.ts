@@ -3,7 +3,7 @@ import { defaultStaffConfig } from '../../shared/staff/config.ts'
 import { refusal } from '../../shared/testing/shop.ts'
 import { stockRoom } from '../../shared/testing/stock-room.ts'
 import { createProofs } from './proofs.ts'
-import { type FilledSheet, filledLines, inParts, sheetCommand } from './sending.ts'
+import { actualLines, type FilledSheet, inParts, sheetCommand } from './sending.ts'
 
 const state = stockRoom()
 const proofs = createProofs({ state } as never, {} as never)
@@ -19,8 +19,8 @@ test('an empty line is no zero, and each counted one keeps its time', () => {
     { itemId: 'beer', actual: '0', countedAt: '2026-03-02T01:00:00.000Z' },
     { itemId: 'rice', actual: '' },
   ]
-  expect(filledLines('count', lines)).toEqual([{ itemId: 'beer', quantity: 0, countedAt: lines[0]?.countedAt }])
-  expect(filledLines('delivery', lines)).toEqual([{ itemId: 'beer', quantity: 0 }])
+  expect(actualLines('count', lines)).toEqual([{ itemId: 'beer', quantity: 0, countedAt: lines[0]?.countedAt }])
+  expect(actualLines('delivery', lines)).toEqual([{ itemId: 'beer', quantity: 0 }])
 })
 
 test('an approval on a till that may not know the quantities tells none that the manager left as it was', () => {

@@ -35,7 +35,7 @@ function check(holds: unknown, key: Refusal): asserts holds {
 export const isReceiving = (kind: SheetKind): boolean => kind === 'delivery' || kind === 'transfer-receive'
 
 /** What somebody counted; a line left empty is no zero, and is not sent. */
-export function filledLines(kind: SheetKind, lines: readonly SheetLine[]): FilledLine[] {
+export function actualLines(kind: SheetKind, lines: readonly SheetLine[]): FilledLine[] {
   return lines
     .filter(({ actual }) => actual)
     .map(({ itemId, variantId, actual, countedAt }) => ({

@@ -3,6 +3,7 @@ import { isCountExcluded } from '../../shared/staff/counts.ts'
 import { inScope } from '../../shared/staff/lines.ts'
 import type { CountSession, ExpectedDelivery, StaffTransfer, Task } from '../../shared/staff/rows.ts'
 import { destinationOf, managesPapers } from '../../shared/staff/waiting.ts'
+import { keepsStock } from '../../shared/stock/slots.ts'
 import { stockEntries } from '../../shared/stock/stock-entries.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
@@ -71,7 +72,8 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     if (!id && config().freeCountEnabled === false) refuse('staff.freeCountsDisabled')
     const lines = stockEntries(client.state).filter(({ itemId }) => {
       const item = findById(client.state.items, itemId)
-      return item && (!session || inScope(session.scope, item))
+      // A dish made from a recipe lies on no shelf: its ingredients do.
+      return item && keepsStock(item) && (!session || inScope(session.scope, item))
     })
     return {
       title: session?.title ?? t('staff.freeCount'),

@@ -9,7 +9,7 @@ import { entryCode, LINE_SEARCH, lineSearch, showFound } from '../ui/line-search
 import { focusNextField } from '../ui/next-field.ts'
 import { searchBox } from '../ui/states.ts'
 import { does, staffButton } from './markup.ts'
-import { lineLabel, type NamedLine, quantityLabel, type SheetKind } from './words.ts'
+import { lineLabel, type NamedLine, qtyLabel, type SheetKind } from './words.ts'
 
 /** The lines of a sheet in the store room: the thumb adds, the scanner finds, and an empty line is no zero. */
 
@@ -92,7 +92,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
       // Half a bottle is counted too; only what is weighed has thousandths, so that 1.000 stays a thousand.
       step: item?.soldByWeight ? 0.001 : 0.01,
       placeholder: '–',
-      'aria-label': `${quantityLabel(kind)} · ${title}`,
+      'aria-label': `${qtyLabel(kind)} · ${title}`,
     }
     const actual = line.actual ?? ''
     const about =

@@ -16,7 +16,7 @@ export type SheetKind =
   | 'transfer-receive'
   | 'task'
 
-const ICONS: Readonly<Record<StaffDocument['type'], IconName>> = {
+const DOC_GLYPHS: Readonly<Record<StaffDocument['type'], IconName>> = {
   inventory_count: 'count',
   reception: 'delivery',
   stock_op: 'stockop',
@@ -25,7 +25,7 @@ const ICONS: Readonly<Record<StaffDocument['type'], IconName>> = {
   transfer_shipment: 'transfer',
 }
 
-export const documentIcon = (type: StaffDocument['type']): IconName => ICONS[type] ?? 'task'
+export const documentIcon = (type: StaffDocument['type']): IconName => DOC_GLYPHS[type] ?? 'task'
 export const documentName = (type: string): string => tIf(`staff.doc.${type}`) ?? t('staff.report')
 
 const COMMON_STATUS: Readonly<Record<string, () => string>> = {
@@ -61,7 +61,7 @@ export function lineLabel({ items }: Pick<State, 'items'>, line: NamedLine): str
   return [line.name || item?.name || t('staff.itemUnavailable'), variant].filter(Boolean).join(' · ')
 }
 
-export function quantityLabel(kind: SheetKind | 'expect'): string {
+export function qtyLabel(kind: SheetKind | 'expect'): string {
   switch (kind) {
     case 'transfer-request':
       return t('staff.qty.wanted')
