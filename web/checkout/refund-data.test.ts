@@ -133,6 +133,14 @@ test('a cake that was paid ahead comes back in money: nothing is left that its d
   const preview = settledPreview(state, sale, [{ lineId: 1, quantity: 1 }], NOON)
   const { selected } = refundMethods(state, sale, t)
   expect(Object.fromEntries(moneyBack(state, sale, preview, selected))).toEqual({ CASH: 40_000, CARD: 20_000 })
+  const undone = {
+    saleId: sale.id,
+    void: true,
+    lines: wholeSale(sale),
+    payments: refundRows(preview, selected),
+    reason: 'Twice',
+  }
+  expect(run(state, command('sale.refund', undone)).sales.at(-1)).toMatchObject({ void: true, total: 60_000 })
 })
 
 test('goods whose tab was paid since go back in money, and those still owed off the tab', () => {

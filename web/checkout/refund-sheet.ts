@@ -254,7 +254,12 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       return recorded(sale, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))
     }
     if (!ways.qris) {
-      deps.askReason('void', { title, notice: warning, note: true, submit }, send)
+      // What was paid ahead for an order comes back in money: the order is closed.
+      const isPaidAhead = sale.payments.some(({ type }) => type === 'deposit')
+      const back = () => refundRows(settledPreview(client.state, sale, lines, client.now()), AS_PAID)
+      deps.askReason('void', { title, notice: warning, note: true, submit }, (given) =>
+        send(given, isPaidAhead ? back() : undefined),
+      )
       return
     }
 
