@@ -1,0 +1,258 @@
+import { receivableBalances, settlementPieces } from '../../accounts/ledger.ts'
+import { customerAccountId } from '../../accounts/model.ts'
+import { isDay, shiftDay } from '../../core/business-day.ts'
+import { sum } from '../../core/money.ts'
+import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
+import { findById, roundQuantity } from '../../core/validate.ts'
+import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
+import type { EffectiveSale, RefundRow } from '../../sale/receipt-rows.ts'
+import { effectiveSale } from '../../sale/records.ts'
+import type { PaymentRow } from '../../sale/rows.ts'
+import type { Item } from '../../schemas/items.ts'
+import type { State } from '../../state/model.ts'
+import { stockOf } from '../../stock/ledger.ts'
+
+/**
+ * What a shop that sells on notas runs on: what was sold, what money came in, and who still owes. Days are those of the
+ * calendar, since such a shop writes the day on each nota.
+ */
+
+export interface TradeOptions {
+  /** Null is every store. */
+  storeId?: string | null
+  /** Days, both included; empty is open. */
+  from?: string
+  to?: string
+  timeZone?: string
+}
+
+export interface Debtor {
+  id: string
+  name: string
+  due: number
+}
+
+export interface TradeStock {
+  id: string
+  name: string
+  quantity: number
+  threshold: number
+}
+
+export interface TradeDay {
+  date: string
+  sales: number
+  collected: number
+  notas: number
+}
+
+export interface TradeProduct {
+  itemId: string | null
+  variantId: string | null
+  name: string
+  unit: string
+  /** In the unit that the item is kept in. */
+  quantity: number
+  amount: number
+  notas: number
+}
+
+export interface TradeBuyer {
+  /** Null for whoever gave no name. */
+  id: string | null
+  name: string
+  notas: number
+  amount: number
+  due: number
+}
+
+export interface TradeBreakdown {
+  products: TradeProduct[]
+  buyers: TradeBuyer[]
+}
+
+export interface TradeSummary extends TradeBreakdown {
+  revenue: number
+  received: { cash: number; transfer: number; other: number }
+  totalReceived: number
+  expenses: number
+  cost: number
+  margin: number
+  netEstimate: number
+  due: number
+  customers: Debtor[]
+  missingCount: number
+  missingAmount: number
+  stock: TradeStock[]
+  transactions: number
+  byDay: TradeDay[]
+}
+
+type Sale = EffectiveSale | RefundRow
+/** Older rows have one of the two. */
+type Dated = { storeId?: string | null; at?: string; createdAt?: string }
+
+const MOST_DAYS = 62
+const signOf = ({ type }: { type: string }) => (type === 'REFUND' ? -1 : 1)
+
+/** Money that came in; what was put on an account or taken off a card is none. */
+const RECEIVED: Readonly<Record<string, keyof TradeSummary['received']>> = {
+  cash: 'cash',
+  transfer: 'transfer',
+  card: 'other',
+  qris: 'other',
+  ewallet: 'other',
+  other: 'other',
+}
+
+/** The days of a period, the oldest first; of a long one the last. */
+export function daysOf(from: string, to: string, cap = MOST_DAYS): string[] {
+  if (!isDay(from) || !isDay(to)) return []
+  const days: string[] = []
+  for (let day = to; day >= from && days.length < cap; day = shiftDay(day, -1)) days.push(day)
+  return days.reverse()
+}
+
+function scopeOf({ storeId = null, from = '', to = '', timeZone = DEFAULT_TIME_ZONE }: TradeOptions) {
+  const dayOf = ({ at, createdAt }: Dated) => {
+    const instant = instantAt(at || createdAt || '')
+    return Number.isNaN(instant) ? '' : localDay(instant, timeZone)
+  }
+  function holds(row: Dated): boolean {
+    if (storeId && row.storeId && row.storeId !== storeId) return false
+    const day = dayOf(row)
+    return day !== '' && (!from || day >= from) && (!to || day <= to)
+  }
+  return { dayOf, holds }
+}
+
+const salesIn = (state: State, holds: (row: Dated) => boolean): Sale[] =>
+  state.sales.filter(holds).map((sale) => effectiveSale(state, sale))
+
+// ---------- by product and by customer ----------
+
+function productsOf(state: State, sales: readonly Sale[]): TradeProduct[] {
+  const items = new Map(state.items.map((item) => [item.id, item]))
+  const rows = new Map<string, TradeProduct & { sold: Set<string> }>()
+  for (const sale of sales) {
+    const sign = signOf(sale)
+    for (const line of sale.lines ?? []) {
+      const { itemId = null, variantId = null } = line
+      const key = JSON.stringify([itemId || line.name, variantId])
+      let row = rows.get(key)
+      if (!row) {
+        const item = itemId ? items.get(itemId) : undefined
+        const name = line.variantName ? `${line.name} · ${line.variantName}` : line.name || item?.name || ''
+        const unit = item?.unit || ('unit' in line && line.unit) || ''
+        row = { itemId, variantId, name, unit, quantity: 0, amount: 0, notas: 0, sold: new Set() }
+        rows.set(key, row)
+      }
+      row.quantity = roundQuantity(row.quantity + sign * (line.baseQuantity ?? line.quantity ?? 0))
+      row.amount += sign * (line.total ?? 0)
+      if (sign > 0) row.sold.add(sale.id)
+    }
+  }
+  return [...rows.values()]
+    .map(({ sold, ...row }) => ({ ...row, notas: sold.size }))
+    .sort((one, other) => other.amount - one.amount || other.quantity - one.quantity)
+}
+
+type Balances = ReadonlyMap<string, number>
+const owedBy = (balances: Balances, customerId: string) => Math.max(0, balances.get(customerAccountId(customerId)) ?? 0)
+
+function buyersOf(state: State, sales: readonly Sale[], balances: Balances): TradeBuyer[] {
+  const rows = new Map<string | null, TradeBuyer>()
+  for (const sale of sales) {
+    const id = sale.customerId || null
+    const row = rows.get(id) ?? { id, name: '', notas: 0, amount: 0, due: 0 }
+    rows.set(id, row)
+    row.name ||= sale.customerName ?? ''
+    row.amount += signOf(sale) * (sale.total ?? 0)
+    if (signOf(sale) > 0) row.notas += 1
+  }
+  for (const row of rows.values()) {
+    if (!row.id) continue
+    row.name = findById(state.customers, row.id)?.name || row.name
+    row.due = owedBy(balances, row.id)
+  }
+  return [...rows.values()].sort((one, other) => other.amount - one.amount)
+}
+
+/** Of sales as they were put right. */
+export function tradeSales(state: State, sales: readonly Sale[], balances = receivableBalances(state)): TradeBreakdown {
+  return { products: productsOf(state, sales), buyers: buyersOf(state, sales, balances) }
+}
+
+export function tradeBreakdown(state: State, options: TradeOptions = {}): TradeBreakdown {
+  return tradeSales(state, salesIn(state, scopeOf(options).holds))
+}
+
+// ---------- the whole ----------
+
+/** Customers who owe something now, wherever they bought; the largest debt first. */
+export function debtorsOf(state: State, balances: Balances = receivableBalances(state)): Debtor[] {
+  return state.customers
+    .map(({ id, name }) => ({ id, name, due: owedBy(balances, id) }))
+    .filter(({ due }) => due > 0)
+    .sort((one, other) => other.due - one.due)
+}
+
+/** Goods that the shop counts. */
+export const countedItems = ({ items }: Pick<State, 'items'>): Item[] =>
+  items.filter((item) => !item.deleted && item.active !== false && item.trackStock !== false)
+
+export function tradeSummary(state: State, options: TradeOptions = {}): TradeSummary {
+  const { storeId = 'main', from = '', to = '' } = options
+  const { holds, dayOf } = scopeOf({ ...options, storeId })
+  const here = storeId ?? 'main'
+  const balances = receivableBalances(state)
+  const sales = salesIn(state, holds)
+  // What a customer pays on their account stands in one list or in the other.
+  const settlements = [...(state.accountPayments ?? []), ...settlementPieces(state)].filter(holds)
+  const byDay = daysOf(from, to).map((date): TradeDay => ({ date, sales: 0, collected: 0, notas: 0 }))
+  const days = new Map(byDay.map((day) => [day.date, day]))
+  const received = { cash: 0, transfer: 0, other: 0 }
+  let [revenue, cost, transactions] = [0, 0, 0]
+
+  for (const sale of sales) {
+    const sign = signOf(sale)
+    const total = sign * (sale.total ?? 0)
+    revenue += total
+    cost += sign * sum<{ costTotal: number }>(sale.lines ?? [], (line) => line.costTotal ?? 0)
+    if (sign > 0) transactions += 1
+    const day = days.get(dayOf(sale))
+    if (!day) continue
+    day.sales += total
+    if (sign > 0) day.notas += 1
+  }
+  for (const row of [...sales, ...settlements]) {
+    const day = days.get(dayOf(row))
+    for (const { type, amount } of (row.payments ?? []) as readonly PaymentRow[]) {
+      const means = type && RECEIVED[type]
+      if (!means) continue
+      const money = signOf(row) * (amount ?? 0)
+      received[means] += money
+      if (day) day.collected += money
+    }
+  }
+
+  const outs = state.cashMovements.filter((row) => row.type === 'out' && holds(row))
+  const expenses = sum(outs, ({ amount }) => amount)
+  const customers = debtorsOf(state, balances)
+  const missing = paymentReviewRows(state, { storeId: here }).filter(missesTransfer)
+  const shopThreshold = Number(state.settings.lowStockThreshold) || 0
+  return {
+    ...{ revenue, received, totalReceived: received.cash + received.transfer + received.other },
+    ...{ expenses, cost, margin: revenue - cost, netEstimate: revenue - cost - expenses },
+    due: sum(customers, ({ due }) => due),
+    customers,
+    missingCount: missing.length,
+    missingAmount: sum(missing, ({ amount }) => amount),
+    stock: countedItems(state).map((item) => ({
+      ...{ id: item.id, name: item.name, quantity: stockOf(item, here) },
+      threshold: item.lowStockThreshold ?? shopThreshold,
+    })),
+    ...{ transactions, byDay },
+    ...tradeSales(state, sales, balances),
+  }
+}
