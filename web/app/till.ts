@@ -237,12 +237,11 @@ export function createTill(core: Core, hands: TillHands) {
     ticketTotal,
     showRefused: () => hands.act('sync-status'),
   })
+  core.adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.follow(sale, table) })
   const checkout = createCheckoutUI(client, {
-    askHeld: held.askHeld,
-    follow: news.follow,
     watchers: () => core.adds.to('paymentWatcher'),
     more: () => core.slots.render('checkout.method'),
-    requireBill: bills.requireBill,
+    requireBill: (ticketId) => held.askHeld(() => checkout.checkout()) || bills.requireBill(ticketId),
     ...createTicketShares(client, reasons.askReason),
     openDrawerFor: printers.openDrawerFor,
     openSplit: split.openSplit,

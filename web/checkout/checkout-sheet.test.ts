@@ -104,8 +104,6 @@ function till(
   }
   const ui = createCheckoutUI(client, {
     watchers: () => [],
-    askHeld: () => false,
-    follow: () => {},
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {

@@ -67,10 +67,18 @@ export type CheckoutClient = Pick<
   | 'now'
 >
 
+export interface PaidSale {
+  paid: number
+  change: number
+  sale: SaleRow
+  /** The order that it closed. */
+  table: { id: string | null; name: string }
+}
+
 /** Learns what the customer is asked for, and how the sale ended. */
 export interface PaymentWatcher {
   update(): void
-  paid(sale: { paid: number; change: number }): void
+  paid(sale: PaidSale): void
 }
 
 export interface CheckoutDeps extends DrawerDeps {
@@ -81,18 +89,14 @@ export interface CheckoutDeps extends DrawerDeps {
   more(): Content
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
   openShift(toCheckout: boolean): unknown
-  /** Asks what becomes of dishes that were never sent, then runs `then`; true when it asked. */
-  askHeld(then: () => unknown): boolean
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
   /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
   settleConflict(error: unknown): boolean
-  /** Stops the payment of a ticket that has no bill yet; true when it did. */
+  /** Stops the payment of a ticket whose bill is not given yet, or whose dishes wait for a word; true when it did. */
   requireBill(ticketId: string): boolean
   showReceipt(id: string, done: { change: number }): unknown
   printSale(id: string): unknown
-  /** Tells what the shop answers to a sale, also once the next one is rung up. */
-  follow(sale: SaleRow, table: { id: string | null; name: string }): void
   /** Whoever shows the customer what they pay. */
   watchers(): readonly PaymentWatcher[]
   /** What payments may ask beside their amounts. */
@@ -179,7 +183,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** Opens the payment of the basket, or first what has to be settled before it. */
   function checkout(): void {
     if (!page.basket.length || !client.can('sale.complete')) return
-    if (deps.askHeld(checkout)) return
     if (page.currentTicket && deps.requireBill(page.currentTicket)) return
     if (deps.needVoidReason(checkout)) return
     if (client.state.settings.requireShift !== false && !client.currentShift()) {
@@ -466,13 +469,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const change = sale?.change ?? 0
     if (sale) {
       const paid = listedTotal(sale) + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
-      for (const watcher of deps.watchers()) watcher.paid({ paid, change })
+      const table = { id: page.currentTicket, name: page.pendingTicketName }
+      for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
     }
-    const table = { id: page.currentTicket, name: page.pendingTicketName }
     leaveSheet()
     try {
       await deps.showReceipt(saleId, { change })
-      if (sale) deps.follow(sale, table)
       await autoDrawer('sale', saleId)
       if (printReceipt) await deps.printSale(saleId)
     } catch (error) {

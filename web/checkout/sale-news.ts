@@ -66,7 +66,8 @@ export function createSaleNews(
   function follow({ id, number }: Pick<SaleRow, 'id' | 'number'>, table: { id: string | null; name: string }): void {
     const name = table.name || `#${number ?? id}`
     followed = [...followed, { saleId: id, ticketId: table.id, name }].slice(-KEEP)
-    check()
+    // Its receipt is about to open.
+    setTimeout(check)
   }
 
   return { follow, check }
