@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { installed, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, says, tapItem } from './till.ts'
+import { confirm, connect, enrol, goTo, says, tapItem, unlock } from './till.ts'
 
 /** A customer's phone beside the till: what it shows, and that it opens nothing else. */
 
@@ -100,7 +100,12 @@ test('the customer pays the live code of the till, and signs for their room', as
 })
 
 test('a phone without a network says in the shop’s name that it waits, also after it was switched on again', async () => {
-  const till = await openTill()
+  await shop.order('settings.update', { requireShift: false, businessName: 'Warung Senja', receiptLanguage: 'id' })
+  await shop.hire('Dewi', { role: 'manager' })
+  const { page: till } = await open()
+  await till.goto(shop.url)
+  await enrol(till, shop)
+  await unlock(till, 'Dewi')
   const phone = await pair(till)
   await installed(phone)
   await phone.context().setOffline(true)

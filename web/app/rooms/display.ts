@@ -18,7 +18,7 @@ function displayUrl({ platform }: Core, code: string): string {
 }
 
 async function openLink(core: Core, { basket, payment }: Till, billShown: () => ShownBill | null) {
-  const [{ createDisplayFeed }, { createDisplayLink }, { readPicture }] = await Promise.all([
+  const [{ createDisplayFeed }, { createDisplayLink }, pictures] = await Promise.all([
     import('../../device/display/feed.ts'),
     import('../../device/display/link.ts'),
     import('../../device/display/pictures.ts'),
@@ -34,7 +34,7 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
   }
 
   const { displaySnapshot } = createDisplayFeed(client, {
-    ...{ basket, billShown, readPicture },
+    ...{ basket, billShown, ...pictures },
     payment: openPayment,
     paidInfo: () => link.paidInfo(),
     update: () => link.update(),

@@ -28,6 +28,7 @@ function served(more: Partial<State> = {}, tip = 0) {
       pictures.push(address)
       return 'data:image/png;base64,AAAA'
     },
+    smallPicture: async () => 'data:image/jpeg;base64,AA',
     update: () => undefined,
   })
   function pay(): PaySession {
@@ -62,8 +63,9 @@ test('shares that were paid are not asked for again', () => {
   expect([displaySnapshot().total, displaySnapshot().due]).toEqual([100_000, 60_000])
 })
 
-test('the printed code travels with the picture, once it was read', async () => {
-  const { tap, pay, displaySnapshot, pictures } = served()
+test('the printed code and the logo travel with the picture, once they were made', async () => {
+  const logoDataUrl = `data:image/png;base64,${'A'.repeat(90_000)}`
+  const { tap, pay, displaySnapshot, pictures } = served({ settings: { logoDataUrl } as never })
   tap('tea')
   Object.assign(pay().rows[0] ?? {}, { methodId: 'qris' })
   expect(displaySnapshot().payment).not.toHaveProperty('qrisImage')
@@ -71,6 +73,7 @@ test('the printed code travels with the picture, once it was read', async () => 
   await Promise.resolve()
   expect(displaySnapshot().payment).toMatchObject({ qrisImage: 'data:image/png;base64,AAAA' })
   expect(pictures).toEqual([REF])
+  expect(displaySnapshot().store.logo).toBe('data:image/jpeg;base64,AA')
 })
 
 test('a bill is shown for three minutes, unless something newer concerns the customer', () => {

@@ -27,6 +27,9 @@ import type { DisplayCharge, DisplayLine, DisplayOrder, DisplayPayment, DisplayS
 /** How long a bill that was just printed stays on the display. */
 export const BILL_DISPLAY_MS = 180_000
 
+/** The logo goes out with every tap: a heavier one would come late over a phone's network. */
+const HEAVY = 30_000
+
 export interface ShownBill extends PrintedBill {
   /** Epoch milliseconds. */
   at: number
@@ -41,6 +44,8 @@ export interface FeedDeps {
   paidInfo(): Thanks | null
   /** Gives a picture as a data address. */
   readPicture(address: string): Promise<string>
+  /** The same picture, no larger than a display shows it. */
+  smallPicture(picture: string): Promise<string>
   /** A picture has come. */
   update(): void
 }
@@ -51,7 +56,7 @@ const firstWord = (name: string) => name.trim().split(/\s+/)[0] ?? ''
 export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'mediaSrc' | 'now'>, deps: FeedDeps) {
   const { page } = client
   const { basket } = deps
-  /** By reference; empty while one is being read. */
+  /** Pictures by what they were made from; empty while one is on its way. */
   const displayQrisCache = new Map<string, string>()
   const words = () => receiptWords(client.state.settings)
 
@@ -119,21 +124,25 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
 
   // ---------- the payment ----------
 
-  /** The shop's code must travel with the snapshot: the display may read nothing of the shop. */
-  function displayQris(ref: string | null | undefined): string | undefined {
-    if (!ref || isInline(ref)) return ref || undefined
-    if (!isMediaRef(ref)) return undefined
-    const known = displayQrisCache.get(ref)
+  /** What is being made comes with the next snapshot. */
+  function onceMade(name: string, make: () => Promise<string>): string | undefined {
+    const known = displayQrisCache.get(name)
     if (known !== undefined) return known || undefined
-    displayQrisCache.set(ref, '')
-    deps.readPicture(client.mediaSrc(ref)).then(
+    displayQrisCache.set(name, '')
+    make().then(
       (picture) => {
-        displayQrisCache.set(ref, picture)
+        displayQrisCache.set(name, picture)
         deps.update()
       },
-      () => displayQrisCache.delete(ref),
+      () => displayQrisCache.delete(name),
     )
     return undefined
+  }
+
+  /** The shop's code must travel with the snapshot: the display may read nothing of the shop. */
+  function displayQris(ref: string | null | undefined): string | undefined {
+    if (isInline(ref)) return ref
+    return isMediaRef(ref) ? onceMade(String(ref), () => deps.readPicture(client.mediaSrc(ref))) : undefined
   }
 
   /** What the customer is asked for by this payment, as its code or terminal says it. */
@@ -180,17 +189,24 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
 
   // ---------- the whole ----------
 
+  function logo(): string | undefined {
+    const { logoDataUrl } = client.state.settings
+    if (!isInline(logoDataUrl)) return undefined
+    return logoDataUrl.length > HEAVY ? onceMade(logoDataUrl, () => deps.smallPicture(logoDataUrl)) : logoDataUrl
+  }
+
   function displaySnapshot(): DisplaySnapshot {
     const { state } = client
     const { settings } = state
-    const { businessName, logoDataUrl, currency, reviewUrl, reviewTitle } = settings
+    const { businessName, currency, reviewUrl, reviewTitle } = settings
     const store = findById(state.stores, page.activeStore)
+    const picture = logo()
     const head = {
       lang: words().language,
       currency: currency || 'IDR',
       store: {
         name: businessName || store?.name || page.activeStore,
-        ...(isInline(logoDataUrl) && { logo: logoDataUrl }),
+        ...(picture && { logo: picture }),
       },
     }
     const session = deps.payment()
