@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { command } from '../../shared/testing/shop.ts'
+import type { Envelope } from '../device/envelope.ts'
+import type { Client } from './client.ts'
+import { sendToServer } from './send-to-server.ts'
+
+const VOID = { id: 's', reason: 'Wrong month' }
+
+/** What is left on the device, and what whoever asked is told, once the server has answered so. */
+async function after(answer: (record: Envelope['outbox'][number]) => Partial<Envelope>) {
+  const record = command('team.pool.void', VOID)
+  const other = command('ticket.save')
+  let envelope = { outbox: [other, record], serverApplied: [record.id] } as unknown as Envelope
+  const client = {
+    get envelope() {
+      return envelope
+    },
+    command: async () => record,
+    async sync() {
+      envelope = { ...envelope, ...answer(record) }
+    },
+    async persist(next: (envelope: Envelope) => Envelope) {
+      envelope = next(envelope)
+    },
+  }
+  const told = await sendToServer(client as unknown as Client, 'team.pool.void', VOID).then(
+    () => 'done',
+    (error: Error & { code?: string }) => error.code ?? error.message,
+  )
+  const { outbox, rejected = [] } = envelope
+  return [told, outbox.filter(({ id }) => id === record.id).length, rejected.length, outbox.includes(other)]
+}
+
+test('what the server refused, or never heard of, is said at once and sent by nobody later', async () => {
+  expect(await after(() => ({ outbox: [] }))).toEqual(['done', 0, 0, false])
+  const refused = (record: object) => ({ rejected: [{ ...record, code: 'TEAM_POOL_VOIDED', message: '' }] })
+  expect(await after((record) => refused(record) as unknown as Partial<Envelope>)).toEqual([
+    ...['TEAM_POOL_VOIDED', 0, 0, true],
+  ])
+  expect(await after(() => ({}))).toEqual(['This decision needs a connection to the server.', 0, 0, true])
+})
