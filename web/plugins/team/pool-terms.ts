@@ -48,7 +48,8 @@ export const inputOf = ({ retention, preset, ...terms }: Terms) => ({
 const named = (ids: readonly string[], family: 'basis' | 'preset') =>
   ids.map((id) => ({ id, name: t(`plugin.team.pool.${family}.${id as 'hours'}` as 'plugin.team.pool.basis.hours') }))
 
-export function termsForm(terms: Terms, settled: boolean): Markup {
+/** `editing` holds it open on a phone; `more` what is rarely changed, as somebody left it. */
+export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: boolean; more: boolean }): Markup {
   const { from, to, preset, basis, rounding, retention, includeUnsettled } = terms
   const bases = segmented({
     label: t('plugin.team.pool.basis'),
@@ -60,16 +61,15 @@ export function termsForm(terms: Terms, settled: boolean): Markup {
   const about = `${preset === 'restaurant' ? kept : `${t('plugin.team.pool.preset.hotel')} · `}${t('plugin.team.pool.rounding')} ${formatNumber(rounding)}`
   const steps = POOL_ROUNDINGS.map((id) => ({ id, name: formatNumber(id) }))
   const ofPreset =
-    preset === 'hotel'
-      ? html`<p class="muted">${t('plugin.team.pool.pendingHelp')}</p>`
-      : field('retention', t('plugin.team.pool.retention'), retention, 'number', {
-          ...{ min: 0, max: 10, step: 0.01, help: t('plugin.team.pool.retentionHelp') },
-        })
+    preset === 'restaurant' &&
+    field('retention', t('plugin.team.pool.retention'), retention, 'number', {
+      ...{ min: 0, max: 10, step: 0.01, help: t('plugin.team.pool.retentionHelp') },
+    })
   const more = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: named(Object.keys(POOL_PRESETS), 'preset') })}
     ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: steps })}${ofPreset}
     ${switchRow({ label: t('plugin.team.pool.includeUnsettled'), help: t('plugin.team.pool.includeUnsettledHelp'), name: 'includeUnsettled', checked: includeUnsettled })}</div>`
-  return html`${phoneFold(html`${periodText(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, !settled)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
-    <details class="fold"><summary>${about}${uiIcon('expand')}</summary>${more}</details></div>`
+  return html`${phoneFold(html`${periodText(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, editing)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
+    <details class="fold" ${unfolded && html`open`}><summary>${about}${uiIcon('expand')}</summary>${more}</details></div>`
 }
 
 /** What the fields say now; how people were weighed by hand stays. */

@@ -31,6 +31,8 @@ interface Shown {
   error: string
   /** When they were asked for. */
   at: number
+  /** Somebody is at the fields: the next one is a tap away until they ask for the figures. */
+  editing: boolean
 }
 
 /** Whoever comes back to the page later finds the figures of then. */
@@ -59,7 +61,7 @@ export function createServicePoolUI(
       return shown
     }
     const terms = usualTerms(standingPools(client.state, storeId).at(-1), witaDay(client.now()))
-    shown = { storeId, terms, preview: null, state: 'asked', error: '', at: 0 }
+    shown = { storeId, terms, preview: null, state: 'asked', error: '', at: 0, editing: false }
     void preview(shown.terms)
     return shown
   }
@@ -104,7 +106,8 @@ export function createServicePoolUI(
   }
 
   /** Follows each field at once; the figures stay, pale, until the new ones are there. */
-  function follow(terms: Terms): void {
+  function follow(terms: Terms, editing = true): void {
+    current().editing = editing
     void preview(terms)
     client.render()
   }
@@ -153,7 +156,8 @@ export function createServicePoolUI(
     const view = current()
     const { terms, preview: figures, state, error } = view
     const again = ghost(t('plugin.team.pool.preview'), 'pool-preview', { small: true })
-    return html`<main class="main pool">${termsForm(terms, figures !== null)}
+    const more = document.querySelector<HTMLDetailsElement>('.pool-terms > .fold')?.open === true
+    return html`<main class="main pool">${termsForm(terms, { editing: view.editing || !figures, more })}
       ${state === 'stale' && notice(t('plugin.team.pool.stale'), 'warn', { actions: again })}${error && notice(error, 'error')}
       ${figures ? columns(view, figures) : state === 'asked' && html`<section class="panel">${skeleton('rows')}</section>`}${history(pools(view.storeId))}</main>`
   }
@@ -201,7 +205,7 @@ export function createServicePoolUI(
     const shares = figures?.participants ?? []
     const share = shares.find((row) => row.staffId === staffId)
     const apply = (override: PoolOverride) =>
-      follow({ ...terms, participants: withOverride(terms.participants, override) })
+      follow({ ...terms, participants: withOverride(terms.participants, override) }, false)
     editShare(client, share, shares, terms.preset === 'hotel' ? 'days' : terms.basis, apply)
   }
 
@@ -210,7 +214,7 @@ export function createServicePoolUI(
     parts: [{ plugin: 'team', actions: told.actions }],
     pages: { 'service-pool': renderServicePoolPage },
     actions: {
-      'pool-preview': () => follow(typed()),
+      'pool-preview': () => follow(typed(), false),
       'pool-basis': ({ dataset }) => follow({ ...typed(), basis: dataset.id as Terms['basis'] }),
       'pool-edit': ({ dataset }) => edit(dataset.id ?? ''),
       'pool-validate': validate,
