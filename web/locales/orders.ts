@@ -58,9 +58,9 @@ export const orders = {
     fr: 'Commande #{number} enregistrée',
   },
   'orders.totalDiffers': {
-    en: 'The till shows {amount}, the order will be {total}: set choices, agreed prices and what is off the whole bill don’t go into an order.',
-    id: 'Kasir menunjukkan {amount}, pesanan menjadi {total}: pilihan paket, harga nego, dan diskon struk tidak ikut ke pesanan.',
-    fr: 'La caisse affiche {amount}, la commande sera de {total} : choix de menu, prix négociés et remise du ticket n’y entrent pas.',
+    en: 'The till shows {amount}, the order will be {total}: set choices, agreed prices, prices of a pack and what is off the whole bill don’t go into an order.',
+    id: 'Kasir menunjukkan {amount}, pesanan menjadi {total}: pilihan paket, harga nego, harga per kemasan, dan diskon struk tidak ikut ke pesanan.',
+    fr: 'La caisse affiche {amount}, la commande sera de {total} : choix de menu, prix négociés, prix au lot et remise du ticket n’y entrent pas.',
   },
   'orders.needCustomer': {
     en: 'Pick the customer of the order first.',

@@ -1,4 +1,5 @@
-import { findById } from '../../shared/core/validate.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { orderSettings, ordersEnabled, policyDeposit, policyList } from '../../shared/orders/settings.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
@@ -50,14 +51,18 @@ export interface TakeOrderDeps {
   showPaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
 }
 
-/** What an order keeps of a line of the basket: all else is of the sale. */
-const ordered = ({ itemId, quantity, variantId, modifierIds, discount, note }: BasketLine) => ({
-  ...{ itemId, quantity },
-  ...(variantId && { variantId }),
-  ...(modifierIds?.length && { modifierIds: [...modifierIds] }),
-  ...(discount && { discount }),
-  ...(note && { note }),
-})
+/** What an order keeps of a line of the basket: all else is of the sale. It counts in pieces, and a pack holds several. */
+export function orderedLine({ items }: State, line: BasketLine) {
+  const { itemId, quantity, unitId, variantId, modifierIds, discount, note } = line
+  const { factor = 1 } = findById(rowById(items, itemId)?.units, unitId) ?? {}
+  return {
+    ...{ itemId, quantity: roundQuantity(quantity * factor) },
+    ...(variantId && { variantId }),
+    ...(modifierIds?.length && { modifierIds: [...modifierIds] }),
+    ...(discount && { discount }),
+    ...(note && { note }),
+  }
+}
 
 const chip = (name: string, value: string, label: string, checked = false): Markup =>
   html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
@@ -70,13 +75,17 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
   const form = () => document.querySelector<HTMLFormElement>('#modal-form')
   const typed = (name: string) => form()?.querySelector<HTMLInputElement>(`[name="${name}"]`)
 
+  const lines = () => page.basket.map((line) => orderedLine(deps.catalog(), line))
+
   /** As the shop will write it down. Where that can't be told, what the till shows. */
   function orderTotal(): number {
-    const { activeStore: storeId, customerId, basket } = page
+    const { activeStore: storeId, customerId } = page
     try {
-      const lines = basket.map(ordered)
-      return computeBasket(deps.catalog(), { storeId, customerId: customerId || null, lines }, { at: client.now() })
-        .total
+      return computeBasket(
+        deps.catalog(),
+        { storeId, customerId: customerId || null, lines: lines() },
+        { at: client.now() },
+      ).total
     } catch {
       return deps.total()
     }
@@ -136,7 +145,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const [name, phone, note] = ['pickupName', 'pickupPhone', 'note'].map((field) => formText(form, field))
     const id = client.uid()
     await client.command('engagement.save', {
-      ...{ id, kind, customerId: page.customerId, storeId: page.activeStore, lines: page.basket.map(ordered) },
+      ...{ id, kind, customerId: page.customerId, storeId: page.activeStore, lines: lines() },
       policyId: formText(form, 'policyId') || orderSettings(client.state).defaultPolicyId,
       ...(due && { dueAt: due }),
       ...((name || phone) && { pickupBy: { name, phone } }),
