@@ -130,8 +130,18 @@ test('a delivery is received blind, with a photo and two broken bottles, and its
   const lines = [{ itemId: 'goods-1', quantity: 24, cost: 5_000 }]
   const order = { id: 'po', type: 'purchase_order', status: 'ordered', supplierId: 'sari', storeId: 'main', lines }
   await shop.order('document.save', order)
-  await shop.order('staff.delivery.expect', { storeId: 'main', purchaseId: 'po' }, { actor: 'deployment-owner' })
   const before = await stock('goods-1')
+  const manager = (await open(PHONE)).page
+  await connect(manager, shop)
+  await manager.locator('.mobile-toggle').waitFor()
+  await goTo(manager, 'Stock')
+  await manager.getByRole('navigation', { name: 'Stock' }).getByRole('button', { name: 'Receiving' }).click()
+  await tap(manager, 'More actions')
+  await tap(manager, 'Announce a delivery')
+  await manager.getByLabel('Purchase order').selectOption({ label: 'UD Sari' })
+  await confirm(manager, 'Save')
+  await says(manager, 'Delivery announced')
+  await synced(manager)
 
   const { page } = await open(PHONE)
   await enrol(page, shop)

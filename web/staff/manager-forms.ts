@@ -1,5 +1,7 @@
+import { findById } from '../../shared/core/validate.ts'
 import { defaultStaffConfig, type StaffConfig } from '../../shared/staff/config.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
+import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../app/client.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
@@ -72,11 +74,34 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
     client.showModal(t('staff.newSessionTitle'), body, save)
   }
 
+  /** Orders of this shop that nobody told the staff of. */
+  function openOrders(): Array<{ id: string; name: string }> {
+    const { documents, suppliers, staffExpectedDeliveries } = client.state
+    const isAnnounced = (id: string) =>
+      staffExpectedDeliveries.some(({ purchaseId, status }) => purchaseId === id && status === 'expected')
+    return documents.flatMap((order) => {
+      if (order.type !== 'purchase_order' || !awaitsGoods(order)) return []
+      if (order.storeId !== client.page.activeStore || isAnnounced(order.id)) return []
+      const supplier = findById(suppliers, order.supplierId)?.name
+      return { id: order.id, name: [supplier, order.reference].filter(Boolean).join(' · ') || order.id }
+    })
+  }
+
+  /** An order brings its own lines and supplier. */
+  function orderChosen({ form, value }: HTMLInputElement): void {
+    for (const part of form?.querySelectorAll<HTMLElement>('.count-lines, .field:has([name="supplierName"])') ?? []) {
+      part.hidden = value !== ''
+    }
+  }
+
   async function expectDelivery(): Promise<void> {
     await sheet.forget()
     const { lines } = sheet
+    const orders = openOrders()
+    const options = [{ id: '', name: t('staff.notSpecified') }, ...orders]
     const body = html`<div class="count-sheet">
       <div class="count-about">${[
+        orders.length > 0 && field('purchaseId', t('rp.poTitle'), '', 'select', { options }),
         field('supplierName', t('staff.supplierName')),
         field('reference', t('staff.reference')),
         field('dueAt', t('staff.expectedDate'), '', 'date'),
@@ -84,25 +109,34 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
       ]}</div>
       ${lines.lineList({ kind: 'expect', lines: [] })}</div>`
     async function save(form: HTMLFormElement): Promise<void> {
+      const day = formText(form, 'dueAt')
+      const about = {
+        ...{ storeId: client.page.activeStore, ...given(form, 'reference', 'note') },
+        ...(day && { dueAt: new Date(day + NOON).toISOString() }),
+      }
+      const purchaseId = formText(form, 'purchaseId')
+      if (purchaseId) {
+        await client.command('staff.delivery.expect', { ...about, purchaseId })
+        done('staff.toast.deliveryAnnounced')
+        return
+      }
       const typed = lines.readLines(form)
       const isWrong = ({ actual }: (typeof typed)[number]) => actual !== '' && !(Number(actual) >= 0)
       if (typed.some(isWrong)) refuse('staff.err.orderedNonNegative')
       if (!typed.length) refuse('staff.err.expectedAtLeastOne')
       if (new Set(typed.map(keyOf)).size < typed.length) refuse('staff.err.duplicateItem')
-      const day = formText(form, 'dueAt')
       await client.command('staff.delivery.expect', {
-        storeId: client.page.activeStore,
+        ...{ ...about, ...given(form, 'supplierName') },
         lines: typed.map(({ itemId, variantId, actual }) => ({
           ...{ itemId, ...(variantId && { variantId }) },
           ...(actual !== '' && { quantity: Number(actual) }),
         })),
-        ...given(form, 'supplierName', 'reference', 'note'),
-        ...(day && { dueAt: new Date(day + NOON).toISOString() }),
       })
       done('staff.toast.deliveryAnnounced')
     }
     client.showModal(t('staff.announceDelivery'), body, save, {
       ...{ name: 'staff-expect', wide: true, input: lines.input, enter: lines.enter },
+      change: [{ on: '[name="purchaseId"]', run: orderChosen }],
     })
   }
 
