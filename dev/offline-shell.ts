@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { build, type Plugin } from 'vite'
 
 const WORKER = 'web/device/sw.ts'
+const DISPLAY = /^(display\.html|assets\/(display-.*|.*\.woff2))$/
 
 interface Built {
   output: ReadonlyArray<{ type: string; code?: string }>
@@ -20,10 +21,12 @@ export function offlineShell(): Plugin {
         const file = bundle[name]
         hash.update(name).update((file?.type === 'chunk' ? file.code : file?.source) ?? '')
       }
+      // Pages that links in mails lead to are of no use without a network.
+      const files = names.filter((name) => !name.startsWith('console/'))
       const release = {
         version: hash.digest('hex').slice(0, 12),
-        // Pages that links in mails lead to are of no use without a network.
-        files: names.filter((name) => !name.startsWith('console/')).map((name) => (name === 'index.html' ? '' : name)),
+        files: files.map((name) => (name === 'index.html' ? '' : name)),
+        display: files.filter((name) => DISPLAY.test(name)),
       }
       const worker = (await build({
         configFile: false,

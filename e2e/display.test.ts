@@ -108,6 +108,12 @@ test('a phone without a network says in the shop’s name that it waits, also af
   await unlock(till, 'Dewi')
   const phone = await pair(till)
   await installed(phone)
+  // A customer's phone has no room for a till.
+  const kept = await phone.evaluate(async () => {
+    const opened = await Promise.all((await caches.keys()).map((name) => caches.open(name)))
+    return (await Promise.all(opened.map((cache) => cache.keys()))).flat().length
+  })
+  expect(kept).toBeLessThan(6)
   await phone.context().setOffline(true)
   await phone.reload()
   await phone.getByText('Menunggu kasir…').waitFor()

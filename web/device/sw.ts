@@ -17,11 +17,14 @@ interface WorkerScope extends Pick<typeof globalThis, 'caches' | 'fetch' | 'loca
 
 declare const self: WorkerScope
 /** Put in by the build, which knows the files. */
-declare const RELEASE: Release
+declare const RELEASE: Release & { display: readonly string[] }
+
+/** A phone that shows customers what they pay keeps no till. */
+const files = self.location.search === '?display' ? RELEASE.display : RELEASE.files
 
 const worker = createOfflineWorker({
   root: new URL('./', self.location.href),
-  release: RELEASE,
+  release: { version: RELEASE.version, files },
   caches: self.caches,
   locks: self.navigator.locks,
   fetch: (request) => self.fetch(request),

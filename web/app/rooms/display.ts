@@ -2,6 +2,7 @@ import { isTrainingState } from '../../../shared/training/sandbox.ts'
 import type { ShownBill } from '../../device/display/feed.ts'
 import type { DisplayLink } from '../../device/display/link.ts'
 import { LINK_KEY } from '../../device/display/snapshot.ts'
+import type { PrintedBill } from '../../documents/bills.ts'
 import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { skeleton } from '../../ui/states.ts'
@@ -79,6 +80,11 @@ function follow(core: Core, till: Till): void {
     else if (platform.preferences?.getItem(LINK_KEY) && client.envelope) open().catch(console.error)
   }
 
+  function showBillOnDisplay(bill: PrintedBill): void {
+    billShown = { ...bill, at: Date.parse(client.now()) }
+    link?.update()
+  }
+
   function panel(): Content {
     if (link) return link.panel()
     open().then(client.render, client.showError)
@@ -89,10 +95,7 @@ function follow(core: Core, till: Till): void {
   // The office may pair it in another window.
   platform.page.defaultView?.addEventListener('storage', ({ key }) => key === LINK_KEY && shown())
   adds.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })
-  adds.add('bill', (bill) => {
-    billShown = { ...bill, at: Date.parse(client.now()) }
-    link?.update()
-  })
+  adds.add('bill', showBillOnDisplay)
   adds.add('device', panel)
   adds.add('settingsPages', { display: { icon: 'display', title: () => t('display.title'), body: panel } })
 }

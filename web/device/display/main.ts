@@ -8,7 +8,7 @@ import '../../ui/styles/sheets.css'
 import '../../ui/styles/display.css'
 import { appRoot } from '../app-root.ts'
 import { createBridge } from '../bridge.ts'
-import { registerWorker } from '../register-worker.ts'
+import { registerDisplayWorker } from '../register-worker.ts'
 import { startCustomerDisplay } from './page.ts'
 
 /** A page of its own, so that a customer's phone loads no till. */
@@ -17,4 +17,4 @@ const bridge = createBridge()
 const server = bridge.native() ? (bridge.config().apiUrl ?? '') : appRoot()
 
 startCustomerDisplay(server.replace(/\/$/, ''))
-if (!bridge.native()) registerWorker()
+if (!bridge.native()) registerDisplayWorker().catch(() => undefined)
