@@ -196,3 +196,9 @@ test('crates and single bottles of one line add up', () => {
   const wrong = [{ itemId: 'beer', entries, quantity: 3 }]
   expect(refusal(() => run(stockRoom(), counts('c', 0, wrong)))).toContain('INVALID_QUANTITY')
 })
+
+test('a correction made since the count counts, so that a count that sold out can be approved', () => {
+  const found = does('owner', 'stock.adjust', { itemId: 'beer', quantity: 3, reason: 'Behind the door' }, 8)
+  const state = run(stockRoom(), counts('c', 0, beer(2)), sells('beer', 5, 5), found, approves('c', 9))
+  expect(held(state, 'beer')).toBe(0)
+})

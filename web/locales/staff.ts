@@ -608,6 +608,11 @@ export const staff = {
     id: '{n} di antaranya di lokasi lain',
     fr: 'dont {n} à d’autres endroits',
   },
+  'staff.review.belowZero': {
+    en: 'More was sold since than was counted: {names}. Adjust their stock first, or have them counted again.',
+    id: 'Yang terjual sejak itu lebih banyak dari hitungan: {names}. Sesuaikan dulu stoknya, atau minta hitung ulang.',
+    fr: 'Il s’en est vendu depuis plus qu’il n’en a été compté : {names}. Ajustez d’abord leur stock ou faites-les recompter.',
+  },
   'staff.review.countedSince': {
     en: 'A later count has already seen these goods: approving this changes no quantity of theirs.',
     id: 'Hitungan yang lebih baru sudah mencakup barang ini: menyetujuinya tidak mengubah jumlahnya.',

@@ -41,7 +41,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
   // ---------- a count against the stock ----------
 
   function countReview(document: CountDocument): Markup {
-    const names = new Map(document.lines.map((line) => [keyOf(line), lineLabel(client.state, line)]))
+    const labels = new Map(document.lines.map((line) => [keyOf(line), lineLabel(client.state, line)]))
     const rows = countComparison(client.state, document)
       .map((row) => {
         const item = findById(client.state.items, row.itemId)
@@ -55,13 +55,15 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
           elsewhere: row.variantId === null && item?.variants?.length ? 0 : roundQuantity(row.counted - here),
           expected: roundQuantity(row.expectedAtReview - row.movementsAfterCount),
           value: cost === undefined ? null : stockValue(row.difference, cost),
-          label: names.get(keyOf(row)) ?? lineLabel(client.state, row),
+          label: labels.get(keyOf(row)) ?? lineLabel(client.state, row),
         }
       })
       .sort(
         (one, other) => Math.abs(other.difference) - Math.abs(one.difference) || one.label.localeCompare(other.label),
       )
     const off = rows.filter(({ difference }) => difference !== 0)
+    const short = client.state.settings.allowNegativeStock ? [] : rows.filter((row) => row.appliedQuantity < 0)
+    const names = short.map(({ label }) => label).join(', ')
     const total = (read: (row: (typeof rows)[number]) => number) => rows.reduce((sum, row) => sum + read(row), 0)
     const units = signed(roundQuantity(total((row) => row.difference)))
     const value = signedMoney(
@@ -89,6 +91,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     }
     return html`<div class="count-review">
       <header class="review-total">${state(document)}<b class="amount">${t('staff.review.total', { units, value })}</b><span>${t('staff.review.linesOff', { count: off.length, total: rows.length })}</span></header>
+      ${short.length > 0 && notice(t('staff.review.belowZero', { names }), 'warn')}
       <div class="table-wrap as-cards dense"><table aria-label="${t('staff.doc.inventory_count')}"><thead><tr>${columns.map((key, at) => html`<th class="${at > 0 && 'amount'}">${t(key)}</th>`)}</tr></thead><tbody>${rows.map(line)}</tbody></table></div>
       <p class="muted">${t('staff.review.hint')}</p></div>`
   }
