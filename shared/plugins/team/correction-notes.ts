@@ -31,11 +31,7 @@ export function noteCorrection(entry: TimeEntry, { at, actor, deviceId }: Comman
 
 /** Times that were typed, against the time of the command. */
 export function assertOrder(clockIn: string, clockOut: string | null, at: string): void {
-  const [start, end, now] = [clockIn, clockOut ?? clockIn, at].map((text) => Date.parse(text)) as [
-    number,
-    number,
-    number,
-  ]
+  const [start, end, now] = [Date.parse(clockIn), Date.parse(clockOut ?? clockIn), Date.parse(at)]
   if (Math.max(start, end) > now + AHEAD_MS) fail('CLOCK_TIME_IN_FUTURE', 'A corrected time cannot be in the future')
   if (clockOut === null) return
   if (end <= start) fail('CLOCK_TIME_ORDER', 'Clock-out must be after clock-in')

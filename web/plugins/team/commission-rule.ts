@@ -8,6 +8,7 @@ import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
 import { formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
+import { choices } from './earned.ts'
 
 /** What sellers earn, as the owner writes it down: a new version from a day on. */
 
@@ -21,9 +22,6 @@ const NEW_RULE: Draft = {
 
 const numberOf = (text: string): number => Number(text.replace(/[^\d.-]/g, '')) || 0
 const one = (id: string): string[] => (id ? [id] : [])
-const choices = <const T extends string>(ids: readonly T[], name: (id: T) => string) =>
-  ids.map((id) => ({ id, name: name(id) }))
-
 function fieldsOf(client: RuleClient, rule: Draft, effectiveFrom: string): Markup {
   const { state } = client
   const first = (key: 'categoryIds' | 'itemIds' | 'staffIds') => rule[key][0] ?? ''

@@ -14,6 +14,12 @@ export const periodText = ({ from, to }: { from: string; to: string }): string =
 export const memberName = ({ staff }: Pick<State, 'staff'>, id: string): string =>
   findById(staff, id)?.name || (OWNER_KEYS.includes(id) ? t('reports.ownerKey') : id)
 
+export const storeName = ({ stores }: Client['state'], id: string): string => findById(stores, id)?.name ?? id
+
+/** What a select offers. */
+export const choices = <const T extends string>(ids: readonly T[], name: (id: T) => string) =>
+  ids.map((id) => ({ id, name: name(id) }))
+
 /** What is taken away stands with a sign as wide as a figure. */
 export const signed = ({ money }: Pick<Client, 'money'>, amount: number): string =>
   amount === 0 ? money(0) : `${amount > 0 ? '+' : '−'}${money(Math.abs(amount))}`

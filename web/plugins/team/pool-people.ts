@@ -1,4 +1,3 @@
-import { findById } from '../../../shared/core/validate.ts'
 import type { PoolOverride, PoolShare } from '../../../shared/plugins/team/rows.ts'
 import { hours } from '../../../shared/plugins/team/timesheet.ts'
 import { activeStaff } from '../../access/staff-login.ts'
@@ -70,5 +69,3 @@ export function withOverride(overrides: readonly PoolOverride[], next: PoolOverr
   const rest = overrides.filter((row) => row !== before)
   return Object.keys(merged).length > 1 ? [...rest, merged] : rest
 }
-
-export const storeName = ({ stores }: Client['state'], id: string): string => findById(stores, id)?.name ?? id

@@ -1,4 +1,4 @@
-import { MAX_POOL_DAYS, POOL_PRESETS, POOL_ROUNDINGS } from '../../../shared/plugins/team/pool-options.ts'
+import { MAX_POOL_DAYS, POOL_BASES, POOL_ROUNDINGS } from '../../../shared/plugins/team/pool-options.ts'
 import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { addDays } from '../../../shared/plugins/team/wita.ts'
 import { formatNumber, t } from '../../i18n.ts'
@@ -7,7 +7,7 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, segmented } from '../../ui/kit.ts'
 import { phoneFold } from '../../ui/states.ts'
-import { periodText } from './earned.ts'
+import { choices, periodText } from './earned.ts'
 
 /** Which days are shared, and how. */
 
@@ -45,9 +45,6 @@ export const inputOf = ({ retention, preset, ...terms }: Terms) => ({
   ...(preset === 'restaurant' && { retention }),
 })
 
-const named = (ids: readonly string[], family: 'basis' | 'preset') =>
-  ids.map((id) => ({ id, name: t(`plugin.team.pool.${family}.${id as 'hours'}` as 'plugin.team.pool.basis.hours') }))
-
 /** `editing` holds it open on a phone; `more` what is rarely changed, as somebody left it. */
 export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: boolean; more: boolean }): Markup {
   const { from, to, preset, basis, rounding, retention, includeUnsettled } = terms
@@ -55,7 +52,7 @@ export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: 
     label: t('plugin.team.pool.basis'),
     action: 'pool-basis',
     value: basis,
-    options: named(['hours', 'days'], 'basis').map(({ id, name }) => ({ id, label: name })),
+    options: POOL_BASES.map((id) => ({ id, label: t(`plugin.team.pool.basis.${id}`) })),
   })
   const kept = `${t('plugin.team.pool.retention.retention')} ${formatNumber(retention)} % · `
   const about = `${preset === 'restaurant' ? kept : `${t('plugin.team.pool.preset.hotel')} · `}${t('plugin.team.pool.rounding')} ${formatNumber(rounding)}`
@@ -65,7 +62,7 @@ export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: 
     field('retention', t('plugin.team.pool.retention'), retention, 'number', {
       ...{ min: 0, max: 10, step: 0.01, help: t('plugin.team.pool.retentionHelp') },
     })
-  const more = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: named(Object.keys(POOL_PRESETS), 'preset') })}
+  const more = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: choices(['restaurant', 'hotel'], (id) => t(`plugin.team.pool.preset.${id}`)) })}
     ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: steps })}${ofPreset}
     ${switchRow({ label: t('plugin.team.pool.includeUnsettled'), help: t('plugin.team.pool.includeUnsettledHelp'), name: 'includeUnsettled', checked: includeUnsettled })}</div>`
   return html`${phoneFold(html`${periodText(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, editing)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>

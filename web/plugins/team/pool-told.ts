@@ -13,8 +13,8 @@ import { formText } from '../../ui/forms.ts'
 import { classes, html } from '../../ui/html.ts'
 import { ghost, textButton } from '../../ui/kit.ts'
 import { duration } from './clock-words.ts'
-import { dayMonth, memberName, periodText } from './earned.ts'
-import { poolPeople, storeName } from './pool-people.ts'
+import { dayMonth, memberName, periodText, storeName } from './earned.ts'
+import { poolPeople } from './pool-people.ts'
 
 /** A pool that was validated: the team wants to know, and so does whoever pays the wages. */
 
@@ -30,11 +30,10 @@ export interface ToldDeps {
 }
 
 export function createPoolTold(client: Client, { document, print, openExternal }: ToldDeps) {
-  const poolOf = (id: string | undefined): ServicePool =>
-    findById(client.state.servicePools, id) ?? fail('error.TEAM_POOL_UNKNOWN')
-
-  function fail(key: 'error.TEAM_POOL_UNKNOWN'): never {
-    throw failure(key)
+  function poolOf(id: string | undefined): ServicePool {
+    const pool = findById(client.state.servicePools, id)
+    if (!pool) throw failure('error.TEAM_POOL_UNKNOWN')
+    return pool
   }
 
   const intro = (pool: ServicePool) =>
