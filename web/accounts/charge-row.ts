@@ -40,6 +40,8 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
   const { page, t } = client
   /** Who let a payment pass its limit; it holds for that sale alone. */
   let approved: { saleId: string; approval: Approval } | null = null
+  /** Debts that somebody has agreed to: not asked for again once a provider took the rest of the bill. */
+  let agreed = ''
 
   /** A folio that was chosen, else the account of the sale's customer. */
   function accountOf(row: PayRow): Account | null {
@@ -113,13 +115,20 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     },
     sale: ({ saleId }) => (approved?.saleId === saleId ? { limitOverride: true } : {}),
     async asks(session) {
-      approved = null
       const accounts = new Map(charges(session).map((row) => [accountOf(row)?.id, row]))
-      for (const [id, row] of accounts) {
+      const over = [...accounts].flatMap(([id, row]) => {
         const account = findAccount(client.state, id)
         const rows = charges(session).filter((other) => accountOf(other)?.id === id)
         const [balance, amount] = [id ? receivableBalance(client.state, id) : 0, sum(rows, (other) => other.amount)]
-        if (!account || account.creditLimit === null || balance + amount <= account.creditLimit) continue
+        if (!account || account.creditLimit === null || balance + amount <= account.creditLimit) return []
+        return [{ account, balance, amount, row }]
+      })
+      const debts = JSON.stringify([
+        session.saleId,
+        over.map(({ account, ...debt }) => [account.id, debt.balance, debt.amount]),
+      ])
+      if (debts !== agreed) approved = null
+      for (const { account, balance, amount, row } of debts === agreed ? [] : over) {
         const answer = await limitGate(account, balance, amount)
         if ('cancel' in answer) return null
         if ('part' in answer) {
@@ -128,6 +137,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
         }
         if (answer.approval) approved = { saleId: session.saleId, approval: answer.approval }
       }
+      agreed = debts
       return approved ? { approval: approved.approval } : {}
     },
     actions: {

@@ -88,6 +88,8 @@ export interface CommandOptions {
   approval?: Approval
   /** The server alone applies the command. */
   serverApplied?: boolean
+  /** Only tries the command, and asks for the approval that it needs: nothing is stored. */
+  rehearse?: boolean
   /** The till notes it by itself: it waits for its turn, and keeps nobody from the next sale. */
   background?: boolean
   clearStaffDraft?: string

@@ -183,7 +183,7 @@ export function createCore(platform: Platform, late: LateParts) {
   const command: Client['command'] = async (...given) => {
     try {
       const sent = await dispatcher.command(...given)
-      late.queued(sent)
+      if (!given[2]?.rehearse) late.queued(sent)
       return sent
     } catch (error) {
       // What another window did may be the reason.

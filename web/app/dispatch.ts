@@ -1,8 +1,9 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { staffActor } from '../../shared/access/owner-key.ts'
-import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
+import { applyWithCatalog, freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { clone } from '../../shared/core/json.ts'
+import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
@@ -125,6 +126,10 @@ export function createDispatcher(deps: DispatchDeps) {
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
     if (options.approval) record.approval = joined(record.approval, options.approval)
     await authorize(record, options)
+    if (options.rehearse) {
+      applyWithCatalog(envelope.state, record, page.basketCatalog, applyCommand)
+      return record
+    }
     if (record.approval) record.approval = await approvalFor(record, record.approval)
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
@@ -149,7 +154,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (page.busy) refuse('app.busy')
     page.busy = true
     // An order of another table leaves the basket here, to be stored as before.
-    const endsBasket = commandIs(type, 'endsBasket') && takesBasket(type, data, page)
+    const endsBasket = !options.rehearse && commandIs(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {
       return await send(type, data, options)

@@ -8,7 +8,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
-import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
+import type { Client, CommandOptions, SheetListener, SheetListeners } from '../app/client.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { setLanguage, t } from '../i18n.ts'
@@ -16,6 +16,7 @@ import { createRowProof } from '../payments/row-proof.ts'
 import type { Markup } from '../ui/html.ts'
 import { plainText } from '../ui/html.ts'
 import { createCheckoutUI } from './checkout-sheet.ts'
+import type { PayExtra } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { externalRefField } from './payment-markup.ts'
 import { splitEvenly } from './split-draft.ts'
@@ -34,7 +35,7 @@ const METHODS = [method('cash', 'cash'), method('qris', 'qris'), method('edc', '
 /** A till with the real engine behind it, and what its screen would show. */
 function till(
   state: State,
-  more: { basket?: { itemId: string; quantity: number }[]; fast?: boolean; news?: State } = {},
+  more: { basket?: { itemId: string; quantity: number }[]; fast?: boolean; news?: State; asks?: PayExtra } = {},
 ) {
   const page = createPageMemory('2026-03-02')
   page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
@@ -78,8 +79,12 @@ function till(
     sync: async () => {
       state = more.news ?? state
     },
-    async command(type: string, data: object) {
+    async command(type: string, data: object, { rehearse }: CommandOptions = {}) {
       const record = command(type, data as ClientCommand['data'], { at: clock })
+      if (rehearse) {
+        applyCommand(state, record)
+        return record
+      }
       state = applyCommand(state, record)
       sent.push(record)
       return record
@@ -119,7 +124,7 @@ function till(
     resetBasket: () => resetBasket(page),
     more: () => '',
     openSplit: (session) => splitEvenly(session, 3),
-    extras: () => [proof],
+    extras: () => [proof, ...(more.asks ? [more.asks] : [])],
     ...createTicketShares(client as unknown as Client, () => {}),
     needVoidReason: () => false,
     settleConflict: () => false,
@@ -503,6 +508,41 @@ describe('a payment that is not there yet', () => {
     await expect(confirm()).rejects.toThrow('PRICED_AT_OUT_OF_RANGE')
     expect([log, sent, page.basket.length, see('#pay-due')]).toEqual([['open'], [], 1, 'Change due0'])
   })
+})
+
+test('a provider is asked for money only once nothing else stands in the way of the sale', async () => {
+  const paymentMethods = [
+    { ...method('terminal', 'card'), provider: 'acme' },
+    { ...method('transfer', 'card'), proofPhoto: 'required' as const },
+  ]
+  const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+  const asked: number[] = []
+  const { tap, type, page, confirm, sent, elsewhere } = till(
+    run({ ...state, paymentMethods }, command('ticket.save', ticket)),
+    {
+      basket: ticket.lines,
+      asks: {
+        name: 'provider',
+        provider: { takes: ({ provider }) => provider === 'acme', collect: ({ amount }) => asked.push(amount) },
+      },
+    },
+  )
+  page.currentTicket = 't1'
+  tap('checkout')
+  type(1, '50000')
+  await expect(confirm()).rejects.toThrow('does not cover the total')
+  tap('add-payment')
+  tap('pay-method', { id: 'transfer' })
+  type(2, '25000')
+  await expect(confirm()).rejects.toThrow('A proof photo is required for transfer.')
+  await tap('pay-proof-photo', { id: '2' })
+  expect(asked).toEqual([])
+  await confirm()
+  expect([asked, sent]).toEqual([[50_000], []])
+
+  elsewhere('ticket.delete', { id: 't1', voidReason: { reason: 'left' } })
+  await expect(confirm()).rejects.toThrow('ticket')
+  expect(asked).toHaveLength(1)
 })
 
 test('no money is taken into a shift that was closed elsewhere', async () => {

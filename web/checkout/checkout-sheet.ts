@@ -5,6 +5,7 @@ import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
+import type { Approval } from '../../shared/state/command.ts'
 import type { ActionTable, Client, CommandOptions, SheetListener } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
@@ -116,6 +117,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   let session: PaySession | null = null
   let paymentClock: string | null = null
   let completing = false
+  /** What a manager approved before a provider was asked. */
+  const approvals = new WeakMap<PaySession, Approval>()
   /** The QRIS screen was opened for a share of the ticket, not for the whole sale. */
   let sharing = false
 
@@ -344,28 +347,28 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   // ---------- completing ----------
 
+  const isUnseen = (open: PaySession, row: PayRow) =>
+    row.amount > 0 && !rowAttempt(row) && isManualQris(rowMethod(open, row)) && !isVerified(row)
+
   /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
   function awaitsQris(open: PaySession): boolean {
-    const charged = open.rows.filter((row) => row.amount > 0 && !rowAttempt(row))
-    const unseen = charged.find((row) => isManualQris(rowMethod(open, row)) && !isVerified(row))
+    const unseen = open.rows.find((row) => isUnseen(open, row))
     if (!unseen) return false
     setPayRow(unseen.id)
     showQris()
     return true
   }
 
-  /** Turns to the first payment that has not come in yet; true when there is one. */
-  function awaitsMoney(open: PaySession): boolean {
-    const charged = open.rows.filter((row) => row.amount > 0 && !rowAttempt(row))
-    for (const row of charged) {
-      const method = rowMethod(open, row)
-      const provider = method && providerOf(open.extras, method)
-      if (!provider) continue
-      keepToDue(row)
-      provider.collect(row, open)
-      return true
-    }
-    return awaitsQris(open)
+  /** The provider that a payment still waits for. */
+  function awaited(open: PaySession, row: PayRow) {
+    const method = row.amount > 0 && !rowAttempt(row) && rowMethod(open, row)
+    return method ? providerOf(open.extras, method) : undefined
+  }
+
+  /** The bill once its providers have taken their money. */
+  function asIfPaid(open: PaySession): PaySession {
+    const paid = (row: PayRow) => ({ ...row, attempt: { id: `${open.saleId}-${row.id}`, amount: row.amount } })
+    return { ...open, rows: open.rows.map((row) => (awaited(open, row) ? paid(row) : row)) }
   }
 
   /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
@@ -384,8 +387,14 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
-    if (awaitsMoney(open)) return
-    const gap = firstGap(open)
+    const waiting = open.rows.find((row) => awaited(open, row))
+    if (waiting) keepToDue(waiting)
+    else if (awaitsQris(open)) return
+    // What only follows the money, such as a photo of the slip, is asked for once it is there.
+    const gap = firstGap(
+      open,
+      open.rows.filter((row) => !awaited(open, row) && !isUnseen(open, row)),
+    )
     if (gap) {
       setPayRow(gap.row.id)
       throw new Error(gap.why)
@@ -396,13 +405,23 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       if (!more) return
       Object.assign(options, more)
     }
-    const data = saleData(open, {
+    const approval = approvals.get(open)
+    if (approval) options.approval = approval
+    const data = saleData(waiting ? asIfPaid(open) : open, {
       t,
-      networkDown: client.networkDown,
+      // Without the network, photos of the money may follow it: before it came, too.
+      networkDown: () => waiting !== undefined || client.networkDown(),
       state: basket.catalogState(),
       payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
       number: nextNumber(),
     })
+    if (waiting) {
+      // A sale that is refused once its money came would leave it without one.
+      const tried = await client.command('sale.complete', data, { ...options, rehearse: true })
+      if (tried.approval) approvals.set(open, tried.approval)
+      if (session === open) awaited(open, waiting)?.collect(waiting, open)
+      return
+    }
     await client.command('sale.complete', data, options)
     await finish(open)
   }

@@ -152,8 +152,8 @@ export const noteOf =
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held)
 
 /** The first payment that still lacks something, and what. */
-export function firstGap(session: PaySession): { row: PayRow; why: string } | null {
-  for (const row of session.rows) {
+export function firstGap(session: PaySession, rows = session.rows): { row: PayRow; why: string } | null {
+  for (const row of rows) {
     for (const extra of session.extras) {
       const why = extra.missing?.(row, session)
       if (why) return { row, why }
