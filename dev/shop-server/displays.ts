@@ -8,6 +8,7 @@ const CODE_MS = 10 * 60_000
 /** A till publishes every 15 seconds; a display asks again as soon as it was answered. */
 const ALIVE_MS = 40_000
 const WAIT_MS = 20_000
+const NAMELESS = 'Customer display'
 
 interface Display {
   id: string
@@ -37,7 +38,7 @@ export function displayRoutes(shop: Shop): Routes {
     // Never a number from before a restart: a display that waits for the next would miss it.
     const stage: Stage = { seq: shop.now(), publishedAt: 0, displays, signatures: new Map(), waiting: new Set() }
     for (const [id, secret] of shop.secrets) {
-      if (secret.tillId === tillId) displays.set(id, { id, name: 'Customer display', lastSeen: 0 })
+      if (secret.tillId === tillId) displays.set(id, { id, name: secret.agent || NAMELESS, lastSeen: 0 })
     }
     stages.set(tillId, stage)
     return stage
@@ -117,8 +118,9 @@ export function displayRoutes(shop: Shop): Routes {
     const [tillId, stage] = found
     const id = randomUUID()
     delete stage.pairing
-    stage.displays.set(id, { id, name: textOf(body.name).slice(0, 60) || 'Customer display', lastSeen: shop.now() })
-    return { token: issue(shop, { kind: 'display', tillId }, id) }
+    const name = textOf(body.name).slice(0, 60) || NAMELESS
+    stage.displays.set(id, { id, name, lastSeen: shop.now() })
+    return { token: issue(shop, { kind: 'display', tillId, agent: name }, id) }
   }
 
   /** The display's own stage: its token names it. */

@@ -76,8 +76,9 @@ function follow(core: Core, till: Till): void {
 
   /** The device may have been paired long before this start. */
   function shown(): void {
+    const isPaired = platform.host === 'app' && platform.preferences?.getItem(LINK_KEY)
     if (link) link.update()
-    else if (platform.preferences?.getItem(LINK_KEY) && client.envelope) open().catch(console.error)
+    else if (isPaired && client.envelope) open().catch(console.error)
   }
 
   function showBillOnDisplay(bill: PrintedBill): void {
