@@ -42,6 +42,13 @@ function addedUnits({ remainingUnits }: PrepaidLot, value: unknown): number {
   return change(value, 'units', remainingUnits, `the punch card holds ${remainingUnits} units`)
 }
 
+/** A device that holds the last weeks only names the store credit of an old refund by its account. */
+function lotNamed(lots: readonly PrepaidLot[], account: string, lotId: string): PrepaidLot | undefined {
+  const credits = lots.filter(({ source, remaining }) => source === 'refund' && remaining > 0)
+  const isShort = lotId.startsWith(`${account}:`) && credits.length === 1
+  return lots.find((lot) => lot.lotId === lotId) ?? (isShort ? credits[0] : undefined)
+}
+
 /** `prepaid.adjust` and `value.adjust`: a correction of one lot, with its reason. */
 export function adjustLot(state: State, command: Command): PrepaidAdjustment {
   const data: PlainObject = allowKeys(command.data, command.type === 'value.adjust' ? VALUE_KEYS : KEYS, 'data')
@@ -49,7 +56,7 @@ export function adjustLot(state: State, command: Command): PrepaidAdjustment {
   const account = adjustedAccount(state, data)
   const lotId = assertString(data.lotId, 'data.lotId', { min: 1, max: 200 })
   // Without an instant: one that has ended can still be put right, or go on.
-  const lot = prepaidLots(state, { account }).find((row) => row.lotId === lotId)
+  const lot = lotNamed(prepaidLots(state, { account }), account, lotId)
   if (!lot) return fail('UNKNOWN_LOT', `data.lotId: no lot "${lotId}" on this account`)
   if (data.amount == null && data.units == null && data.expiresAt === undefined) {
     fail('INVALID_PREPAID', 'an adjustment changes the amount, the units or the expiry')
@@ -61,7 +68,7 @@ export function adjustLot(state: State, command: Command): PrepaidAdjustment {
   return addPiece(state, {
     id,
     type: 'PREPAID_ADJUST',
-    ...{ account, lotId, amount },
+    ...{ account, lotId: lot.lotId, amount },
     ...(units && { units }),
     ...(data.expiresAt !== undefined && { expiresAt }),
     reason: assertString(data.reason, 'data.reason', { min: 1, max: 300 }),

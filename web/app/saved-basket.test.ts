@@ -105,3 +105,13 @@ test('a customer who is deleted while they are served leaves the basket to be so
   saver.follow(known, envelope())
   expect(page).toMatchObject({ customerId: '', redeemedPoints: 0, basketDiscount: 0 })
 })
+
+test('a new card that nobody had paid for is drawn again: its code went with the page', () => {
+  const page = createPageMemory('2026-03-02')
+  const basket = [
+    { id: 'l1', itemId: 'tea', quantity: 1 },
+    { id: 'l2', itemId: 'gift', quantity: 1, code: 'hZp69vBxsgQ.CDEF' },
+  ]
+  restoreCart(page, { cart: { basket }, state: { stores: [] } } as never)
+  expect(page.basket).toEqual(basket.slice(0, 1))
+})

@@ -36,7 +36,8 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   const { cart, catalogVersion = null, state } = envelope
   if (!cart) return
   // A tap edits the line in the basket; the stored one must stay as it is, or the change would never be stored.
-  page.basket = clone(cart.basket ?? [])
+  // The code of a new card was on the page that is gone: nobody could be handed that card.
+  page.basket = clone((cart.basket ?? []).filter(({ code }) => code == null))
   page.customerId = cart.customerId ?? ''
   page.basketDiscount = clone(cart.basketDiscount ?? 0)
   // A basket that was cleared is a new one: it begins with the order type that this till is set to.

@@ -1,7 +1,8 @@
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { ValueTargets } from '../../shared/schemas/items.ts'
 import { cardTail } from '../../shared/value/cards.ts'
 import { lineEligible, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
@@ -34,10 +35,8 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   const isOn = () => client.state.settings.prepaid?.enabled === true
 
   /** The customer's own cards that pay this line, in the order in which they are used. */
-  function cardsFor(line: BasketLine, lots: readonly PrepaidLot[]): PrepaidLot[] {
-    const categoryId = findById(client.state.items, line.itemId)?.categoryId ?? null
-    return lots.filter((lot) => lineEligible(client.state, lot.eligible, { itemId: line.itemId, categoryId }))
-  }
+  const cardsFor = ({ itemId }: BasketLine, lots: readonly PrepaidLot[]): PrepaidLot[] =>
+    lots.filter(({ eligible }) => lineEligible(client.state, eligible, { itemId }))
 
   function ownCards(): PrepaidLot[] {
     if (!isOn() || !page.customerId) return []
@@ -48,6 +47,7 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   /** The lines as they are sold. Naming the card lets a sale pass whose last use another till was quicker to take. */
   function lines(given: readonly BasketLine[]): BasketLine[] {
     const lots = ownCards()
+    if (!lots.length && !given.some(codeOf)) return given.map(({ redeem: _, ...line }) => line)
     const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
     const taken = new Map<string, number>()
     const free = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (taken.get(lotId) ?? 0)
@@ -77,15 +77,20 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   const pill = (text: string, action: string, index: number, on = false): Markup =>
     html`<button type="button" class="chip line-pill${on && ' active'}" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(on) })}>${text}</button>`
 
-  const hasVoucherFor = (line: BasketLine): boolean => {
-    const categoryId = findById(client.state.items, line.itemId)?.categoryId ?? null
-    return client.state.items.some(
-      (item) =>
-        isServiceVoucher(item) &&
-        item.active !== false &&
-        item.value?.targets !== undefined &&
-        lineEligible(client.state, item.value.targets, { itemId: line.itemId, categoryId }),
-    )
+  /** The same for all lines of one drawing. */
+  let drawing: { cards: PrepaidLot[]; sold: BasketLine[]; vouchers: ValueTargets[] } | null = null
+
+  function drawn() {
+    if (drawing) return drawing
+    const vouchers = client.state.items.flatMap((item) => {
+      const isOffered = item.active !== false && isServiceVoucher(item)
+      return (isOffered && item.value?.targets) || []
+    })
+    drawing = { cards: ownCards(), sold: lines(page.basket), vouchers }
+    queueMicrotask(() => {
+      drawing = null
+    })
+    return drawing
   }
 
   /** What a line of the basket offers, or how it is paid. */
@@ -94,12 +99,14 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     if (!line || !isOn() || !keepsPrice(line)) return ''
     const code = codeOf(line)
     if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
-    const left = sum(cardsFor(line, ownCards()), ({ remainingUnits }) => remainingUnits)
-    if (lines(page.basket)[index]?.redeem) {
+    const { cards: own, sold, vouchers } = drawn()
+    const left = sum(cardsFor(line, own), ({ remainingUnits }) => remainingUnits)
+    if (sold[index]?.redeem) {
       return pill(t('prepaid.pill.using', { count: Math.max(0, left - line.quantity) }), 'punch-off', index, true)
     }
     if (left >= line.quantity) return pill(t('prepaid.pill.use', { count: left }), 'punch-use', index)
-    return line.quantity === 1 && hasVoucherFor(line) && pill(t('prepaid.voucher.use'), 'voucher-use', index)
+    const isCovered = vouchers.some((targets) => lineEligible(client.state, targets, line))
+    return line.quantity === 1 && isCovered && pill(t('prepaid.voucher.use'), 'voucher-use', index)
   }
 
   function mark(index: number, redeem: BasketLine['redeem']): void {

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { NOON, run } from '../../shared/testing/shop.ts'
+import { sell, studio, withPass } from '../../shared/testing/studio.ts'
+import type { Client } from '../app/client.ts'
+import { createPunchUses } from './punch-uses.ts'
+
+const nine = run(studio(), sell(['pass'], 95_000, { id: 'p' }), sell([withPass('class', { quantity: 9 })], []))
+const line = (id: string, itemId = 'class', more: Partial<BasketLine> = {}): BasketLine => ({
+  id,
+  itemId,
+  quantity: 1,
+  ...more,
+})
+
+/** Which lines a card pays, by their place. */
+function paid(basket: BasketLine[], { auto = true, customerId = 'sari' } = {}): number[] {
+  const prepaid = { enabled: true, autoRedeem: auto }
+  const state = { ...nine, settings: { ...nine.settings, prepaid } } as State
+  const page = { basket, customerId } as unknown as Client['page']
+  const uses = createPunchUses({ state, page, now: () => NOON, render() {} }, { open() {} })
+  const sold = uses.lines(basket)
+  expect(() => run(state, sell(sold, [{ methodId: 'cash', amount: 1_000_000 }], { customerId }))).not.toThrow()
+  return sold.flatMap(({ redeem }, index) => (redeem ? index : []))
+}
+
+test.each<[string, BasketLine[], object, number[]]>([
+  ['the last use pays one class of two', [line('a'), line('b')], {}, [0]],
+  ['and the one that somebody chose', [line('a'), line('b', 'class', { redeem: {} })], {}, [1]],
+  ['declined, it stays off', [line('a', 'class', { redeem: null })], {}, []],
+  ['nothing else is for it', [line('a', 'tea')], {}, []],
+  [
+    'a discount keeps it off',
+    [line('a', 'class', { discount: { type: 'fixed', value: 5_000, name: 'Friend' } })],
+    {},
+    [],
+  ],
+  ['it goes with its customer', [line('a', 'class', { redeem: {} })], { customerId: 'budi' }, []],
+  ['by hand only', [line('a')], { auto: false }, []],
+])('a pass with one use left: %s', (_, basket, options, places) => {
+  expect(paid(basket, options)).toEqual(places)
+})

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import type { State } from '../../shared/state/model.ts'
+import { command, NOON, run } from '../../shared/testing/shop.ts'
+import { sell, studio } from '../../shared/testing/studio.ts'
+import type { Client } from '../app/client.ts'
+import type { PayRow, PaySession } from '../checkout/pay-session.ts'
+import { t } from '../i18n.ts'
+import { createValueMethods } from './value-methods.ts'
+
+const take = (id: string, amount: number, more: object = {}) =>
+  command('deposit.take', { id, customerId: 'sari', amount, payments: [{ methodId: 'cash', amount }], ...more })
+const order = {
+  ...{ id: 'o', kind: 'order', customerId: 'sari', dueAt: '2026-03-07T09:30:00.000Z' },
+  lines: [{ itemId: 'class', quantity: 1 }],
+  deposit: { id: 'of-order', amount: 50_000, payments: [{ methodId: 'cash', amount: 50_000 }] },
+}
+const settings = { ...studio().settings, orders: { enabled: true } } as State['settings']
+const state = run(studio({ settings }), command('engagement.save', order), take('a', 100_000), take('b', 50_000))
+
+test('deposits pay the oldest first, each row with its own; what an order holds pays nothing else', () => {
+  const client = {
+    state,
+    page: { basket: [], customerId: 'sari' },
+    t,
+    money: String,
+    now: () => NOON,
+    networkDown: () => false,
+  }
+  const methods = createValueMethods(client as unknown as Client, {
+    ...{ sheet: {} as never, cards: { open() {} } },
+    sale: () => ({ lines: [], valueTotal: 0 }),
+  })
+  expect(methods.methods?.({ lines: [] }).map(({ name }) => name)).toEqual(['Deposit · 150000', 'Card'])
+  const row = (id: number) => ({ id, methodId: 'value:deposit', amount: 60_000, notes: {} }) as unknown as PayRow
+  const rows = [row(1), row(2)]
+  const session = { rows, total: 120_000, held: 0 } as unknown as PaySession
+  const payments = rows.flatMap(
+    (one) => methods.splits?.({ methodId: one.methodId, amount: one.amount }, session, one) ?? [],
+  )
+  expect(payments.map(({ depositId, amount }) => [depositId, amount])).toEqual([
+    ['a', 60_000],
+    ['a', 40_000],
+    ['b', 20_000],
+  ])
+  expect(methods.missing?.({ ...row(3), amount: 200_000 }, session)).toBe(t('error.DEPOSIT_INSUFFICIENT'))
+  expect(() => run(state, sell([{ itemId: 'tea', quantity: 8 }], payments))).not.toThrow()
+})
