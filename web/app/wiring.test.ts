@@ -17,8 +17,8 @@ async function openDemo(host: Host = 'app') {
   const page = new FakeElement('body', html`<div id="app"></div>`)
   Object.assign(page, { documentElement: new FakeElement('html') })
   vi.stubGlobal('document', page)
-  vi.stubGlobal('requestAnimationFrame', () => 0)
-  vi.stubGlobal('cancelAnimationFrame', () => undefined)
+  // They outlive the test: a page still draws a report that comes after it.
+  Object.assign(globalThis, { requestAnimationFrame: () => 0, cancelAnimationFrame: () => undefined })
   const platform = {
     page,
     host,
