@@ -1,4 +1,5 @@
 import { defineConfig } from 'vite'
+import { writtenInfo } from './dev/build-info.ts'
 import { compressedFiles } from './dev/compressed-files.ts'
 import { customerDisplay } from './dev/customer-display.ts'
 import { offlineShell } from './dev/offline-shell.ts'
@@ -21,7 +22,10 @@ export default defineConfig(({ command }) => ({
     },
   },
   // What is built is what a shop runs, also when a test builds it.
-  define: command === 'build' ? { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' } : {},
+  define: {
+    BUILD_INFO: JSON.stringify(writtenInfo()),
+    ...(command === 'build' && { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' }),
+  },
   build: {
     // One file: without a network it must all be there anyway.
     chunkSizeWarningLimit: 4_000,

@@ -3,6 +3,7 @@ import { assertId, findById, isPlainObject, type PlainObject } from '../../share
 import { accessSpec } from '../../shared/state/command-table.ts'
 import { enrollCode } from '../../web/access/enroll-code.ts'
 import { receiptPrefix } from '../../web/device/numbering.ts'
+import { RELEASE } from '../../web/device/release.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
 import type { Device } from './records.ts'
 import { issue, typedCode } from './secrets.ts'
@@ -184,6 +185,6 @@ export function deviceRoutes(shop: Shop): Routes {
     'POST /api/fleet/report': [['device'], report],
     'GET /api/fleet': [['owner'], fleet],
     'GET /api/notices': [['owner', 'device', 'staff'], () => ({ client: {} })],
-    'GET /api/app/latest': [['owner', 'device', 'staff'], () => ({ releases: [] })],
+    'GET /api/app/latest': [['owner', 'device', 'staff'], () => ({ bundle: RELEASE, releases: [] })],
   }
 }

@@ -2,8 +2,9 @@
 export interface SessionWatcher {
   /** Somebody else may take over: what is being typed is kept. */
   saveDrafts?(): Promise<void>
-  /** The page is drawn, whatever workspace is open by now: the shop's own, a demo, practice, or none. */
-  shown?(): void
+  /** The page is drawn, whatever workspace is open by now: the shop's own, a demo, practice, or none. It is
+   * idle where nobody works here. */
+  shown?(page: { idle: boolean }): void
   /** This workspace is about to go: other tills must not reach it. */
   stop?(): void
   /** The workspace is in step with the server, as far as that answered. */

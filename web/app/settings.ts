@@ -31,7 +31,6 @@ import { createProfileSheet } from '../setup/profile-sheet.ts'
 import { createRejectionsPanel } from '../shell/rejections-panel.ts'
 import { createReplenishSettings } from '../stock/replenish-settings.ts'
 import type { Core } from './core.ts'
-import { LATER } from './later.ts'
 import type { Screen } from './screen.ts'
 import type { Till } from './till.ts'
 
@@ -58,7 +57,13 @@ export function createSettingsScreen({ client, platform, slots, adds }: Core, ti
   const profiles = createProfileSheet(client)
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
-  const fleet = createFleetPanel(client, { ...LATER.fleet, online: platform.online })
+  const fleet = createFleetPanel(client, {
+    latestVersion() {
+      setTimeout(() => void till.appUpdate.check())
+      return till.appUpdate.latestVersion()
+    },
+    online: platform.online,
+  })
   const enrolling = createEnrollScreen(client, () => new URL(platform.apiUrl() || '/', platform.page.baseURI).href)
 
   const pages: SettingsPages = {

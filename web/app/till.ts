@@ -15,6 +15,8 @@ import { createSplitBill } from '../checkout/split-bill.ts'
 import { createTicketShares } from '../checkout/ticket-shares.ts'
 import { createVoidRules } from '../checkout/void-rules.ts'
 import { createCustomerPicker } from '../customers/customer-picker.ts'
+import { createAppUpdate } from '../device/app-update.ts'
+import { buildInfo } from '../device/build-info.ts'
 import { createFleet } from '../device/fleet.ts'
 import { createHardware } from '../device/hardware.ts'
 import { createPrintRows } from '../device/print-rows.ts'
@@ -127,6 +129,13 @@ export function createTill(core: Core, hands: TillHands) {
     printers,
     prints,
     now: () => Date.parse(client.now()),
+  })
+  const appUpdate = createAppUpdate(client, {
+    win: page.defaultView,
+    page,
+    storage: platform.preferences,
+    now: () => Date.parse(client.now()),
+    loadBuild: buildInfo,
   })
   const paper = {
     bridge,
@@ -331,6 +340,7 @@ export function createTill(core: Core, hands: TillHands) {
     printers,
     prints,
     fleet,
+    appUpdate,
     production,
     pos,
     payment: checkout.sheet,

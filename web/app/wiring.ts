@@ -79,7 +79,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
       return steps
     },
   })
-  const render = createRender(core, {
+  const draw = createRender(core, {
     screens,
     chrome: createChrome(client, identity, {
       ...till,
@@ -87,10 +87,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
       topBar: () => core.adds.to('topBar').map((draw) => draw()),
     }),
     applyLanguage: language.applyLanguage,
-    markTraining() {
-      till.training.apply()
-      for (const watcher of core.adds.to('session')) watcher.shown?.()
-    },
+    markTraining: till.training.apply,
     signIn: access.renderLogin,
     signInBlocked: access.signInBlocked,
     deviceLock: access.renderDeviceLock,
@@ -100,6 +97,12 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
       firstRun()
     },
   })
+
+  function render(): void {
+    draw()
+    const idle = !client.envelope || access.signInBlocked() || identity.locked()
+    for (const watcher of core.adds.to('session')) watcher.shown?.({ idle })
+  }
 
   ignoreStrayTaps(page)
   installEvents({

@@ -1,0 +1,11 @@
+import type { Room } from '../room.ts'
+
+/** New versions of this till, which never get in the way of a sale. */
+export const updates: Room = {
+  atOnce({ adds }, { appUpdate }) {
+    adds.add('session', { shown: appUpdate.rendered })
+    adds.add('banner', appUpdate.notice)
+    adds.add('device', appUpdate.panel)
+    return []
+  },
+}

@@ -1,0 +1,300 @@
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, getLanguage, t } from '../i18n.ts'
+import { fieldGroup } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { listGroup, listRow, statusLine, type Tone } from '../ui/kit.ts'
+import { type BridgeHost, createBridge } from './bridge.ts'
+import type { BuildInfo } from './build-info.ts'
+import { notesIn, type Release, type ReleaseInfo, releasesBetween, selfVersion, updateState } from './update-state.ts'
+import { compareVersions } from './version.ts'
+
+/**
+ * Keeps a till up to date, and never in the way of a sale: a new client waits until nobody works here, or until somebody
+ * says so, and the app takes it back where it doesn't start.
+ */
+
+export const SEEN_KEY = 'tobrena-seen-version'
+export const CHECK_EVERY_MS = 1_800_000
+
+export interface AppUpdateDeps {
+  win: (EventTarget & BridgeHost) | null
+  page: Document
+  storage: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  now(): number
+  loadBuild(): Promise<BuildInfo>
+}
+
+type UpdateClient = Pick<Client, 'envelope' | 'request' | 'render' | 'showModal' | 'closeModal'>
+
+interface Progress {
+  state: string
+  progress?: unknown
+  error?: unknown
+}
+
+const STATES = ['starting', 'permission', 'verifying', 'installing', 'confirm', 'success'] as const
+
+function progressText({ state, progress, error }: Progress): string {
+  const known = STATES.find((name) => name === state)
+  if (known) return t(`update.state.${known}`)
+  if (state === 'failed') return t('update.state.failed', { error: String(error || '—') })
+  if (state !== 'downloading') return ''
+  const percent = typeof progress === 'number' && Number.isFinite(progress) && progress >= 0
+  return percent ? t('update.state.downloading', { progress }) : t('update.state.downloadingUnknown')
+}
+
+function releaseList(releases: readonly Release[]): Markup {
+  const sections = releases.map(({ versionName: version, publishedAt, notes }) => {
+    const lines = notesIn(notes, getLanguage())
+    const date = publishedAt ? formatDate(publishedAt, { day: 'numeric', month: 'long', year: 'numeric' }) : '—'
+    return html`<section><h4>${t('update.releaseOf', { version, date })}</h4>${
+      lines.length ? html`<ul>${lines.map((line) => html`<li>${line}</li>`)}</ul>` : html`<p>${t('update.noNotes')}</p>`
+    }</section>`
+  })
+  return html`<div class="release-list">${sections}</div>`
+}
+
+export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
+  const { win, page, now } = deps
+  let info: ReleaseInfo | null = null
+  let readAt = Number.NEGATIVE_INFINITY
+  let reading = false
+  let unread = false
+  let progress: Progress | null = null
+  let build: BuildInfo | null = null
+  let loading = false
+  let healthy = false
+  /** A new client that the app has ready. */
+  let staged: string | null = null
+  let updatedFrom = 0
+
+  const facts = () => (win ? selfVersion(win) : null)
+  const state = () => updateState(facts(), info, build?.versionName)
+  const canShow = () => page.getElementById('modal-root') !== null
+
+  function ask(name: string, payload?: object): PlainObject {
+    try {
+      const answer = createBridge(win as BridgeHost).bridgeCall(name, ...(payload ? [JSON.stringify(payload)] : []))
+      return isPlainObject(answer) ? answer : {}
+    } catch (error) {
+      return { ok: false, error: (error as Error).message }
+    }
+  }
+
+  // ---------- what runs, and what there is ----------
+
+  function seenVersion(next?: number): number {
+    try {
+      if (next !== undefined) deps.storage?.setItem(SEEN_KEY, String(next))
+      return Number(deps.storage?.getItem(SEEN_KEY)) || 0
+    } catch {
+      return 0
+    }
+  }
+
+  async function loadBuild(): Promise<void> {
+    if (loading) return
+    loading = true
+    build = await deps.loadBuild().catch(() => ({}))
+    const { versionCode = 0 } = build ?? {}
+    const seen = seenVersion()
+    if (versionCode) {
+      if (seen && versionCode > seen) updatedFrom = seen
+      if (versionCode !== seen) seenVersion(versionCode)
+    }
+    client.render()
+  }
+
+  async function check({ force = false } = {}): Promise<ReleaseInfo | null> {
+    if (reading || (!force && now() - readAt < CHECK_EVERY_MS)) return info
+    reading = true
+    readAt = now()
+    const own = facts()
+    let changed = force
+    try {
+      const answer = (await client.request('GET', '/api/app/latest')) as ReleaseInfo
+      changed ||= JSON.stringify(answer) !== JSON.stringify(info)
+      info = answer
+      unread = false
+      const running = build?.versionCode || own?.versionCode || 0
+      if (own?.bundles && Number(answer?.bundle?.versionCode) > running) ask('bundleCheck')
+    } catch {
+      unread = true
+    } finally {
+      reading = false
+    }
+    if (changed) client.render()
+    return info
+  }
+
+  function latestVersion(): string | null {
+    const names = [info?.bundle?.versionName, info?.latest?.versionName].filter((name) => typeof name === 'string')
+    return names.sort(compareVersions).at(-1) ?? null
+  }
+
+  // ---------- the client ----------
+
+  function apply(): void {
+    if (ask('bundleApply').ok !== true) return
+    staged = null
+    client.render()
+  }
+
+  /** After each drawing; `idle` where nobody works. */
+  function rendered({ idle = false } = {}): void {
+    const own = facts()
+    if (!own) return
+    if (!healthy) {
+      healthy = true
+      ask('bundleHealthy')
+      void loadBuild()
+    }
+    if (idle && (staged !== null || own.pendingBundle > 0)) apply()
+  }
+
+  // ---------- the Android app ----------
+
+  function start(): void {
+    const { latest } = state()
+    progress = { state: 'starting' }
+    const answer = ask('installUpdate', { sha256: latest?.sha256, versionCode: latest?.versionCode })
+    if (answer.ok === false) progress = { state: 'failed', error: answer.error }
+    client.render()
+  }
+
+  function open(): void {
+    const { available, latest, releases } = state()
+    const own = facts()
+    if (!available || !latest || !own || !canShow()) return
+    const from = build?.versionName || own.versionName || '—'
+    const body = html`<p>${t('update.fromTo', { from, to: latest.versionName })}</p><h3>${t('update.whatsNew')}</h3>${releaseList(releases.length ? releases : [latest])}<p>${t('update.reopen')}</p>${!own.silent && html`<p>${t('update.firstTime')}</p>`}`
+    const submit = () => {
+      client.closeModal()
+      start()
+    }
+    const words = { submit: t('update.install'), cancel: t('update.later') }
+    client.showModal(t('update.title', { version: latest.versionName }), body, submit, {
+      ...{ kind: 'dialog', name: 'app-update' },
+      ...words,
+    })
+  }
+
+  function openUpdated(): void {
+    if (!updatedFrom || !canShow()) return
+    const { versionCode = 0, versionName = '' } = build ?? {}
+    const between = releasesBetween(info?.releases ?? [], updatedFrom, versionCode)
+    const list = releaseList(between.length ? between : [{ versionCode, versionName }])
+    updatedFrom = 0
+    client.showModal(t('update.updatedTitle', { version: versionName }), list, () => client.closeModal(), {
+      ...{ kind: 'dialog', name: 'app-updated', submit: t('update.ok') },
+    })
+    client.render()
+  }
+
+  // ---------- what people see ----------
+
+  function banner(code: string, tone: Tone | 'info', icon: IconName, words: string, button?: [string, string]): Markup {
+    const act =
+      button && html`<button type="button" class="ghost small" data-app-update="${button[0]}">${button[1]}</button>`
+    return html`<div class="banner is-${tone}" role="status" data-notice="${code}">${uiIcon(icon)}<span>${words}</span>${act}</div>`
+  }
+
+  function notice({ demo = client.envelope?.demo === true } = {}): Markup | false {
+    if (demo || !facts()) return false
+    setTimeout(() => void check())
+    if (!loading) setTimeout(() => void loadBuild())
+    const { available, required, latest } = state()
+    const text = progress && progress.state !== 'success' ? progressText(progress) : ''
+    if (progress && text) {
+      const failed = progress.state === 'failed'
+      const retry: [string, string] | undefined = failed && available ? ['open', t('update.retry')] : undefined
+      return banner(progress.state, failed ? 'error' : 'info', failed ? 'alert' : 'sync', text, retry)
+    }
+    if (available && latest) {
+      const words = t(required ? 'update.required' : 'update.available', { version: latest.versionName })
+      const view: [string, string] = ['open', t('update.view')]
+      return banner('available', required ? 'error' : 'info', required ? 'alert' : 'sync', words, view)
+    }
+    if (staged !== null) {
+      return banner('ready', 'info', 'sync', t('update.ready', { version: staged }), ['apply', t('update.apply')])
+    }
+    if (!updatedFrom) return false
+    const version = build?.versionName ?? ''
+    return banner('updated', 'ok', 'check', t('update.updated', { version }), ['updated', t('update.view')])
+  }
+
+  function versionRow(own: NonNullable<ReturnType<typeof facts>>): Markup {
+    const { versionName, revision, builtAt } = build ?? {}
+    const about = [
+      versionName && versionName !== own.versionName
+        ? t('update.panel.apk', { version: own.versionName })
+        : t('update.panel.build', { code: own.versionCode || '—' }),
+      revision && t('update.panel.commit', { revision: revision.slice(0, 7) }),
+      builtAt && t('update.panel.builtAt', { date: formatDate(builtAt) }),
+    ]
+    const title = t('update.panel.version', { version: versionName || own.versionName || '—' })
+    return listRow({ title, subtitle: about.filter(Boolean).join(' · ') })
+  }
+
+  function latestRow(own: NonNullable<ReturnType<typeof facts>>): Markup {
+    const version = latestVersion()
+    if (!version) return listRow({ title: t(unread ? 'update.panel.unknown' : 'update.panel.checking') })
+    const behind = compareVersions(build?.versionName || own.versionName, version) < 0
+    const trailing = behind
+      ? statusLine(t('update.panel.behind'), 'warn')
+      : statusLine(t('update.panel.upToDate'), 'ok')
+    return listRow({ title: t('update.panel.latest', { version }), trailing })
+  }
+
+  function panel(): Content {
+    const own = facts()
+    if (!own) return null
+    setTimeout(() => void check())
+    if (!loading) setTimeout(() => void loadBuild())
+    const row = (name: string, title: string, subtitle?: string) =>
+      html`<button type="button" class="list-row" data-app-update="${name}"><span class="list-text"><span class="list-title">${title}</span>${subtitle && html`<span class="list-subtitle">${subtitle}</span>`}</span></button>`
+    const rows = [
+      versionRow(own),
+      latestRow(own),
+      state().available && row('open', t('update.install')),
+      staged !== null && row('apply', t('update.ready', { version: staged }), t('update.apply')),
+      row('check', t(reading ? 'update.panel.checking' : 'update.panel.check')),
+    ]
+    const text = progress ? progressText(progress) : ''
+    return html`<div data-application>${fieldGroup(t('update.panel.title'), listGroup(rows))}${text && html`<p role="status">${text}</p>`}</div>`
+  }
+
+  win?.addEventListener('tobrena-update', (event) => {
+    const { detail } = event as CustomEvent<unknown>
+    if (!isPlainObject(detail)) return
+    const name = String(detail.state ?? '')
+    if (name === 'bundle-ready') staged = String(detail.versionName ?? '')
+    // The app has taken it back, or will try again: no matter of a cashier's.
+    else if (name.startsWith('bundle-')) return
+    else progress = { ...detail, state: name }
+    client.render()
+  })
+
+  const buttons: Readonly<Record<string, () => unknown>> = {
+    open,
+    apply,
+    updated: openUpdated,
+    async check() {
+      const answer = check({ force: true })
+      client.render()
+      await answer
+    },
+  }
+  page.addEventListener('click', (event) => {
+    const button = (event.target as Partial<Element> | null)?.closest?.<HTMLElement>('[data-app-update]')
+    if (!button) return
+    event.preventDefault()
+    void buttons[button.dataset.appUpdate ?? '']?.()
+  })
+
+  return { check, notice, panel, open, start, apply, rendered, latestVersion, state }
+}
+
+export type AppUpdate = ReturnType<typeof createAppUpdate>

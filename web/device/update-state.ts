@@ -1,0 +1,89 @@
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { type BridgeHost, createBridge } from './bridge.ts'
+import { compareVersions } from './version.ts'
+
+/** What runs on this till, what the server publishes, and what follows from the two. */
+
+export interface Release {
+  versionCode: number
+  versionName: string
+  publishedAt?: string
+  notes?: Record<string, unknown>
+}
+
+export interface ReleaseInfo {
+  /** The Android app. */
+  latest?: (Release & { sha256?: string; nativeHash?: string }) | null
+  /** The client alone, which the app fetches by itself. */
+  bundle?: { versionCode: number; versionName: string } | null
+  minVersion?: string
+  releases?: Release[]
+}
+
+export interface NativeFacts {
+  versionCode: number
+  versionName: string
+  canInstall: boolean
+  /** Android installs later updates without asking. */
+  silent: boolean
+  updater: boolean
+  bundles: boolean
+  nativeHash: string | null
+  pendingBundle: number
+}
+
+const NOTE_LANGS = ['en', 'fr', 'id']
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
+
+/** The Android app around this page; null in a browser. */
+export function selfVersion(win: BridgeHost): NativeFacts | null {
+  const bridge = createBridge(win)
+  if (!bridge.native()) return null
+  const ask = (name: string): PlainObject => {
+    try {
+      const answer = bridge.offers(name) ? bridge.bridgeCall(name) : null
+      return isPlainObject(answer) && answer.ok !== false ? answer : {}
+    } catch {
+      return {}
+    }
+  }
+  const status = ask('updateStatus')
+  const version = text(status.versionName) ? status : ask('appInfo')
+  const bundle = ask('bundleStatus')
+  return {
+    versionCode: whole(version.versionCode),
+    versionName: text(version.versionName) || '0',
+    canInstall: status.canInstall !== false,
+    silent: status.silent === true,
+    updater: bridge.offers('installUpdate'),
+    bundles: bridge.offers('bundleCheck'),
+    nativeHash: text(bundle.nativeHash) || null,
+    pendingBundle: Number(bundle.pending) || 0,
+  }
+}
+
+export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null, running = '') {
+  const { latest = null, minVersion = '', releases = [] } = info ?? {}
+  if (!facts) return { available: false, required: false, latest, releases: [] }
+  const isNewer = Number.isSafeInteger(latest?.versionCode) && Number(latest?.versionCode) > facts.versionCode
+  // Its web part alone comes by itself.
+  const isOther = !facts.bundles || !facts.nativeHash || !latest?.nativeHash || facts.nativeHash !== latest.nativeHash
+  return {
+    available: isNewer && isOther,
+    required: minVersion !== '' && compareVersions(running || facts.versionName || '0', minVersion) < 0,
+    latest,
+    releases: releases.filter(({ versionCode }) => versionCode > facts.versionCode),
+  }
+}
+
+export function notesIn(notes: unknown, language: string): string[] {
+  if (!isPlainObject(notes)) return []
+  const lists = [language, ...NOTE_LANGS].map((name) => notes[name])
+  const found = lists.find((list) => Array.isArray(list) && list.length > 0) as unknown[] | undefined
+  return (found ?? []).filter((note): note is string => typeof note === 'string')
+}
+
+export const releasesBetween = (releases: readonly Release[], from: number, to: number): Release[] =>
+  releases.filter(({ versionCode }) => versionCode > from && versionCode <= to)
