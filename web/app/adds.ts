@@ -9,9 +9,19 @@ import type { PayExtra } from '../checkout/pay-session.ts'
 import type { Vouchers } from '../checkout/refund-sheet.ts'
 import type { DisplaySnapshot } from '../device/display/snapshot.ts'
 import type { PrintedBill } from '../documents/bills.ts'
+import type { OwnReports } from '../reports/report-tabs.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
+import type { PageKey } from '../shell/page-list.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import type { HiddenKind } from './client.ts'
+
+/** A page of the core as a shop that works in another way sees it. */
+export interface OtherPage {
+  key: PageKey
+  draw(normal: () => Markup): Markup
+  /** The core's own page is out of sight now, and must take nothing in. */
+  covers(): boolean
+}
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
 export interface Adds {
@@ -51,6 +61,16 @@ export interface Adds {
   lock: () => Content
   /** What the way this shop works leaves out. */
   hides: (kind: HiddenKind, id: string) => boolean
+  /** Stands in the place of a page. */
+  page: OtherPage
+  /** What the menu calls a page, or several of one purpose; nothing leaves them their name. */
+  navLabel: (id: string) => string | undefined
+  /** Whoever works here has the pages of the till and those of the office in one place. */
+  everywhere: () => boolean
+  /** Reports that only some shops read, and the order of all of them there. */
+  reports: OwnReports
+  /** On the root element, for style sheets. */
+  mark: () => Readonly<Record<string, string>>
   /** What whoever runs the shop must know, under the top bar of every page. */
   banner: () => Markup | false
   /** Between the state of the printers and the shop's name. */

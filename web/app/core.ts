@@ -67,6 +67,8 @@ export function createCore(platform: Platform, late: LateParts) {
   const envelope = () => workspace
   const adds = createAdds((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore))
   const hidden: Client['hidden'] = (kind, id) => adds.to('hides').some((hides) => hides(kind, id))
+  /** The till itself, where it is what the page shows. */
+  const tillShown = () => page.view === 'pos' && !adds.to('page').some(({ key, covers }) => key === 'pos' && covers())
   const motion = createMotion(platform.page)
   const sheets = createSheets(platform.page, motion)
   const identity = createIdentity({
@@ -75,6 +77,7 @@ export function createCore(platform: Platform, late: LateParts) {
     host: platform.host,
     preferences: platform.preferences,
     shows: (key) => late.shows(key) && !hidden('page', key),
+    everywhere: () => adds.to('everywhere').some((isSo) => isSo()),
   })
   const errorText = createErrorText({
     state: () => workspace?.state ?? null,
@@ -236,6 +239,7 @@ export function createCore(platform: Platform, late: LateParts) {
     identity,
     motion,
     adds,
+    tillShown,
     slots: createSlotRegistry(() => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,

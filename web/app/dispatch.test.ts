@@ -24,6 +24,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
     host: 'app',
     preferences: undefined,
     shows: () => true,
+    everywhere: () => false,
   })
   const queued: Array<[ClientCommand, EnqueueOptions | undefined]> = []
   const seen = { asked: [] as unknown[], frozen: false, syncs: 0, fails: false, clockError: 0 }

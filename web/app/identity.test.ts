@@ -12,7 +12,16 @@ test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
 ])('%s acts as the right person', (_session, more, actor) => {
   const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'ana' })
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', ...more }) as Envelope
-  expect(createIdentity({ page, envelope, host: 'app', preferences: undefined, shows: () => true }).actor()).toBe(actor)
+  expect(
+    createIdentity({
+      page,
+      envelope,
+      host: 'app',
+      preferences: undefined,
+      shows: () => true,
+      everywhere: () => false,
+    }).actor(),
+  ).toBe(actor)
 })
 
 test('a manager sells into the drawer at hand, also when another till opened first', () => {
@@ -27,6 +36,7 @@ test('a manager sells into the drawer at hand, also when another till opened fir
       host: 'app',
       preferences: undefined,
       shows: () => true,
+      everywhere: () => false,
     }).currentShift()
   expect(['till-1', 'till-2', 'office'].map((deviceId) => shiftAt(deviceId)?.id)).toEqual([
     'at-till-1',
@@ -38,6 +48,13 @@ test('a manager sells into the drawer at hand, also when another till opened fir
 test('whoever looks at a store while it is deleted goes on in another', () => {
   const page = Object.assign(createPageMemory('2026-03-02'), { activeStore: 'gone' })
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd' }) as Envelope
-  createIdentity({ page, envelope, host: 'app', preferences: undefined, shows: () => true }).applyBoundStore()
+  createIdentity({
+    page,
+    envelope,
+    host: 'app',
+    preferences: undefined,
+    shows: () => true,
+    everywhere: () => false,
+  }).applyBoundStore()
   expect(page.activeStore).toBe('main')
 })

@@ -22,9 +22,11 @@ export interface IdentityDeps {
   preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
   /** Pages without a screen are never offered. */
   shows(page: string): boolean
+  /** The pages of the till and those of the office stand in one place for whoever works here. */
+  everywhere(): boolean
 }
 
-export function createIdentity({ page, envelope, host, preferences, shows }: IdentityDeps) {
+export function createIdentity({ page, envelope, host, preferences, shows, everywhere }: IdentityDeps) {
   /** A till in training stays what it is: its real workspace says whose it is, and who may open it. */
   const real = () => envelope()?.trainingOf ?? envelope()
   const principal = () => (real()?.demo ? undefined : real()?.principal)
@@ -52,7 +54,8 @@ export function createIdentity({ page, envelope, host, preferences, shows }: Ide
   const can = (permission: PermissionId): boolean => roleCan(envelope()?.state ?? {}, roleId(), permission)
 
   function canView(key: string): boolean {
-    return shows(key) && canOpen(envelope()?.state ?? null, roleId(), key) && surfaceAllows(pageEntry(key), host)
+    if (!shows(key) || !canOpen(envelope()?.state ?? null, roleId(), key)) return false
+    return surfaceAllows(pageEntry(key), host) || everywhere()
   }
 
   function fallbackView(): string {

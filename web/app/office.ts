@@ -3,7 +3,7 @@ import type { Core } from './core.ts'
 import { type LateScreen, type Screen, whenOpened } from './screen.ts'
 import type { Till } from './till.ts'
 
-async function reports({ client, identity, platform, slots }: Core, till: Till) {
+async function reports({ client, identity, platform, slots, adds }: Core, till: Till) {
   const [served, reports, digest, overview] = await Promise.all([
     import('../reports/served-reports.ts'),
     import('../reports/reports.ts'),
@@ -17,6 +17,7 @@ async function reports({ client, identity, platform, slots }: Core, till: Till) 
     ...deps,
     storeAllowed,
     more: () => slots.render('report.tab'),
+    own: () => adds.to('reports')[0],
     reasonLabel: till.reasons.reasonLabel,
     digest: digest.createDigestPanel(client, { document: page, bridge, storeAllowed }),
   })

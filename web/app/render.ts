@@ -34,14 +34,15 @@ const CHOSEN =
   '.subnav-tabs [aria-current], .main > .tabs > .active, .office :is(.segmented, .chips) > :is(.active, :has([type="radio"]:checked))'
 
 export function createRender(core: Core, parts: RenderParts) {
-  const { client, identity, platform } = core
+  const { client, identity, platform, adds } = core
   const { page, host, bridge } = platform
   const draw = createPageDrawer(() => page.getElementById('app') as HTMLElement)
 
   /** What the page was searched for when it was last drawn. */
   let words = ''
 
-  const opens = (key: string) => parts.screens.shows(key) && canOpen(client.state, identity.roleId(), key)
+  const opens = (key: string) =>
+    parts.screens.shows(key) && !client.hidden('page', key) && canOpen(client.state, identity.roleId(), key)
 
   /** The office's address for a browser, and why it can't be opened now. */
   function dashboard(): { address: string; reason: string } {
@@ -79,17 +80,23 @@ export function createRender(core: Core, parts: RenderParts) {
     return html`<main class="main"><section class="panel">${empty(name, t('auth.roleDenied'), { icon: 'lock', action })}</section></main>`
   }
 
+  /** As the shop at work wants it: some have a page of their own in the place of the usual one. */
+  function drawn(view: string): Markup | undefined {
+    const normal = () => parts.screens.draw(view)
+    const other = adds.to('page').find(({ key }) => key === view)
+    return other ? other.draw(() => normal() ?? nothingHere()) : normal()
+  }
+
   function content(): Markup {
     const { view } = client.page
-    if (bridge.native() && !surfaceAllows(pageEntry(view), 'app')) return browserCard()
+    if (bridge.native() && !identity.canView(view) && !surfaceAllows(pageEntry(view), 'app')) return browserCard()
     if (host === 'console' && !identity.canView(view)) return noConsolePage()
-    const { draw } = parts.screens
-    return draw(view) ?? ((identity.canView('pos') && draw('pos')) || nothingHere())
+    return drawn(view) ?? ((identity.canView('pos') && drawn('pos')) || nothingHere())
   }
 
   /** From the till to the office and back, where this role has pages on the other side. */
   function crossLink(): Markup | false {
-    const beyond = navigationKeys().filter((key) => opens(key) && !surfaceAllows(pageEntry(key), host))
+    const beyond = navigationKeys().filter((key) => opens(key) && !identity.canView(key))
     if (!beyond.length || bridge.native()) return false
     if (host === 'console') {
       if (!['owner', 'manager'].includes(identity.role())) return false
@@ -109,7 +116,7 @@ export function createRender(core: Core, parts: RenderParts) {
     const { dataset } = page.documentElement
     dataset.view = client.page.view
     dataset.native = String(bridge.native())
-    dataset.tradeMode = 'false'
+    for (const mark of adds.to('mark')) Object.assign(dataset, mark())
   }
 
   /** A row that was drawn again begins at its start, with the choice out of sight. */

@@ -205,6 +205,7 @@ export function createTill(core: Core, hands: TillHands) {
     sheets: core.sheets,
     locked: () => core.identity.locked() || isCovered(page),
     needsShift: shifts.needsShift,
+    tillShown: core.tillShown,
     scheduleCart,
     store: platform.preferences,
   })
@@ -333,6 +334,7 @@ export function createTill(core: Core, hands: TillHands) {
     askApproval: hands.askApproval,
     verifyStaffPin: hands.verifyStaffPin,
     act: hands.act,
+    tillBusy: shifts.tillBusy,
     older,
     basket,
     chooseCustomer: customers.chooseCustomer,

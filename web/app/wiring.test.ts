@@ -29,14 +29,16 @@ async function openDemo(host: Host = 'app') {
     online: () => true,
   }
   const start = { asked: new URLSearchParams(), registerWorker: () => undefined }
-  const { client, screens, adds } = createApp(platform as unknown as Platform, start)
+  const { client, screens } = createApp(platform as unknown as Platform, start)
   const press = (action: string, dataset = {}) => screens.act(action, { dataset } as HTMLElement)
   // A screen that reads the shop while it is made would keep its first copy for ever.
   expect(await screens.loadAll()).toEqual([])
   await press('start-demo')
-  for (const { id } of loadedPlugins()) await client.command('plugins.enable', { id })
+  // A shop that sells on notas leaves out much of what the others have.
+  const plugins = loadedPlugins().filter(({ id }) => id !== 'trade')
+  for (const { id } of plugins) await client.command('plugins.enable', { id })
   await client.command('shift.open', { id: 'today', staffId: client.actor(), startingCash: 0 })
-  return { page, client, screens, adds, press }
+  return { page, client, screens, press }
 }
 
 test('every button of every page does something', async () => {
@@ -124,12 +126,11 @@ test('what a plugin adds to a screen of the core is drawn there', async () => {
 })
 
 test('what the way a shop works leaves out is gone everywhere, and back where it works otherwise', async () => {
-  const { client, screens, adds } = await openDemo('console')
-  const left = { page: 'inventory', settings: 'prepaid', report: 'hours' }
-  adds.add('hides', (kind, id) => (left as Record<string, string>)[kind] === id, 'trade')
+  const { client, screens } = await openDemo('console')
+  await client.command('plugins.enable', { id: 'trade' })
   const drawn = (view: string, button: string) => String(screens.draw(view)).includes(button)
   const shown = () => [
-    client.canView('inventory'),
+    client.canView('availability'),
     drawn('settings', 'data-id="prepaid"'),
     drawn('reports', 'data-id="hours"'),
   ]

@@ -85,6 +85,12 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
       ...till,
       banners: () => core.adds.to('banner').map((draw) => draw()),
       topBar: () => core.adds.to('topBar').map((draw) => draw()),
+      navLabel: (id) =>
+        core.adds
+          .to('navLabel')
+          .map((name) => name(id))
+          .find(Boolean),
+      tillShown: core.tillShown,
     }),
     applyLanguage: language.applyLanguage,
     markTraining: till.training.apply,

@@ -152,14 +152,15 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     return t(closes ? 'shift.tillBusy' : 'shift.tillBusyManager', { name: staffName(state, staffId) })
   }
 
-  function tillBusyCard(shift: Shift): Markup {
-    const name = staffName(client.state, shift.staffId)
-    return gate(t('shift.tillBusyTitle', { name }), tillBusyText(shift), switchUser())
+  function tillBusy(): { title: string; text: string } | undefined {
+    const shift = tillBusyShift()
+    const name = shift && staffName(client.state, shift.staffId)
+    return shift && { title: t('shift.tillBusyTitle', { name: name ?? '' }), text: tillBusyText(shift) }
   }
 
   function shiftGate(): Markup {
-    const busy = tillBusyShift()
-    if (busy) return tillBusyCard(busy)
+    const busy = tillBusy()
+    if (busy) return gate(busy.title, busy.text, switchUser())
     const refused = refusedOpening()
     if (refused) {
       return gate(
@@ -220,5 +221,5 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     })
   }
 
-  return { needsShift, shiftGate, submitGate, openShift, startShift }
+  return { needsShift, tillBusy, shiftGate, submitGate, openShift, startShift }
 }

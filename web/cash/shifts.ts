@@ -67,6 +67,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
 
   return {
     needsShift: open.needsShift,
+    tillBusy: open.tillBusy,
     shiftGate: open.shiftGate,
     openShift: open.openShift,
     startShift: open.startShift,

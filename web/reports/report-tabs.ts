@@ -5,7 +5,7 @@ import type { State } from '../../shared/state/model.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 import type { Figure } from '../ui/column-table.ts'
 import type { IconName } from '../ui/icons.ts'
-import type { TableName } from './report-tables.ts'
+import type { ReportTable, TableName } from './report-tables.ts'
 
 /** The kinds of report, in the order of their list: what each shows, and what its file holds. */
 
@@ -26,6 +26,23 @@ export interface ReportTab {
   hint?: TextKey
   /** Only where the shop works this way. */
   when?(state: State): boolean
+}
+
+/** A report of one table, which a plugin brings with its names. */
+export interface AddedReport {
+  id: string
+  icon: IconName
+  label: string
+  /** In the name of its file. */
+  file: string
+  // biome-ignore lint/suspicious/noExplicitAny: each knows its own rows
+  table: ReportTable<any>
+}
+
+export interface OwnReports {
+  kinds(): readonly AddedReport[]
+  /** Of all kinds, those of the plugin among them. */
+  order: readonly string[]
 }
 
 const count = (key: TextKey, value: number, more = {}) => t(key, { count: value, ...more })

@@ -44,6 +44,7 @@ function openPage(storeAllowed = (_id: string) => true) {
   const { pages } = createReportsUI(client, {
     document: {} as Document,
     storeAllowed,
+    own: () => undefined,
     more: () => [],
     reports: createServedReports(client, older),
     reasonLabel: (id, text) => text ?? id ?? '',

@@ -15,14 +15,14 @@ import { download } from '../shell/files.ts'
 import { columnTable, type Figure, figures } from '../ui/column-table.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
-import { uiIcon } from '../ui/icons.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
 import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
 import { periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
 import { reportStores } from './report-stores.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
-import { REPORT_TABS, type ReportTab, type TabData, type TabId } from './report-tabs.ts'
+import { type OwnReports, REPORT_TABS, type ReportTab, type TabData } from './report-tabs.ts'
 import { noticesOf } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
@@ -42,9 +42,13 @@ export interface ReportsDeps {
   digest: { scopeText(storeId: string): string; panel(storeId: string): Markup; actions: ActionTable }
   /** What plugins report, one element each. */
   more(): readonly Markup[]
+  /** Reports that only shops like this one read, and the order of all of them. */
+  own(): OwnReports | undefined
 }
 
-type Tab = ReportTab & { id: TabId }
+/** One that a plugin brings is its own only table. */
+type Tab =
+  ReportTab | { id: string; icon: IconName; tables: readonly string[]; file?: never; figures?: never; hint?: never }
 
 /** The hours with trade, and the quiet ones between them. */
 function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
@@ -56,13 +60,20 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const money = (amount: number) => client.money(amount)
   const today = () => dayOf(client.now())
   const filters = { ...periodOf('7', today()), storeId: client.page.activeStore }
-  let chosen: TabId = 'employees'
+  let chosen = ''
 
-  const label = (id: TabId | TableName) => t(`reports.tab.${id}` as TextKey)
+  const added = (id: string) => findById(deps.own()?.kinds() ?? [], id)
+  const label = (id: string) => added(id)?.label ?? t(`reports.tab.${id}` as TextKey)
+  const tableFor = (name: string) => added(name)?.table ?? reportTable(name as TableName)
   const storeName = (id: string | null) => findById(client.state.stores, id)?.name ?? id ?? '—'
 
-  const shown = () =>
-    REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))
+  function shown(): Tab[] {
+    const usual = REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))
+    const own = deps.own()
+    if (!own) return [...usual]
+    const all: Tab[] = [...own.kinds().map(({ id, icon }) => ({ id, icon, tables: [id] })), ...usual]
+    return all.sort((one, other) => own.order.indexOf(one.id) - own.order.indexOf(other.id))
+  }
 
   /** A phone shows the list of reports until one is opened; a wider screen always shows one beside it. */
   function current(): Tab {
@@ -170,8 +181,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   // ---------- a report ----------
 
-  function tableOf(name: TableName, data: ReportData, labels: Labels): Markup | '' {
-    const table = reportTable(name)
+  function tableOf(name: string, data: ReportData, labels: Labels): Markup | '' {
+    const table = tableFor(name)
     const all = table.rows(data)
     const rows = name === 'hours' ? busyHours(all as readonly HourRow[]) : all
     if (!rows.length) return ''
@@ -193,7 +204,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const data = dataOf(breakdown)
     const labels = labelsOf(breakdown)
     const rows = tab.figures?.(data) ?? []
-    const titled = (name: TableName) => tab.tables.length > 1 && name !== tab.id
+    const titled = (name: string) => tab.tables.length > 1 && name !== tab.id
     const tables = tab.tables.flatMap((name) => {
       const table = tableOf(name, data, labels)
       return table ? [html`${titled(name) && html`<h3>${label(name)}</h3>`}${table}`] : []
@@ -259,7 +270,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const tab = current()
     const { value, notice: words, pending } = served()
     if (pending && tab.id !== 'stock') throw new Error(words)
-    const table = reportTable((tab.file ?? tab.tables[0]) as TableName)
+    const table = tableFor(tab.file ?? tab.tables[0] ?? '')
     const columns = table.columns(labelsOf(value))
     const rows = table.rows(dataOf(value))
     const text = toCSV([
@@ -267,7 +278,9 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       ...rows.map((row) => columns.map((column) => column.value(row))),
     ])
     const { from, to, storeId } = filters
-    const file = ['tobrena', t(`reports.file.${tab.id}` as TextKey), `${from}_${to}`, storeId].filter(Boolean).join('-')
+    const file = ['tobrena', added(tab.id)?.file ?? t(`reports.file.${tab.id}` as TextKey), `${from}_${to}`, storeId]
+      .filter(Boolean)
+      .join('-')
     download(deps.document, `${file}.csv`, text, 'text/csv;charset=utf-8')
     client.toast(t('export.done'))
   }

@@ -34,7 +34,7 @@ function clearLogo(button: HTMLElement): void {
   if (field) field.value = ''
 }
 
-export function createShopPages(client: Pick<Client, 'state'>, deps: ShopDeps) {
+export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: ShopDeps) {
   const settings = () => client.state.settings
 
   const general: SettingsPage = {
@@ -179,7 +179,7 @@ export function createShopPages(client: Pick<Client, 'state'>, deps: ShopDeps) {
             { full: true, inputmode: 'numeric', help: t('settings.cashDenominationsHelp') },
           ),
         ),
-        deps.tipGroup(),
+        !client.hidden('settings', 'tips') && deps.tipGroup(),
         deps.storeBillGroup(),
       ]
     },

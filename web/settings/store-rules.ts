@@ -23,7 +23,7 @@ const RULES = [
 ] as const
 type Rule = (typeof RULES)[number]
 
-export type StoreRulesClient = AtOnceClient & Pick<Client, 'state' | 'page' | 'command'>
+export type StoreRulesClient = AtOnceClient & Pick<Client, 'state' | 'page' | 'command' | 'hidden'>
 
 /** The shop at work; without a row of its own it has an id only. */
 export function storeAtWork({ state, page }: Pick<Client, 'state' | 'page'>): Partial<Store> & { id: string } {
@@ -45,16 +45,19 @@ export function createStoreRules(client: StoreRulesClient) {
   function storeBillGroup(): Markup {
     const store = storeAtWork(client)
     const who = BILL_REPRINT_ROLES.map((id) => ({ id, name: t(`store.billReprintRole.${id}`) }))
+    /** Nobody asks for a bill where no guest sits down. */
+    const bills = !client.hidden('settings', 'bill')
     return fieldGroup(t('store.billGroup', { store: store.name || store.id }), [
-      toggle('billRequiredInStore', billRequiredInStore(client.state, store.id)),
+      bills && toggle('billRequiredInStore', billRequiredInStore(client.state, store.id)),
       toggle('refundRestockDefault', refundRestockDefault(client.state, store.id)),
       toggle('receiptApprover', store.receiptApprover !== false),
-      field('billReprintRole', t('store.billReprintRole'), billReprintRole(client.state, store.id), 'select', {
-        options: who,
-        help: t('store.billReprintRoleHelp'),
-        full: true,
-        attrs: own('billReprintRole'),
-      }),
+      bills &&
+        field('billReprintRole', t('store.billReprintRole'), billReprintRole(client.state, store.id), 'select', {
+          options: who,
+          help: t('store.billReprintRoleHelp'),
+          full: true,
+          attrs: own('billReprintRole'),
+        }),
     ])
   }
 

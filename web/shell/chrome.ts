@@ -37,6 +37,10 @@ export interface ChromeDeps {
   banners(): Content
   /** What other subjects show beside the state of the printers. */
   topBar(): Content
+  /** Another name for an entry of the menu. */
+  navLabel(id: string): string | undefined
+  /** The till needs a phone's whole height. */
+  tillShown(): boolean
 }
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
@@ -49,12 +53,16 @@ const names = (full: string, short: string): Content =>
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
 const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
 
-export function createChrome(client: ChromeClient, identity: Identity, { prints, fleet, banners, topBar }: ChromeDeps) {
+export function createChrome(client: ChromeClient, identity: Identity, deps: ChromeDeps) {
+  const { prints, fleet, banners, topBar } = deps
+
   function families(): Family[] {
     return FAMILIES.flatMap((family) => {
       const pages = family.pages.filter(({ key }) => identity.canView(key))
       const [first] = pages
       if (!first) return []
+      const own = deps.navLabel(family.id)
+      if (own) return { ...family, pages, label: own, short: own }
       if (pages.length === 1) return { ...family, pages, label: t(first.title), short: t(first.short) }
       return { ...family, pages, label: t(family.title), short: t(family.title) }
     })
@@ -112,8 +120,9 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
 
   function pageTitle(): Markup {
     const page = pageEntry(client.page.view)
-    const title = page?.title ? t(page.title) : 'Tobrena'
-    const short = page?.short ? t(page.short) : title
+    const own = deps.navLabel(client.page.view)
+    const title = own ?? (page?.title ? t(page.title) : 'Tobrena')
+    const short = own ?? (page?.short ? t(page.short) : title)
     if (short === title) return html`<h1>${title}</h1>`
     return html`<h1 aria-label="${title}" title="${title}">${names(title, short)}</h1>`
   }
@@ -195,7 +204,7 @@ export function createChrome(client: ChromeClient, identity: Identity, { prints,
 
   function tabBar(): Markup | false {
     const { view, navOpen } = client.page
-    if (view === 'pos') return false
+    if (deps.tillShown()) return false
     const own = TABS[identity.role() as RoleBase]
     const bar = own?.length ? own : TABS.cashier
     const entries = bar.flatMap((key) => {

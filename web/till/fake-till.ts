@@ -37,6 +37,7 @@ export function fakeTill(more: Partial<State> = {}) {
     uid: () => `n${++ids}`,
     render: () => undefined,
     can: () => true,
+    hidden: () => false,
     currentShift: () => undefined,
     toast: (text: string, options?: { action?: { run(): unknown } }) => {
       notices.push(text)

@@ -123,6 +123,7 @@ test('a code goes to the basket, to the sheet that counts goods, or is refused a
     locked: () => false,
     needsShift: () => !open.shift,
     scheduleCart: () => undefined,
+    tillShown: () => till.client.page.view === 'pos',
     store: undefined,
   })
   routeScan('8991')

@@ -18,6 +18,7 @@ export interface ScanDeps {
   locked(): boolean
   needsShift(): boolean
   scheduleCart(): void
+  tillShown(): boolean
   store: Pick<Storage, 'getItem' | 'setItem'> | undefined
 }
 
@@ -50,7 +51,7 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
       const take = sheets.takesScan()
       return take ? take(code, { lenient }) : refuse(t('scan.closeDialog'))
     }
-    if (page.view !== 'pos' || (field && field.id !== 'search')) return refuse(t('scan.notHere'))
+    if (!deps.tillShown() || (field && field.id !== 'search')) return refuse(t('scan.notHere'))
     if (deps.needsShift()) return refuse(t('scan.openShift'))
     if (asked) client.closeModal()
     try {

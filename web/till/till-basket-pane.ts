@@ -23,7 +23,7 @@ import type { TileGrid } from './tile-grid.ts'
 
 /** The ticket beside the tiles: what was rung up, what it comes to, and the way to the payment. */
 
-export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can'>
+export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'hidden'>
 
 export interface PaneDeps {
   basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName' | 'stockMinus' | 'lineName'>
@@ -172,6 +172,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const disabled = !page.basket.length
     const kept = { disabled: disabled || isPickup(page) }
     const sells = client.can('sale.complete')
+    /** What is put away where nobody can open it would be lost. */
+    const findsAgain = (list: string) => !client.hidden('page', list)
     const label = t('pos.basketPrefix', { count: formatNumber(count) })
     return live(
       'div',
@@ -181,9 +183,11 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       }</button>`,
       sells &&
         client.can('ticket.save') &&
+        findsAgain('tickets') &&
         ghost(t('common.save'), 'save-ticket', { ...kept, attrs: { title: t('pos.hold') } }),
       ordersEnabled(client.state) &&
         sells &&
+        findsAgain('orders') &&
         ghost(t('orders.button'), 'order-create', { ...kept, attrs: { title: t('orders.create') } }),
       nextStep(sale, paid, sells),
     )

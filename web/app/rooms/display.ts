@@ -97,7 +97,7 @@ function follow(core: Core, till: Till): void {
   platform.page.defaultView?.addEventListener('storage', ({ key }) => key === LINK_KEY && shown())
   adds.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })
   adds.add('bill', showBillOnDisplay)
-  adds.add('device', panel)
+  adds.add('device', () => !client.hidden('device', 'display') && panel())
   adds.add('settingsPages', { display: { icon: 'display', title: () => t('display.title'), body: panel } })
 }
 

@@ -1,3 +1,118 @@
+import { pluginActive } from '../../../shared/state/hooks.ts'
+import { t } from '../../i18n.ts'
+import { countNotice, createTradeHome, tradeConfig } from '../../plugins/trade/home.ts'
+import { hides, navLabel, reports, runsShop } from '../../plugins/trade/ways.ts'
+import { html } from '../../ui/html.ts'
+import { ghost } from '../../ui/kit.ts'
+import { skeleton } from '../../ui/states.ts'
+import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
+import { type Screen, whenOpened } from '../screen.ts'
+import type { Till } from '../till.ts'
 
-export const trade: Room = {}
+async function loadOffice({ client, identity, platform, motion }: Core, { older, photos, receipts }: Till) {
+  const [{ createTradeOverview }, { createCollect }, { createOpeningSheets }, { createServedReports }] =
+    await Promise.all([
+      import('../../plugins/trade/overview.ts'),
+      import('../../plugins/trade/collect.ts'),
+      import('../../plugins/trade/opening.ts'),
+      import('../../reports/served-reports.ts'),
+    ])
+  const { page: document, bridge } = platform
+  const overview = createTradeOverview(client, {
+    ...{ document, identity, reports: createServedReports(client, older), savesFiles: !bridge.native() },
+    enter: motion.enter,
+  })
+  const collect = createCollect(client, { document, takePhoto: photos.takePhoto, showReceipt: receipts.showReceipt })
+  const screen = { plugin: 'trade', parts: [overview, collect, createOpeningSheets(client)] } satisfies Screen
+  return { screen, renderOverview: overview.renderOverview }
+}
+
+type Office = Awaited<ReturnType<typeof loadOffice>>
+
+/** What the owner reads and everybody collects with comes when it is first asked for. */
+function lateOffice(core: Core, till: Till) {
+  let coming: Promise<Office> | undefined
+  let office: Office | undefined
+  let failed = false
+  function load(): Promise<Office> {
+    coming ??= loadOffice(core, till).then(
+      (loaded) => {
+        office = loaded
+        return loaded
+      },
+      (error) => {
+        coming = undefined
+        failed = true
+        throw error
+      },
+    )
+    return coming
+  }
+  return { load, now: () => office, failed: () => failed }
+}
+
+const offices = new WeakMap<Core, ReturnType<typeof lateOffice>>()
+function officeOf(core: Core, till: Till) {
+  const known = offices.get(core) ?? lateOffice(core, till)
+  offices.set(core, known)
+  return known
+}
+
+export const trade: Room = {
+  atOnce(core, till) {
+    const { client, adds } = core
+    const office = officeOf(core, till)
+    const home = createTradeHome(client, till)
+    /** The till stands where the home of the staff was. */
+    let selling = false
+
+    adds.add('hides', (kind, id) => hides(client, kind, id), 'trade')
+    adds.add('navLabel', navLabel, 'trade')
+    adds.add('everywhere', () => runsShop(client), 'trade')
+    adds.add('reports', reports, 'trade')
+    adds.add('mark', () => {
+      const { activeStore } = client.page
+      const ready = tradeConfig(client).inventoryReady
+      return {
+        tradeMode: String(pluginActive(client.state, 'trade', activeStore)),
+        tradeInventory: ready ? 'ready' : 'pending',
+      }
+    })
+    adds.add('page', { key: 'pos', covers: () => !selling, draw: (till) => (selling ? till() : home()) }, 'trade')
+    adds.add(
+      'page',
+      {
+        key: 'dashboard',
+        covers: () => true,
+        draw(normal) {
+          const { load, now, failed } = office
+          const loaded = now()
+          if (loaded) return loaded.renderOverview()
+          // Without the network the usual page says what is missing, and asks for it again.
+          if (failed()) return normal()
+          load().then(client.render, client.render)
+          return html`<main class="main"><section class="panel">${skeleton('rows')}</section></main>`
+        },
+      },
+      'trade',
+    )
+    adds.add(
+      'banner',
+      () =>
+        core.tillShown() &&
+        html`<div class="trade-way">${ghost(t('plugin.trade.back'), 'trade-home', { icon: 'back', small: true })}${
+          !tradeConfig(client).inventoryReady && countNotice()
+        }</div>`,
+      'trade',
+    )
+
+    function goTo(till: boolean): void {
+      selling = till
+      client.navigate('pos')
+    }
+    const actions = { 'trade-home': () => goTo(false), 'trade-sale': () => goTo(true) }
+    return [{ plugin: 'trade', actions }] satisfies Screen[]
+  },
+  whenAsked: (core, till) => [whenOpened([], async () => (await officeOf(core, till).load()).screen)],
+}

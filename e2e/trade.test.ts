@@ -1,0 +1,101 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { accountBalance } from '../shared/accounts/ledger.ts'
+import { useBrowser } from './browser.ts'
+import { useShop } from './shop.ts'
+import { confirm, connect, enrol, openShift, says, tapItem, unlock } from './till.ts'
+
+const shop = useShop()
+const open = useBrowser(shop)
+
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+beforeAll(async () => {
+  const { order, upsert, hire } = shop
+  await upsert('stores', { id: 'ubud', name: 'Ubud' })
+  for (const storeId of ['main', 'ubud']) await order('plugins.enable', { id: 'trade', storeId })
+  await upsert('items', { id: 'semen', name: 'Semen 50 kg', price: 65_000, trackStock: true, unit: 'sak' })
+  await upsert('items', {
+    id: 'paku',
+    name: 'Paku 5 cm',
+    price: 20_000,
+    trackStock: true,
+    unit: 'kg',
+    soldByWeight: true,
+  })
+  await upsert('paymentMethods', { id: 'tempo', name: 'Tempo', type: 'account', active: true })
+  await upsert('paymentMethods', { id: 'bca', name: 'Transfer BCA', type: 'transfer', active: true })
+  await upsert('customers', { id: 'dewi', name: 'Toko Dewi Sri' })
+  await hire('Sari')
+})
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
+const sheet = (page: Page) => page.getByRole('dialog')
+const owed = async () => accountBalance(await shop.state(), 'dewi')
+
+test('a hardware store sells on account, collects on Friday, and its owner sees on a phone who owes', async () => {
+  const owner = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
+  const { page: phone } = owner
+  await connect(phone, shop, 'console')
+  await button(phone, 'Enter opening stock').click()
+  await sheet(phone)
+    .getByLabel(/^Semen/)
+    .fill('40')
+  await confirm(phone, 'Confirm the count')
+  // An item that nobody counted holds the count back.
+  await expect(sheet(phone).getByRole('alert').innerText()).resolves.toContain('Paku')
+  await sheet(phone).getByLabel(/^Paku/).fill('12,5')
+  await confirm(phone, 'Confirm the count')
+  await phone.getByText('12,5').waitFor()
+  await button(phone, 'Enter purchase costs').click()
+  await sheet(phone)
+    .getByLabel(/^Semen/)
+    .fill('50000')
+  await sheet(phone).getByLabel(/^Paku/).fill('15000')
+  await confirm(phone, 'Confirm costs')
+  await phone.getByText('Sales minus purchase cost').waitFor()
+
+  const { page: till } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
+  await enrol(till, shop)
+  await unlock(till, 'Sari')
+  await button(till, /^New nota/).click()
+  await openShift(till, 100_000)
+  for (const _ of [1, 2]) await tapItem(till, 'Semen')
+  await button(till, 'Add a customer').click()
+  await sheet(till).getByText('Toko Dewi Sri').click()
+  await confirm(till, 'Add to ticket')
+  await button(till, /^Charge/).click()
+  await sheet(till).getByRole('button', { name: 'Tempo' }).click()
+  await confirm(till, /^Confirm payment/)
+  await confirm(till, 'New sale')
+  await expect.poll(owed, { timeout: 20_000 }).toBe(130_000)
+
+  // Friday: they send a part of it, and show it on their phone.
+  await button(till, 'Home').click()
+  await till.getByText('38', { exact: true }).waitFor()
+  await button(till, /^Collect a payment/).click()
+  await sheet(till)
+    .getByRole('button', { name: /^Toko Dewi Sri/ })
+    .click()
+  await sheet(till).getByLabel('Amount received').fill('100000')
+  await sheet(till).getByText('Transfer BCA').click()
+  const [chooser] = await Promise.all([till.waitForEvent('filechooser'), button(till, 'Photo / screenshot').click()])
+  await chooser.setFiles({ name: 'proof.png', mimeType: 'image/png', buffer: PICTURE })
+  await sheet(till).getByRole('img', { name: 'Photo / screenshot' }).waitFor()
+  await confirm(till, /^Record payment/)
+  await says(till, 'Payment recorded')
+  await expect.poll(owed, { timeout: 20_000 }).toBe(30_000)
+
+  await phone.reload()
+  await button(phone, /^Main store.*130\.000/).waitFor()
+  await phone.getByText(/Transfer Rp\s100\.000/).waitFor()
+  await button(phone, /^Toko Dewi Sri.*30\.000/)
+    .last()
+    .waitFor()
+  await button(phone, 'Transfers without proof: 0').waitFor()
+  await button(phone, /^Ubud/).click()
+  await phone.getByRole('button', { name: /^Ubud/, pressed: true }).waitFor()
+})

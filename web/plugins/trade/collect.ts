@@ -1,0 +1,199 @@
+import { accountDuesOf, type DueRow } from '../../../shared/accounts/dues.ts'
+import { accountBalance } from '../../../shared/accounts/ledger.ts'
+import { customerAccountId } from '../../../shared/accounts/model.ts'
+import { sum } from '../../../shared/core/money.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
+import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
+import { isByHand, surchargeFor } from '../../../shared/sale/payment-rules.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
+import { type NewsClient, news } from '../../app/news.ts'
+import type { Screen } from '../../app/screen.ts'
+import { t } from '../../i18n.ts'
+import { dayText } from '../../reports/periods.ts'
+import { field } from '../../ui/fields.ts'
+import { checkedValues, formText } from '../../ui/forms.ts'
+import { attributes, type Content, fill, html, type Markup } from '../../ui/html.ts'
+import { ghost, iconButton, listGroup, listRow } from '../../ui/kit.ts'
+import { tellChanged } from '../../ui/list-changed.ts'
+import { methodChoice } from '../../ui/method-choice.ts'
+import { searchBox } from '../../ui/states.ts'
+import { nameAmount } from '../../ui/submit-amount.ts'
+import '../../ui/styles/trade.css'
+
+/** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
+
+type CollectClient = NewsClient &
+  Pick<
+    Client,
+    'state' | 'page' | 'command' | 'money' | 'uid' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'currentShift'
+  >
+
+export interface CollectDeps {
+  document: Document
+  takePhoto(): Promise<string | null>
+  showReceipt(id: string): unknown
+}
+
+const SHEET = 'trade-collect'
+const ADDED: PaymentProofRow['action'] = 'add'
+/** What a payment's reference may have. */
+const NOTE_MAX = 120
+
+/** What each ticked nota gets of an amount, the oldest first; and what none of them takes. */
+export function spread(rows: ReadonlyArray<Pick<DueRow, 'saleId' | 'remaining'>>, amount: number) {
+  let rest = amount
+  const allocations = rows.flatMap(({ saleId, remaining }) => {
+    const share = Math.min(rest, remaining)
+    rest -= share
+    return share > 0 ? [{ saleId, amount: share }] : []
+  })
+  return { allocations, rest }
+}
+
+export function createCollect(client: CollectClient, { document, takePhoto, showReceipt }: CollectDeps) {
+  const money = (amount: number) => client.money(amount)
+  let photo: string | null = null
+
+  // ---------- who pays ----------
+
+  function pick(): void {
+    const rows = debtorsOf(client.state).map(({ id, name, due }) =>
+      listRow({
+        title: name,
+        trailing: html`<b class="amount">${money(due)}</b>`,
+        action: 'trade-collect-customer',
+        id,
+        attrs: { 'data-name': name.toLowerCase() },
+      }),
+    )
+    const body = rows.length
+      ? html`<div class="collect">${searchBox('', t('customers.search'), 'debtor-search')}${listGroup(rows, 'debtor-rows')}</div>`
+      : html`<p class="muted">${t('plugin.trade.empty')}</p>`
+    client.showModal(t('plugin.trade.collect'), body, null, {
+      name: SHEET,
+      keeps: true,
+      input: [{ on: '#debtor-search', run: find }],
+    })
+  }
+
+  function find({ value }: HTMLInputElement): void {
+    for (const row of document.querySelectorAll<HTMLElement>('.debtor-rows > [data-name]')) {
+      row.hidden = !row.dataset.name?.includes(value.trim().toLowerCase())
+    }
+  }
+
+  // ---------- what they pay ----------
+
+  const proofPart = (): Content =>
+    photo
+      ? html`<img class="collect-photo" src="${photo}" alt="${t('plugin.trade.proof')}">${iconButton('close', t('proof.remove', { n: 1 }), 'trade-photo-remove')}`
+      : html`${ghost(t('plugin.trade.proof'), 'trade-photo', { icon: 'camera' })}<span class="muted">${t('plugin.trade.proofLater')}</span>`
+
+  function notasPart(notas: readonly DueRow[]): Markup | false {
+    const row = ({ saleId, number, at, remaining }: DueRow) =>
+      html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${number ? `#${number}` : saleId} <small>${dayText(at.slice(0, 10))}</small></span><b class="amount">${money(remaining)}</b></label>`
+    return (
+      notas.length > 0 &&
+      html`<fieldset class="choices"><legend><b>${t('plugin.trade.invoices')}</b></legend><p class="muted">${t('plugin.trade.allocation')}</p>${notas.map(row)}</fieldset>`
+    )
+  }
+
+  function collect(customerId: string): void {
+    const { state, page } = client
+    const customer = findById(state.customers, customerId)
+    const due = customer ? accountBalance(state, customerId) : 0
+    if (!customer || due <= 0) throw new Error(t('account.nothingDue'))
+    const methods = state.paymentMethods.filter(
+      (method) => isByHand(method) && (method.type === 'cash' || method.type === 'transfer'),
+    )
+    const notas = accountDuesOf(state, customerAccountId(customerId)).rows.filter(({ remaining }) => remaining > 0)
+    // One sheet is one payment, however often its button is pressed.
+    const [id, proofId] = [client.uid(), client.uid()]
+    const isRecorded = () => findById(client.state.accountPayments, id) !== undefined
+    photo = null
+
+    /** The money as it was typed, or why it can't be taken. */
+    function settlement(form: HTMLFormElement) {
+      const amount = Number(formText(form, 'amount'))
+      const method = findById(methods, formText(form, 'methodId'))
+      const invalid = (most: number) => new Error(t('account.amountInvalid', { due: money(most) }))
+      if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw invalid(due)
+      const shift = client.currentShift()
+      if (!shift && client.state.settings.requireShift !== false) throw new Error(t('plugin.trade.needsShift'))
+      const ticked = checkedValues(form, 'notas')
+      const chosen = notas.filter(({ saleId }) => ticked.includes(saleId))
+      const { allocations, rest } = spread(chosen, amount)
+      if (chosen.length && rest > 0) throw invalid(sum(chosen, ({ remaining }) => remaining))
+      const note = formText(form, 'note')
+      return {
+        ...{ id, customerId, storeId: page.activeStore, amount },
+        payments: [{ methodId: method.id, amount, ...(note && { reference: note }) }],
+        ...(shift && { shiftId: shift.id }),
+        ...(note && { note }),
+        ...(chosen.length > 0 && { allocations }),
+      }
+    }
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      if (!isRecorded()) {
+        const data = settlement(form)
+        // Paid at another till a minute ago, it would be refused once this money has been taken too.
+        await news(client)
+        await client.command('account.settle', data)
+        // A photo may still be refused; the money is taken, and stays what it was.
+        for (const input of form.querySelectorAll('input')) input.disabled = true
+      }
+      if (photo) {
+        const proof = { id: proofId, saleId: id, payment: 0, action: ADDED, photos: [photo] }
+        await client.command('sale.paymentProof', proof)
+      }
+      client.closeModal()
+      client.render()
+      await showReceipt(id)
+      client.toast(t('plugin.trade.paid'))
+    }
+
+    function nameIt(): void {
+      const form = document.querySelector<HTMLFormElement>('#modal-form')
+      if (!form) return
+      const amount = Number(formText(form, 'amount')) || 0
+      nameAmount(form, money(amount + surchargeFor(findById(methods, formText(form, 'methodId')), amount)))
+    }
+
+    const body = html`<div class="collect">
+      <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
+      ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
+      ${methodChoice('methodId', methods)}
+      <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>
+      ${notasPart(notas)}
+      ${field('note', t('plugin.trade.notes'), '', 'text', { autocomplete: 'off', attrs: { maxlength: NOTE_MAX } })}</div>`
+    client.showModal(`${t('plugin.trade.collect')} · ${customer.name}`, body, submit, {
+      name: SHEET,
+      cta: true,
+      submit: t('plugin.trade.pay'),
+      input: [{ on: '[name="amount"]', run: nameIt }],
+      change: [{ on: '[name="methodId"]', run: nameIt }],
+    })
+    nameIt()
+  }
+
+  function setPhoto(chosen: string | null): void {
+    const place = document.querySelector<HTMLElement>('#collect-proof')
+    if (!place) return
+    photo = chosen
+    fill(place, html`${proofPart()}`)
+    tellChanged(place)
+  }
+
+  const actions: ActionTable = {
+    'trade-collect': pick,
+    'trade-collect-customer': ({ dataset }) => collect(dataset.id ?? ''),
+    'trade-photo': async () => {
+      const chosen = await takePhoto()
+      if (chosen) setPhoto(chosen)
+    },
+    'trade-photo-remove': () => setPhoto(null),
+  }
+  return { actions } satisfies Screen
+}

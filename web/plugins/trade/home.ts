@@ -1,0 +1,79 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { pluginConfig } from '../../../shared/plugins/switches.ts'
+import { countedItems } from '../../../shared/plugins/trade/figures.ts'
+import { manifest } from '../../../shared/plugins/trade/manifest.ts'
+import type { Item } from '../../../shared/schemas/items.ts'
+import { stockOf } from '../../../shared/stock/ledger.ts'
+import type { Client } from '../../app/client.ts'
+import { formatNumber, t } from '../../i18n.ts'
+import { type Content, classes, html, type Markup } from '../../ui/html.ts'
+import { type IconName, uiIcon } from '../../ui/icons.ts'
+import { dataAttr, ghost, listGroup, listRow, textButton } from '../../ui/kit.ts'
+import { notice, showMore } from '../../ui/states.ts'
+
+/** The first page of whoever sells: four things to do, as large as a hand in a hurry needs them. */
+
+type HomeClient = Pick<Client, 'state' | 'page' | 'actor' | 'currentShift' | 'mediaSrc'>
+
+export interface HomeDeps {
+  /** A colleague's shift that still holds this till, in words. */
+  tillBusy(): { title: string; text: string } | undefined
+}
+
+export const tradeConfig = ({ state, page }: Pick<Client, 'state' | 'page'>) =>
+  pluginConfig(state, manifest, page.activeStore)
+
+export const countNotice = (): Markup => notice(t('plugin.trade.countNeeded'), 'warn')
+
+/** With its picture where it has one. */
+export const itemFace = (client: Pick<Client, 'mediaSrc'>, item: Item | undefined): Content =>
+  item?.imageUrl
+    ? html`<img class="row-photo" src="${client.mediaSrc(item.imageUrl)}" alt="" loading="lazy">`
+    : item && uiIcon('catalog')
+
+export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
+  function deed(action: string, text: string, icon: IconName, hint?: string): Markup {
+    const first = action === 'trade-sale'
+    return html`<button type="button" class="${classes('deed', first && 'is-first')}" ${dataAttr(action, action === 'navigate' ? 'sales' : '')}>${uiIcon(icon)}<b>${text}</b>${hint && html`<span>${hint}</span>`}</button>`
+  }
+
+  function shiftLine(): Content {
+    const busy = tillBusy()
+    if (busy) {
+      const actions = ghost(t('shift.tillBusySwitch'), 'switch-staff', { icon: 'switch-user', small: true })
+      return notice(busy.text, 'warn', { title: busy.title, actions })
+    }
+    if (client.currentShift()) return false
+    const actions = ghost(t('shift.openTitle'), 'open-shift', { small: true })
+    return notice(t('plugin.trade.needsShift'), 'warn', { actions })
+  }
+
+  function stock(): Markup {
+    const { state, page } = client
+    const { inventoryReady } = tradeConfig(client)
+    const items = countedItems(state)
+    const rows = items.slice(0, page.listLimit).map((item) => {
+      const count = html`<b class="amount">${formatNumber(stockOf(item, page.activeStore))}</b>`
+      const trailing = inventoryReady ? count : t('plugin.trade.unknown')
+      return listRow({ title: item.name, subtitle: item.unit, leading: itemFace(client, item), trailing })
+    })
+    return html`<section class="panel"><header class="panel-head"><h3>${t('plugin.trade.stock')}</h3></header>${
+      !inventoryReady && countNotice()
+    }${listGroup(rows)}${showMore(items.length, page.listLimit)}</section>`
+  }
+
+  return function renderHome(): Markup {
+    const { settings, staff } = client.state
+    const shift = client.currentShift()
+    const who = [settings.businessName, findById(staff, client.actor())?.name].filter(Boolean).join(' · ')
+    return html`<main class="main trade-home">
+      <header class="trade-head"><h2>${t('plugin.trade.home')}</h2><p class="muted">${who}</p></header>${shiftLine()}
+      <div class="deeds">
+        ${deed('trade-sale', t('plugin.trade.sale'), 'cart', t('plugin.trade.saleHint'))}
+        ${deed('trade-collect', t('plugin.trade.collect'), 'inbox', t('plugin.trade.collectHint'))}
+        ${deed('cash-move', t('plugin.trade.expense'), 'share', t('plugin.trade.expenseHint'))}
+        ${deed('navigate', t('plugin.trade.today'), 'list')}
+      </div>
+      ${stock()}${shift && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
+  }
+}

@@ -1,0 +1,121 @@
+import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
+import type { Client, HiddenKind } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import type { ReportData } from '../../reports/report-tables.ts'
+import type { AddedReport, OwnReports } from '../../reports/report-tabs.ts'
+import type { PageKey } from '../../shell/page-list.ts'
+
+/** How the client looks in a shop that sells on notas: nothing of a restaurant or a hotel, and its own reports first. */
+
+const OWNER_HIDDEN: readonly PageKey[] = [
+  'kitchen',
+  'floor',
+  'tickets',
+  'availability',
+  'accounts',
+  'folios',
+  'integrations',
+  'fiscal',
+  'timeclock',
+  'service-pool',
+  'orders',
+  'prepaid',
+  'staff-stockops',
+]
+
+/** The only pages of everybody else. */
+const STAFF_PAGES: readonly PageKey[] = [
+  'pos',
+  'sales',
+  'customers',
+  'shifts',
+  'staff-counts',
+  'staff-deliveries',
+  'staff-activity',
+  'printjobs',
+]
+
+/** The plugins stay in sight: the owner could never switch this one off again. */
+const HIDDEN: Readonly<Record<Exclude<HiddenKind, 'page' | 'report'>, readonly string[]>> = {
+  settings: ['customization', 'display', 'orders', 'prepaid', 'orderTypes', 'loyalty', 'tips', 'bill'],
+  device: ['display'],
+  customers: ['loyalty'],
+}
+
+const REPORT_ORDER = [
+  'products',
+  'buyers',
+  'categories',
+  'employees',
+  'cashOut',
+  'refunds',
+  'losses',
+  'approvals',
+  'stock',
+  'digest',
+]
+
+export const runsShop = (client: Pick<Client, 'role'>): boolean => ['owner', 'manager'].includes(client.role())
+
+/** Asked only while the shop works this way. */
+export function hides(client: Pick<Client, 'role' | 'state'>, kind: HiddenKind, id: string): boolean {
+  if (kind === 'report') return !REPORT_ORDER.includes(id)
+  if (kind !== 'page') return HIDDEN[kind].includes(id)
+  const page = id as PageKey
+  if (!runsShop(client)) return !STAFF_PAGES.includes(page)
+  if (page === 'staff-transfers') return client.state.stores.filter(({ active }) => active !== false).length < 2
+  return OWNER_HIDDEN.includes(page)
+}
+
+export function navLabel(id: string): string | undefined {
+  if (id === 'team') return t('plugin.trade.nav.team')
+  return id === 'customers' ? t('plugin.trade.nav.customers') : undefined
+}
+
+// ---------- its reports ----------
+
+const sold = ({ breakdown }: ReportData) => (breakdown as { trade?: TradeBreakdown }).trade
+
+function productReport(): AddedReport {
+  return {
+    id: 'products',
+    icon: 'catalog',
+    label: t('plugin.trade.report.products'),
+    file: t('plugin.trade.report.productsFile'),
+    table: {
+      rows: (data) => sold(data)?.products ?? [],
+      bar: ({ amount }: TradeProduct) => amount,
+      columns: () => [
+        { label: t('plugin.trade.report.product'), value: (row: TradeProduct) => row.name, type: 'text' },
+        { label: t('plugin.trade.report.quantity'), value: (row: TradeProduct) => row.quantity, type: 'number' },
+        { label: t('plugin.trade.report.unit'), value: (row: TradeProduct) => row.unit, type: 'text' },
+        { label: t('plugin.trade.report.notas'), value: (row: TradeProduct) => row.notas, type: 'number' },
+        { label: t('plugin.trade.report.amount'), value: (row: TradeProduct) => row.amount, type: 'money', main: true },
+      ],
+    },
+  }
+}
+
+export const buyerName = ({ id, name }: Pick<TradeBuyer, 'id' | 'name'>): string =>
+  id ? name : t('plugin.trade.walkIn')
+
+function buyerReport(): AddedReport {
+  return {
+    id: 'buyers',
+    icon: 'customers',
+    label: t('plugin.trade.report.buyers'),
+    file: t('plugin.trade.report.buyersFile'),
+    table: {
+      rows: (data) => sold(data)?.buyers ?? [],
+      bar: ({ amount }: TradeBuyer) => amount,
+      columns: () => [
+        { label: t('plugin.trade.report.customer'), value: buyerName, type: 'text' },
+        { label: t('plugin.trade.report.notas'), value: (row: TradeBuyer) => row.notas, type: 'number' },
+        { label: t('plugin.trade.report.amount'), value: (row: TradeBuyer) => row.amount, type: 'money', main: true },
+        { label: t('plugin.trade.report.stillDue'), value: (row: TradeBuyer) => row.due, type: 'money' },
+      ],
+    },
+  }
+}
+
+export const reports: OwnReports = { kinds: () => [productReport(), buyerReport()], order: REPORT_ORDER }
