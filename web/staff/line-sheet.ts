@@ -6,6 +6,7 @@ import { field } from '../ui/fields.ts'
 import { formValues, isOpen } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import { setText } from '../ui/set-text.ts'
 import { does, staffButton } from './markup.ts'
 import { createProofs, MAIN, type PhotoBuckets, type TypedProblem } from './proofs.ts'
 import { actualLines, checkLines, inParts, isReceiving, sheetCommand } from './sending.ts'
@@ -136,7 +137,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       try {
         await flush()
         const place = current()?.form.querySelector('.staff-draft')
-        if (place) place.textContent = t('staff.draftSaved', { time: formatDate(client.now(), TIME) })
+        setText(place, t('staff.draftSaved', { time: formatDate(client.now(), TIME) }))
       } catch (error) {
         client.showError(error)
       }
@@ -235,7 +236,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     client.showModal(title, drawn, submitForm, {
       ...{ name: 'staff-editor', wide: true, cta: true, keeps: true, scan: lines.scan, ...listeners },
       submit: submit[kind as keyof typeof submit] ?? t('staff.sendReport'),
-      beside: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"></p>`}${asks && camera}`,
+      beside: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"><b class="amount"></b><span class="amount"></span></p>`}${asks && camera}`,
       ...(hasLines && types && { autofocus: '.count-bar input' }),
     })
     const form = document.querySelector<HTMLFormElement>('#modal-form')

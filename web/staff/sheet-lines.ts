@@ -7,6 +7,7 @@ import { attributes, classes, fill, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { entryCode, LINE_SEARCH, lineSearch, showFound } from '../ui/line-search.ts'
 import { focusNextField } from '../ui/next-field.ts'
+import { setText } from '../ui/set-text.ts'
 import { searchBox } from '../ui/states.ts'
 import { does, staffButton } from './markup.ts'
 import { lineLabel, type NamedLine, qtyLabel, type SheetKind } from './words.ts'
@@ -146,10 +147,9 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const quantities = filled.map(({ value }) => Number(value)).filter(Number.isFinite)
     const sum = roundQuantity(quantities.reduce((one, other) => one + other, 0))
     const units = t('staff.totals.units', { count: sum, n: formatNumber(sum) })
-    fill(
-      place,
-      html`<b class="amount">${t('staff.totals.lines', { count: quantities.length })}</b><span class="amount">${units}</span>`,
-    )
+    const [goods, pieces] = place.children
+    setText(goods, t('staff.totals.lines', { count: quantities.length }))
+    setText(pieces, units)
   }
 
   function progress(list: HTMLElement): void {
@@ -158,7 +158,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     if (!bar || !said) return
     const total = list.getElementsByClassName('count-line').length
     const done = list.getElementsByClassName('is-counted').length
-    said.textContent = t('staff.countProgress', { done, total })
+    setText(said, t('staff.countProgress', { done, total }))
     bar.style.setProperty('--share', String(total ? done / total : 0))
   }
 

@@ -1,6 +1,7 @@
 import { getLanguage, localeOf, readableDigits } from '../i18n.ts'
 import { installDateFields } from './date-field.ts'
 import { installNumberFields, isNumberField } from './number-field.ts'
+import { setText } from './set-text.ts'
 
 /** Their amounts have no decimals, so a phone shows its plain number keys. */
 const WHOLE_CURRENCIES = new Set(['IDR', 'JPY', 'KRW', 'VND', 'CLP', 'ISK', 'UGX', 'XAF', 'XOF'])
@@ -48,8 +49,7 @@ export const shownNumber = (value: string, money: boolean): string =>
 export function syncMoneyField(input: HTMLInputElement): void {
   const mirror = input.parentElement?.querySelector('.tf-mirror')
   if (!mirror) return
-  const shown = shownNumber(input.value, input.dataset.number === 'money')
-  if (mirror.textContent !== shown) mirror.textContent = shown
+  setText(mirror, shownNumber(input.value, input.dataset.number === 'money'))
 }
 
 const installed = new WeakSet<Document>()
