@@ -110,6 +110,19 @@ test('what passes the operator’s ceiling asks a manager once, and nothing else
   expect(queued[0]?.[0].approval).toEqual(approval)
 })
 
+test('a sale that is only tried leaves nothing behind but the approval, which then holds for it', async () => {
+  const { command, seen, queued } = till()
+  const discount = { type: 'percent', value: 50, name: 'Friends' }
+  const short = { ...sale, discount, payments: [{ methodId: 'cash', amount: 12_000 }] }
+  await expect(command('sale.complete', short, { rehearse: true })).rejects.toThrow('PAYMENT')
+  seen.asked.length = 0
+  const paid = { ...short, payments: [{ methodId: 'cash', amount: 12_500 }] }
+  const tried = await command('sale.complete', paid, { rehearse: true })
+  expect([queued, seen.frozen, tried.approval]).toEqual([[], false, approval])
+  await command('sale.complete', paid, { approval })
+  expect([queued.length, seen.asked.length]).toEqual([1, 1])
+})
+
 test.each<[why: string, grant: ReturnType<typeof grant> | null, text: string]>([
   ['nobody has typed a PIN', null, 'Sign in a staff member'],
   ['the grant ends this very moment', grant(Date.parse(NOW)), 'Your access has expired'],
