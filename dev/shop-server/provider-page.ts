@@ -96,7 +96,7 @@ export function providerRoutes(shop: Shop, { provider, hear }: Attempts): Routes
     const known = shop.state.paymentMethods
     if (!known.some(isPspMethod)) {
       const ext = { psp: { account: 'main' } }
-      write(shop, 'paymentMethods', { id: 'qris-live', name: 'QRIS', type: 'qris', provider: 'psp.doku', ext })
+      write(shop, 'paymentMethods', { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext })
     }
     if (!known.some(({ provider: name }) => name === 'fake')) {
       write(shop, 'paymentMethods', { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' })
