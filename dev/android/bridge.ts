@@ -1,6 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { createPrinting, newCounter } from './printing.ts'
 import { createRelayApp, newRelayMemory, type Wire } from './relay.ts'
+import { createUpdates, newUpdateMemory } from './updates.ts'
 
 /** Stands in for the Android app: the object that it gives the page, with what it prints and asks written down. */
 
@@ -14,6 +15,8 @@ export interface AndroidDeps {
   now?: () => number
   /** The network of the room that this device stands in. */
   room?: Wire
+  /** Opens the page anew, with the client that the app has by then. */
+  restart?: () => void
 }
 
 const PRINTER_MS = 50
@@ -26,6 +29,7 @@ export const newMemory = (apiUrl = 'http://shop', portalUrl = '', deviceId = 'an
   workspace: 'null',
   settings: { apiUrl, portalUrl, deviceId, token: '' },
   relay: newRelayMemory(),
+  updates: newUpdateMemory(),
   profiles: [
     {
       id: 'default',
@@ -39,7 +43,7 @@ export const newMemory = (apiUrl = 'http://shop', portalUrl = '', deviceId = 'an
 })
 export type AndroidMemory = ReturnType<typeof newMemory>
 
-export function createAndroid({ events, fetch, memory = newMemory(), now = Date.now, room }: AndroidDeps) {
+export function createAndroid({ events, fetch, memory = newMemory(), now = Date.now, room, restart }: AndroidDeps) {
   const { settings, profiles, counter } = memory
   const pins = { failCount: 0, lockedUntil: 0 }
   /** Every call with its arguments, in order. */
@@ -71,6 +75,8 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
   })
 
   const relay = room && createRelayApp(memory.relay, room, (detail) => tell('relay', detail))
+
+  const updates = restart && createUpdates(memory.updates, (detail) => tell('update', detail), restart)
 
   function failPin() {
     if (pins.lockedUntil > now()) return pinState()
@@ -120,6 +126,7 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
     }),
     appInfo: () => ({ versionName: '1.0', versionCode: 1, model: 'Test till', android: '14' }),
     ...(relay && { relay: relay.call }),
+    ...updates?.operations,
     pinState,
     pinFailure: failPin,
     pinSuccess: () => Object.assign(pins, { failCount: 0, lockedUntil: 0 }) && pinState(),
@@ -152,9 +159,11 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
   return {
     ...{ Tobrena, calls, refusals, tell, memory, ...counter },
     network: relay?.network ?? { off: false },
+    shelf: updates?.shelf ?? { client: null },
     work() {
       work()
       relay?.work()
+      updates?.work()
     },
   }
 }
