@@ -3,6 +3,7 @@ import { createRelayApp, newRelayMemory } from '../../../dev/android/relay.ts'
 import { opened, PIN } from '../../../dev/shop-server/testing.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { command } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { UNSEEN } from '../fake-window.ts'
 import { createMemoryStorage } from '../memory-storage.ts'
@@ -156,4 +157,63 @@ test('without the internet, tills of one room serve the same tables, and the ser
   expect([tickets.length, sales.length]).toEqual([1, 1])
   expect(tills.map(({ screen }) => screen.envelope.relay?.peers)).toEqual([[], [], []])
   for (const till of tills) expect(till.tables()).toEqual(tickets.map((row) => `${row.id} ${row.version} 1`))
+})
+
+test('a till that was away offers what it did alone, and takes back what the room can no longer use', async () => {
+  const { room, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  room.online = false
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.does('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
+  await quiet(...tills)
+
+  garden.app.network.off = true
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  await quiet(...tills)
+  expect([garden.relay.mode(), floor.relay.mode()]).toEqual(['alone', 'relay'])
+  // Nobody else hears of it: only what can be undone is promised.
+  expect(await garden.does('ticket.delete', { id: 't1' })).toBe('OFFLINE_FORBIDDEN')
+  expect(await change(garden, 't1', [dish('a'), dish('c')])).toBe('done')
+  expect(await change(garden, 't2', [dish('b'), dish('d')])).toBe('done')
+  expect(garden.screen.envelope.relay?.drafts).toHaveLength(2)
+  expect(await floor.does('ticket.delete', { id: 't2', voidReason: { reason: 'Gone' } })).toBe('done')
+  expect(await change(floor, 't1', [dish('a', 2)])).toBe('done')
+
+  garden.app.network.off = false
+  for (let turn = 0; turn < 3; turn++) await quiet(...tills)
+  for (const till of tills) expect(till.tables()).toEqual(bar.tables())
+  expect(rowOf(garden, 't1')?.lines.map((line) => [line.id, line.quantity])).toEqual([
+    ['a', 2],
+    ['c', 1],
+  ])
+  expect(garden.screen.envelope.rejected?.map(({ code, status }) => [code, status])).toEqual([['TICKET_CLOSED', 409]])
+  expect(garden.screen.envelope.relay?.drafts).toEqual([])
+})
+
+test('nothing of practice leaves its till, and nobody passes for another', async () => {
+  const { tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  const real = floor.screen.envelope
+  floor.screen.envelope = { ...real, demo: true }
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.syncer.enqueue({ ...command('ticket.save'), data: { id: 't9', storeId: 'main', lines: [dish('x')] } })
+  await quiet(...tills)
+  expect(floor.tables().join()).toMatch(/^t9 /)
+  expect(bar.tables().join()).toMatch(/^t1 /)
+  expect(() => floor.syncer.validate(command('ticket.save') as ClientCommand)).toThrow('unreachable')
+
+  // Written by the hub in the name of another till.
+  const forged = { ...command('ticket.delete', { id: 't1' }), deviceId: 'floor' } as ClientCommand
+  const entry = {
+    lseq: 2,
+    id: forged.id,
+    from: 'floor',
+    at: forged.at,
+    cmd: forged,
+    sig: 'AAAA',
+    unproven: true as const,
+  }
+  await garden.syncer.ingest(entry)
+  expect(garden.tables()).toEqual(bar.tables())
+  expect(garden.screen.envelope.relay).toMatchObject({ missed: 1 })
 })
