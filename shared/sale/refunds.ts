@@ -185,7 +185,8 @@ function settleCustomer(
   if (known) {
     const customer = editRow(state.customers, known)
     customer.points = Math.max(0, (customer.points ?? 0) - loyaltyReversed) + redeemedPointsRestored
-    customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
+    // A deposit that the shop kept never counted as spending.
+    if (!sale.system) customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
   }
   return { loyaltyReversed, redeemedPointsRestored }
 }
