@@ -1,7 +1,7 @@
 import { zonedDay } from '../../shared/core/time.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { TIME_ZONE } from '../i18n.ts'
+import { TIME_ZONE, t } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { PageMemory } from './client.ts'
 
@@ -85,6 +85,12 @@ export const pickedUp = ({ basket }: { basket: readonly PickupLine[] }): string 
 
 /** What somebody ordered is theirs, and sold whole. */
 export const isPickup = (page: Pick<PageMemory, 'basket'>): boolean => pickedUp(page) !== undefined
+
+/** Somebody says whom the basket is for: what was ordered is handed over to nobody else. */
+export function sellTo(page: PageMemory, customerId: string): void {
+  if (isPickup(page) && customerId !== page.customerId) throw new Error(t('error.ENGAGEMENT_MISMATCH'))
+  attachCustomer(page, customerId)
+}
 
 /** A new customer: nothing of the last one stays. */
 export function resetBasket(page: PageMemory): void {

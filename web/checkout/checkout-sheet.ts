@@ -14,7 +14,7 @@ import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
-import { openSession } from './open-session.ts'
+import { followCustomer, openSession } from './open-session.ts'
 import {
   activeRow,
   addRow,
@@ -519,7 +519,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     resume,
     adjust,
     paint: updatePaymentTotals,
-    redraw: () => session && showSheet(session),
+    redraw() {
+      if (!session) return
+      followCustomer(client, session, priced())
+      showSheet(session)
+    },
   }
   const actions: ActionTable = {
     checkout,

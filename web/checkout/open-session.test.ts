@@ -4,7 +4,8 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
-import { openSession } from './open-session.ts'
+import { followCustomer, openSession } from './open-session.ts'
+import { addRow, changeMethod, type PayExtra, type PayMethod } from './pay-session.ts'
 
 test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
   const card: PaymentMethod = { id: 'card', name: 'Card', type: 'card', active: true, surchargePercent: 2 }
@@ -23,4 +24,29 @@ test('a fee changed while the basket is open holds for the next one, and a new m
     extras: [],
   })
   expect(methods).toEqual([card])
+})
+
+test('a sale that becomes somebody else’s is paid with what they have, and with no points of the last customer', () => {
+  const cash = { id: 'cash', name: 'Cash', type: 'cash' as const, active: true }
+  const state = shop({ paymentMethods: [cash], customers: [{ id: 'ani', name: 'Ani', points: 50 }] })
+  const client = { state, page: createPageMemory('2026-03-02'), uid: () => 's1', now: () => NOON } as Client
+  const held: PayMethod = { id: 'value:deposit', name: 'Deposit', type: 'deposit' }
+  const ofAni: PayExtra = { name: 'value', methods: ({ customerId }) => (customerId === 'ani' ? [held] : []) }
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const withPoints = { redeemedPoints: 50, discount: { type: 'fixed' as const, value: 5_000 } }
+
+  const opening = { catalog: state, extras: [ofAni], payload: { lines, customerId: 'ani', ...withPoints } }
+  const session = openSession(client, opening)
+  for (const row of session.rows) changeMethod(session, row, held)
+  addRow(session, 'cash', 12_000)
+  for (const row of session.rows.slice(0, 1)) row.amount = 8_000
+  followCustomer(client, session, { ...opening, payload: { lines } })
+  expect(session.methods).toEqual([cash])
+  expect([session.total, session.rows.map(({ methodId, amount }) => [methodId, amount])]).toEqual([
+    25_000,
+    [
+      ['cash', 13_000],
+      ['cash', 12_000],
+    ],
+  ])
 })

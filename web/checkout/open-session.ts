@@ -10,7 +10,18 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { addRow, type PayExtra, type PayMethod, type PaySession, payDue, providerOf, rowDue } from './pay-session.ts'
+import {
+  addRow,
+  changeMethod,
+  keepingExact,
+  type PayExtra,
+  type PayMethod,
+  type PaySession,
+  payDue,
+  providerOf,
+  rowDue,
+  rowMethod,
+} from './pay-session.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
@@ -36,47 +47,62 @@ export interface Opening {
   extras: readonly PayExtra[]
 }
 
-/** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
-export function openSession(
-  client: Pick<Client, 'state' | 'page' | 't' | 'uid' | 'now'>,
-  opening: Opening,
-  again: Pick<PaySession, 'saleId' | 'pricedAt'> = { saleId: client.uid(), pricedAt: client.now() },
-): PaySession {
-  const { state, page } = client
-  const { payload, catalog, extras } = opening
-  const { saleId, pricedAt } = again
-  const total = toCollect(calculateSale(catalog, { ...payload, pricedAt }))
+type SessionClient = Pick<Client, 'state' | 'page' | 't' | 'uid' | 'now'>
+
+/** What depends on whose sale it is: what it comes to, and the ways to pay it. */
+function payTerms({ state, t }: SessionClient, { payload, catalog, extras }: Opening, pricedAt: string) {
+  const sale = calculateSale(catalog, { ...payload, pricedAt })
   const orderType = checkoutType(state, catalog, payload)
   const taken = (method: PayMethod) => paymentProvider(method) === 'manual' || providerOf(extras, method) !== undefined
   const brought = extras.flatMap((extra) => extra.methods?.(payload) ?? [])
   const methods = [...methodsOf(state, catalog).filter(taken), ...brought].filter((method) =>
     typeAllowsMethod(orderType, method),
   )
-  const [first] = methods
-  if (!first) throw new Error(client.t('checkout.noMethod'))
+  if (!methods.length) throw new Error(t('checkout.noMethod'))
+  return { total: toCollect(sale), valueTotal: sale.valueTotal ?? 0, orderType, methods }
+}
 
+/** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
+export function openSession(
+  client: SessionClient,
+  opening: Opening,
+  again: Pick<PaySession, 'saleId' | 'pricedAt'> = { saleId: client.uid(), pricedAt: client.now() },
+): PaySession {
+  const { state, page } = client
+  const { payload, catalog, extras } = opening
+  const { saleId, pricedAt } = again
+  const { valueTotal, ...terms } = payTerms(client, opening, pricedAt)
   const session: PaySession = {
     saleId,
     pricedAt,
     basket: page.basket,
-    total,
+    ...terms,
     customerGroupId: payload.customerGroupId ?? null,
     held: ticketPaid(state, page.currentTicket),
     rounding: storeCashRounding(catalog, page.activeStore),
-    orderType,
-    methods,
     rows: [],
     activeId: 0,
     externalRef: '',
     printReceipt: state.settings.autoPrint === true,
     extras,
   }
-  const ahead = extras.map((extra) => extra.ahead?.(payload, payDue(session))).find((paid) => paid)
+  // Balances and cards that are sold are paid with money.
+  const goods = payDue(session) - valueTotal
+  const ahead = extras.map((extra) => extra.ahead?.(payload, goods)).find((paid) => paid)
   if (ahead) addRow(session, ahead.methodId, ahead.amount)
-  const next = ahead ? methods.find(({ id }) => id !== ahead.methodId) : first
+  const next = session.methods.find(({ id }) => id !== ahead?.methodId)
   if (next && (!ahead || ahead.amount < payDue(session))) {
     const row = addRow(session, next.id)
     row.amount = rowDue(session, row)
   }
   return session
+}
+
+/** The sale is somebody else's now: what they have with the shop pays, and nothing of the last customer's. */
+export function followCustomer(client: SessionClient, session: PaySession, { payload, ...opening }: Opening): void {
+  const { customerGroupId, pricedAt } = session
+  const terms = payTerms(client, { ...opening, payload: { ...payload, customerGroupId } }, pricedAt)
+  keepingExact(session, () => Object.assign(session, { total: terms.total, methods: terms.methods }))
+  const [first] = session.methods
+  for (const row of session.rows) if (first && !rowMethod(session, row)) changeMethod(session, row, first)
 }

@@ -55,14 +55,14 @@ export interface PaySession {
   /** The basket that is paid: a page that holds another list by now sold, saved or cleared this one. */
   readonly basket: readonly BasketLine[]
   /** What the basket comes to at the price frozen when the sheet opened. */
-  readonly total: number
+  total: number
   /** Whose prices these are; with none named, those of a group that the customer joins later would count. */
   readonly customerGroupId: string | null
   /** Already paid on the open ticket. */
   held: number
   readonly rounding: CashRounding | null
   readonly orderType: OrderType | null
-  readonly methods: readonly PayMethod[]
+  methods: readonly PayMethod[]
   rows: PayRow[]
   activeId: number
   externalRef: string

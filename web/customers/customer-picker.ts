@@ -4,7 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { attachCustomer, isPickup } from '../app/page-memory.ts'
+import { sellTo } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
@@ -81,8 +81,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
       const customerId = formText(form, 'customerId')
-      if (isPickup(page) && customerId !== page.customerId) throw new Error(t('error.ENGAGEMENT_MISMATCH'))
-      attachCustomer(page, customerId)
+      sellTo(page, customerId)
       client.closeModal()
       client.render()
       const after = deps.total()
@@ -103,7 +102,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   function quickCustomer(): unknown {
     const draft = customerDraft(searchField()?.value ?? '')
     return deps.editCustomer(draft, (id) => {
-      attachCustomer(page, id)
+      sellTo(page, id)
       client.render()
     })
   }

@@ -1,7 +1,6 @@
 import type { ActionTable, Client } from '../app/client.ts'
-import { attachCustomer, isPickup } from '../app/page-memory.ts'
+import { sellTo } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
-import { t } from '../i18n.ts'
 import { type CustomerDeps, createCustomerSheet } from './customer-sheet.ts'
 import { createCustomersPage, createStats } from './customers-page.ts'
 
@@ -19,9 +18,7 @@ export function createCustomerPages(client: Client, deps: CustomersDeps) {
     'customer-detail': ({ dataset }) => customerDetail(dataset.id ?? ''),
     'add-customer': () => deps.newCustomer(client.page.search, customerDetail),
     'use-customer': ({ dataset }) => {
-      if (isPickup(client.page) && dataset.id !== client.page.customerId)
-        throw new Error(t('error.ENGAGEMENT_MISMATCH'))
-      attachCustomer(client.page, dataset.id ?? '')
+      sellTo(client.page, dataset.id ?? '')
       client.closeModal()
       client.navigate('pos')
     },
