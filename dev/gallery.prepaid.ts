@@ -19,7 +19,7 @@ export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
     '#modal-form [type="submit"]',
   ],
   'prepaid-check': ['[data-action="card-check"]'],
-  'prepaid-batch': ['[data-action="card-batch"]'],
+  'prepaid-batch': ['[data-action="card-check"]', '[data-action="card-batch"]'],
   'prepaid-customer': [
     '[data-action="navigate"][data-id="customers"]',
     '[data-action="customer-detail"][data-id="sariani"]',
@@ -47,6 +47,8 @@ export async function openStudio(client: Client): Promise<void> {
     prepaid: { enabled: true, storeCredit: true },
     giftcards: { enabled: true },
   })
+  await command('entity.upsert', { id: 'tab', name: 'Tagihan', type: 'account' }, { entity: 'paymentMethods' })
+  await command('account.open', { id: 'acme', kind: 'company', label: 'PT Rimba Raya' })
   const item = (id: string, name: string, price: number, more: object = {}) =>
     command('entity.upsert', { id, name, price, active: true, trackStock: false, ...more }, { entity: 'items' })
   const value = (more: object) => ({ kind: 'value', value: { amountMode: 'fixed', ...more } })

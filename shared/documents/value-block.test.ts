@@ -47,7 +47,7 @@ test.each<[string, object, ValueBlockOptions, string[]]>([
   ],
   [
     'a punch card by its uses',
-    { valueLines: [sold({ valueType: 'units', units: 10, account: 'cust:budi', expiresAt: '2027-01-31T16:00:00Z' })] },
+    { valueLines: [sold({ valueType: 'units', units: 10, account: 'cust:budi', expiresAt: '2027-01-30T22:00:00Z' })] },
     {},
     ['issued units units 10 100000', 'expires 2027-01-31'],
   ],

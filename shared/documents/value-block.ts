@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { localDay } from '../core/time.ts'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { prepaidLots } from '../value/lots.ts'
@@ -116,8 +117,6 @@ export interface ValueWords {
   money: (amount: number) => string
 }
 
-const DAY = 10
-
 function issuedLines(row: ValueIssued, { t, money }: ValueWords): string[] {
   const { kind, units, code, last4, expiresAt } = row
   const face = money(row.amount)
@@ -126,7 +125,7 @@ function issuedLines(row: ValueIssued, { t, money }: ValueWords): string[] {
   return [
     t('receipt.value.issued', { type: t(`prepaid.type.${kind}`), amount }),
     ...(code ? [t('receipt.value.code', { code })] : last4 ? [t('receipt.value.card', { last4 })] : []),
-    ...(expiresAt ? [t('receipt.value.expires', { date: expiresAt.slice(0, DAY) })] : []),
+    ...(expiresAt ? [t('receipt.value.expires', { date: localDay(Date.parse(expiresAt)) })] : []),
   ]
 }
 

@@ -149,7 +149,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     const follow: readonly SheetListener[] = [{ on: '[name^="batch"]', run: paint }]
     client.showModal(t('prepaid.batch.title'), body, issue, {
       cta: true,
-      submit: t('common.save'),
+      submit: t('prepaid.batch.submit'),
       name: 'prepaid-batch',
       input: follow,
       change: follow,

@@ -8,6 +8,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
 import { drawCode } from './issue-sheet.ts'
+import { lastDay } from './value-words.ts'
 
 /** New cards in clear: on this till alone, until its page is gone. Whoever buys one gets it printed, or sent. */
 
@@ -81,13 +82,13 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     const sale = findById(client.state.sales, saleId)
     const [card] = sale ? issuedBy(sale as unknown as ReceiptRecord) : []
     if (!sale || !card) return
-    const text = t('prepaid.ecard.message', {
+    const message = t('prepaid.ecard.message', {
       business: client.state.settings.businessName ?? '',
       amount: money(card.amount),
       code: groupCode(card.code),
-      date: card.expiresAt?.slice(0, 10) ?? '—',
     })
-    deps.chat({ saleId, title: t('prepaid.ecard.title'), text, customerId: sale.customerId ?? null })
+    const until = card.expiresAt ? ` ${t('value.expires', { date: lastDay(card.expiresAt) })}.` : ''
+    deps.chat({ saleId, title: t('prepaid.ecard.title'), text: message + until, customerId: sale.customerId ?? null })
   }
 
   const actions: ActionTable = {

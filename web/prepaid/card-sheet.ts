@@ -12,6 +12,7 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow, primary, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import { lastDay } from './value-words.ts'
 
 /** A card is scanned or typed: what it still holds, and whether it pays. It lies over the payment, which stays as it was. */
 
@@ -56,7 +57,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
   function about(card: CardLookup): Markup {
     const { code, balance, units, expiresAt, status } = card
     const uses = units !== undefined && t('prepaid.unitsLeft', { count: units })
-    const until = expiresAt ? `${t('prepaid.card.expires')} ${expiresAt.slice(0, 10)}` : t('value.noExpiry')
+    const until = expiresAt ? `${t('prepaid.card.expires')} ${lastDay(expiresAt)}` : t('value.noExpiry')
     return owed({
       label: `${t('prepaid.card.number')} ${code}`,
       amount: uses && !balance ? uses : money(balance),

@@ -1,6 +1,6 @@
 import { lotKind } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
-import { t } from '../i18n.ts'
+import { formatDate, t } from '../i18n.ts'
 
 /** What value is called, wherever it is told. */
 
@@ -12,6 +12,11 @@ export function lotName(lot: Named): string {
   const kind = t(`prepaid.type.${lotKind(lot)}`)
   return lot.remainingUnits === undefined ? kind : `${kind} · ${t('prepaid.unitsLeft', { count: lot.remainingUnits })}`
 }
+
+const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' }
+
+/** The last day of something, as its owner reads it. */
+export const lastDay = (at: string | null | undefined): string => formatDate(at, DAY)
 
 /** The last instant of a day that somebody chose, on this device's clock. */
 export const endOfDay = (day: string): string => new Date(`${day}T23:59:59`).toISOString()
