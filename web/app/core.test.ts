@@ -5,6 +5,7 @@ import { createDrawer } from '../checkout/drawer.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createMemoryStorage } from '../device/memory-storage.ts'
 import type { WindowChannel } from '../device/writes.ts'
+import { applyHere } from './apply-here.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 
 const workspace = (more: Partial<Envelope> = {}): Envelope => ({
@@ -30,7 +31,10 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
     },
   } as unknown as WindowChannel
   const open = async (request: Ask) => {
-    const late = { synced: vi.fn(), syncEnded: vi.fn(), queued: vi.fn(), render: vi.fn(), sessionEnded: () => false }
+    const late = {
+      ...{ bringShop: async () => undefined, apply: applyHere },
+      ...{ synced: vi.fn(), syncEnded: vi.fn(), queued: vi.fn(), render: vi.fn(), sessionEnded: () => false },
+    }
     const platform = {
       page: { getElementById: () => null, documentElement: { dataset: {} } },
       host: 'app',

@@ -1,9 +1,9 @@
-import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import { applyCommand } from '../../shared/engine/apply.ts'
+import { buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Bridge } from '../device/bridge.ts'
+import type { Apply } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createPhotoSrc } from '../device/media.ts'
 import { receiptPrefix } from '../device/numbering.ts'
@@ -43,6 +43,9 @@ export interface Platform {
 
 /** What the screens bring once they are made. */
 export interface LateParts {
+  /** Whatever works with a workspace; none opens before it is there. */
+  bringShop(): Promise<unknown>
+  apply: Apply
   render(): void
   navigate(view: string, tab?: string): void
   askApproval(needs: unknown): Promise<Approval>
@@ -58,7 +61,12 @@ export interface LateParts {
 }
 
 export function createCore(platform: Platform, late: LateParts) {
-  const { storage, transport, bridge } = platform
+  const { transport, bridge } = platform
+  const storage: EnvelopeStorage = {
+    ...platform.storage,
+    load: () => late.bringShop().then(platform.storage.load),
+    update: (...given) => late.bringShop().then(() => platform.storage.update(...given)),
+  }
   const now = () => new Date().toISOString()
   const uid = () => randomId('web')
   const page = createPageMemory(dayOf(now()))
@@ -115,7 +123,7 @@ export function createCore(platform: Platform, late: LateParts) {
       if (!next || !before || !sameWorkspace(next, before)) leaveWorkspace(next?.state)
       else cart.follow(before, next)
     },
-    apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
+    apply: late.apply,
     buildSnapshot: buildCatalogSnapshot,
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
@@ -173,6 +181,7 @@ export function createCore(platform: Platform, late: LateParts) {
     envelope,
     identity,
     enqueue: syncer.enqueue,
+    apply: late.apply,
     askApproval: (needs) => late.askApproval(needs),
     freezeCart: cart.freeze,
     receiptPrefix: () => receiptPrefix(workspace),

@@ -5,6 +5,7 @@ import { shop } from '../../shared/testing/shop.ts'
 import type { EnqueueOptions } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { MAX_COMMAND_BYTES } from '../device/sync.ts'
+import { applyHere } from './apply-here.ts'
 import { createDispatcher } from './dispatch.ts'
 import { createIdentity } from './identity.ts'
 import { createPageMemory } from './page-memory.ts'
@@ -36,6 +37,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
       if (seen.fails) throw new EngineError('INSUFFICIENT_STOCK', 'none left')
       queued.push([record, options])
     },
+    apply: applyHere,
     async askApproval(needs) {
       seen.asked.push(needs)
       await expect(command('shift.open', {})).rejects.toThrow('Another operation')

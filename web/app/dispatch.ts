@@ -1,14 +1,13 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { staffActor } from '../../shared/access/owner-key.ts'
-import { applyWithCatalog, freezesPrices } from '../../shared/catalogue/snapshot.ts'
+import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { clone } from '../../shared/core/json.ts'
-import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
-import { takesBasket } from '../device/enqueue.ts'
+import { type Apply, takesBasket } from '../device/enqueue.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { approvalFor } from '../device/pin-crypto.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
@@ -33,6 +32,7 @@ export interface DispatchDeps {
   envelope(): Envelope | null
   identity: Identity
   enqueue: SyncEngine['enqueue']
+  apply: Apply
   /** Asks a manager's PIN for what passes the operator's ceilings. */
   askApproval(needs: unknown): Promise<Approval>
   /** Stops or allows saving the basket while a command that ends it runs. */
@@ -127,7 +127,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (options.approval) record.approval = joined(record.approval, options.approval)
     await authorize(record, options)
     if (options.rehearse) {
-      applyWithCatalog(envelope.state, record, page.basketCatalog, applyCommand)
+      deps.apply(envelope.state, record, page.basketCatalog)
       return record
     }
     if (record.approval) record.approval = await approvalFor(record, record.approval)

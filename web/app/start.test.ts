@@ -28,7 +28,7 @@ test('a device that is made a till after it was switched on hears its built-in s
   const start = createStart({ client, platform: { page, storage: createMemoryStorage() } } as unknown as Core, {
     asked: new URLSearchParams(),
     applyLanguage: () => undefined,
-    startPrinting: hardware.start,
+    bringShop: async () => ({ startPrinting: hardware.start }),
     registerWorker: () => undefined,
   })
   await start()
@@ -69,7 +69,7 @@ test('a workspace that no page can draw sends its sales all the same, and fetche
   await createStart(core, {
     asked: new URLSearchParams(),
     applyLanguage: () => undefined,
-    startPrinting: async () => undefined,
+    bringShop: async () => ({ startPrinting: async () => undefined }),
     registerWorker: () => undefined,
   })()
   vi.useRealTimers()

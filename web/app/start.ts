@@ -7,19 +7,20 @@ import { fill, html } from '../ui/html.ts'
 import { ghost, primary, statusLine } from '../ui/kit.ts'
 import type { Core } from './core.ts'
 import { restoreCart } from './saved-basket.ts'
+import type { Shop } from './shop.ts'
 
 /** Opens what the device stored, shows the first page and keeps it in step with the server. */
 
 const SYNC_PERIOD = 30_000
 /** Dishes reach the cook within seconds, also from another till. */
 const KITCHEN_PERIOD = 5_000
+const TRY_AGAIN = 5_000
 
 export interface StartDeps {
   /** Query of the page's address: `mode` and `view`. */
   asked: URLSearchParams
   applyLanguage(): unknown
-  /** Hands over the papers that the last run left behind. */
-  startPrinting(): Promise<unknown>
+  bringShop(): Promise<Pick<Shop, 'startPrinting'>>
   registerWorker(): void
 }
 
@@ -96,7 +97,24 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     await Promise.all(languages.map(textsComing)).catch(console.error)
   }
 
+  /** What nobody waits for comes last; a network that breaks off meanwhile doesn't end it. */
+  async function bringRest(): Promise<void> {
+    const shop = await deps.bringShop().catch(() => null)
+    if (!shop) {
+      setTimeout(bringRest, TRY_AGAIN)
+      return
+    }
+    // Also before this device is a till: it then hears its scanner and its printer from the first sale on.
+    shop.startPrinting().catch(client.showError)
+    void bringTexts(...LANGUAGES)
+    // Whoever follows the pages learns of the one where a new device signs in.
+    if (!client.envelope) client.render()
+    deps.registerWorker()
+  }
+
   return async function start(): Promise<void> {
+    // On its way while the device looks for what it stored.
+    deps.bringShop().catch(console.error)
     await firstTexts.catch(console.error)
     deps.applyLanguage()
     const placeholder = root().querySelector('.boot span')
@@ -104,6 +122,7 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     try {
       const stored = await platform.storage.load()
       if (isWorkspace(stored)) {
+        await deps.bringShop()
         restore(stored)
         await bringTexts(deps.applyLanguage(), stored.state.settings.receiptLanguage)
       }
@@ -113,13 +132,10 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
       return
     }
     await firstPage()
-    void bringTexts(...LANGUAGES)
-    // Also before this device is a till: it then hears its scanner and its printer from the first sale on.
-    deps.startPrinting().catch(client.showError)
     if (client.envelope && !client.envelope.demo) void client.sync(false)
     syncIn(SYNC_PERIOD, false)
     syncIn(KITCHEN_PERIOD, true)
     followNetwork()
-    deps.registerWorker()
+    await bringRest()
   }
 }

@@ -29,7 +29,8 @@ async function openDemo(host: Host = 'app') {
     online: () => true,
   }
   const start = { asked: new URLSearchParams(), registerWorker: () => undefined }
-  const { client, screens } = createApp(platform as unknown as Platform, start)
+  const { client, screens, bringShop } = createApp(platform as unknown as Platform, start)
+  await bringShop()
   const press = (action: string, dataset = {}) => screens.act(action, { dataset } as HTMLElement)
   // A screen that reads the shop while it is made would keep its first copy for ever.
   expect(await screens.loadAll()).toEqual([])

@@ -1,0 +1,105 @@
+import type { ClientCommand } from '../../shared/state/command.ts'
+import { hashPin } from '../device/pin-crypto.ts'
+import { createFirstRunGate } from '../setup/first-run-gate.ts'
+import { createChrome } from '../shell/chrome.ts'
+import { createSyncSheet } from '../shell/sync-sheet.ts'
+import { createScrollKeeper } from '../till/scroll.ts'
+import type { createAccess } from './access.ts'
+import { applyHere } from './apply-here.ts'
+import type { Core } from './core.ts'
+import type { createLanguage } from './language.ts'
+import { itemPanel, officeScreens } from './office.ts'
+import { createRender } from './render.ts'
+import type { Room } from './room.ts'
+import * as rooms from './rooms/index.ts'
+import type { Screens } from './screens.ts'
+import { createTill, type TillHands } from './till.ts'
+
+interface Entry {
+  access: ReturnType<typeof createAccess>
+  language: ReturnType<typeof createLanguage>
+  screens: Screens
+  act: TillHands['act']
+}
+
+/** Whatever works with the data of a shop: its rules, and the screens of till and office. */
+export function createShop(core: Core, { access, language, screens, act }: Entry) {
+  const { client, identity, motion, sheets, platform } = core
+  const { page } = platform
+  const till = createTill(core, {
+    act,
+    ...{ askApproval: access.askApproval, verifyStaffPin: access.verifyStaffPin },
+    showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), client.showError),
+  })
+  const { askReason } = till.reasons
+  const syncSheet = createSyncSheet(client, { ...access, askReason, page, syncer: core.syncer })
+
+  screens.add({ parts: [syncSheet, ...till.screens] })
+  for (const screen of officeScreens(core, till)) screens.addLate(screen)
+  for (const room of Object.values<Room>(rooms)) {
+    for (const screen of room.atOnce?.(core, till) ?? []) screens.add(screen)
+    for (const screen of room.whenAsked?.(core, till) ?? []) screens.addLate(screen)
+  }
+  screens.assertComplete()
+  const firstRun = createFirstRunGate(client, {
+    modalOpen: sheets.modalOpen,
+    async load() {
+      const { createOnboarding } = await import('../setup/first-run.ts')
+      const steps = createOnboarding(client, { ...language, page, hashPin })
+      screens.add(steps)
+      return steps
+    },
+  })
+  const draw = createRender(core, {
+    screens,
+    chrome: createChrome(client, identity, {
+      ...till,
+      banners: () => core.adds.to('banner').map((draw) => draw()),
+      topBar: () => core.adds.to('topBar').map((draw) => draw()),
+      navLabel: (id) =>
+        core.adds
+          .to('navLabel')
+          .map((name) => name(id))
+          .find(Boolean),
+      tillShown: core.tillShown,
+    }),
+    applyLanguage: language.applyLanguage,
+    markTraining: till.training.apply,
+    signIn: access.renderLogin,
+    signInBlocked: access.signInBlocked,
+    deviceLock: access.renderDeviceLock,
+    keepScroll: createScrollKeeper(page, client.page).keepScroll,
+    drawn() {
+      motion.carry()
+      firstRun()
+    },
+  })
+
+  function render(): void {
+    draw()
+    const idle = !client.envelope || access.signInBlocked() || identity.locked()
+    for (const watcher of core.adds.to('session')) watcher.shown?.({ idle })
+  }
+
+  if (page.defaultView) till.scan.installScans(page.defaultView)
+
+  return {
+    render,
+    apply: applyHere,
+    startPrinting: till.hardware.start,
+    blocks(action: string): boolean {
+      const blocked = till.training.blocks(action)
+      if (blocked) till.training.refuse()
+      return blocked
+    },
+    syncEnded: () => till.fleet.synced(),
+    synced() {
+      till.news.check()
+      for (const watcher of core.adds.to('session')) watcher.synced?.()
+      void access.revokeStaleGrants().then(render)
+    },
+    queued: (command: ClientCommand) => till.production.after(command),
+  }
+}
+
+export type Shop = ReturnType<typeof createShop>
