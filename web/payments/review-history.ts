@@ -81,12 +81,17 @@ export function createReviewHistory(
     return entry
   }
 
+  const read = () => (entry?.key === keyNow() ? entry.lists : null)
+
   /** What this device holds counts for more than what was read before. */
-  const state = (): State =>
-    entry?.key === keyNow() ? { ...client.state, ...joined(entry.lists, client.state) } : client.state
+  function state(): State {
+    const lists = read()
+    return lists ? { ...client.state, ...joined(lists, client.state) } : client.state
+  }
 
   return {
     follow,
+    read,
     state,
     retry() {
       entry = null

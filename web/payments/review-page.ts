@@ -57,7 +57,17 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   const { page, money } = client
   const history = createReviewHistory(client, deps.older)
 
-  const allRows = () => paymentReviewRows(history.state(), { storeId: page.activeStore })
+  let known: { of: unknown[]; rows: ReviewRow[] } | null = null
+
+  /** Years of receipts are gone through when one of them changes, and not at each letter of a search. */
+  function allRows(): ReviewRow[] {
+    const of = [client.state, history.read(), page.activeStore]
+    if (!known?.of.every((each, at) => each === of[at])) {
+      known = { of, rows: paymentReviewRows(history.state(), { storeId: page.activeStore }) }
+    }
+    return known.rows
+  }
+
   const shownRows = (all: readonly ReviewRow[]) => filterPaymentRows(all, { ...filter, query: page.search })
 
   function toggle(
