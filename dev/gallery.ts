@@ -18,6 +18,7 @@ import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
 import { openStations, SEND_SCENES } from './gallery.send.ts'
 import { openStoreRoom, STAFF_SCENES } from './gallery.staff.ts'
 import { openTeam, TEAM_SCENES } from './gallery.team.ts'
+import { openTrade, TRADE_SCENES } from './gallery.trade.ts'
 
 /** The first item of the demo asks for options. */
 const ITEM = '.item-card:nth-child(2)'
@@ -72,6 +73,7 @@ const SCENES: Record<string, readonly string[]> = {
   ...RESTOCK_SCENES,
   ...SEND_SCENES,
   ...TEAM_SCENES,
+  ...TRADE_SCENES,
   ...STAFF_SCENES,
 }
 
@@ -208,6 +210,7 @@ async function open(): Promise<void> {
   if (shown in PREPAID_SCENES || shown === 'prepaid') await openStudio(client)
   if (shown in SEND_SCENES) await openStations(client, shown)
   if (shown in TEAM_SCENES || ['timeclock', 'service-pool'].includes(shown)) await openTeam(client)
+  if (shown in TRADE_SCENES) await openTrade(client, shown)
   if (shown.startsWith('staff') || shown === 'tasks') await openStoreRoom(client)
   if (shown === 'kitchen') await seatParty(client)
   if (shown in REFUSAL_SCENES) await refuseWork(client)

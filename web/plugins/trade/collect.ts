@@ -3,11 +3,13 @@ import { accountBalance } from '../../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../../shared/accounts/model.ts'
 import { sum } from '../../../shared/core/money.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { receiptNumber } from '../../../shared/documents/source.ts'
 import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand, surchargeFor } from '../../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type NewsClient, news } from '../../app/news.ts'
+import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
 import { dayText } from '../../reports/periods.ts'
@@ -23,7 +25,7 @@ import '../../ui/styles/trade.css'
 
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
 
-type CollectClient = NewsClient &
+export type CollectClient = NewsClient &
   Pick<
     Client,
     'state' | 'page' | 'command' | 'money' | 'uid' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'currentShift'
@@ -92,7 +94,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
 
   function notasPart(notas: readonly DueRow[]): Markup | false {
     const row = ({ saleId, number, at, remaining }: DueRow) =>
-      html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${number ? `#${number}` : saleId} <small>${dayText(at.slice(0, 10))}</small></span><b class="amount">${money(remaining)}</b></label>`
+      html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">#${receiptNumber({ id: saleId, ...(number && { number }) })} <small>${dayText(dayOf(at))}</small></span><b class="amount">${money(remaining)}</b></label>`
     return (
       notas.length > 0 &&
       html`<fieldset class="choices"><legend><b>${t('plugin.trade.invoices')}</b></legend><p class="muted">${t('plugin.trade.allocation')}</p>${notas.map(row)}</fieldset>`
@@ -107,7 +109,9 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     const methods = state.paymentMethods.filter(
       (method) => isByHand(method) && (method.type === 'cash' || method.type === 'transfer'),
     )
-    const notas = accountDuesOf(state, customerAccountId(customerId)).rows.filter(({ remaining }) => remaining > 0)
+    // What this device holds only as a sum can't be named: the server knows its notas, and no such one.
+    const { rows } = accountDuesOf(state, customerAccountId(customerId))
+    const notas = rows.filter(({ remaining, carry }) => remaining > 0 && !carry)
     // One sheet is one payment, however often its button is pressed.
     const [id, proofId] = [client.uid(), client.uid()]
     const isRecorded = () => findById(client.state.accountPayments, id) !== undefined

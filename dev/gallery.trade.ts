@@ -1,0 +1,60 @@
+import type { Client } from '../web/app/client.ts'
+
+/** A wholesaler in Denpasar on a Friday: warungs that buy rice and sugar on their nota, and pay what they can. */
+
+const HOME = ['[data-action="navigate"][data-id="pos"]']
+
+export const TRADE_SCENES: Readonly<Record<string, readonly string[]>> = {
+  trade: ['[data-action="navigate"][data-id="dashboard"]'],
+  'trade-home': HOME,
+  'trade-sell': [...HOME, '[data-action="trade-sale"]'],
+  'trade-debtors': [...HOME, '[data-action="trade-collect"]'],
+  'trade-collect': [...HOME, '[data-action="trade-collect"]', '[data-action="trade-collect-customer"]'],
+  'trade-count': ['[data-action="navigate"][data-id="dashboard"]', '[data-action="trade-count"]'],
+  'trade-costs': ['[data-action="navigate"][data-id="dashboard"]', '[data-action="trade-costs"]'],
+}
+
+const GOODS = [
+  ['beras', 'Beras C4 premium', 'sak', 135_000, 212],
+  ['minyak', 'Minyak goreng 2 L', 'dus', 214_000, 38],
+  ['gula', 'Gula pasir', 'kg', 17_000, 45],
+  ['telur', 'Telur ayam', 'krat', 50_000, 9],
+  ['tepung', 'Tepung terigu 1 kg', 'dus', 108_000, 26],
+] as const
+
+const BUYERS = [
+  ['dewi', 'Toko Dewi Sri'],
+  ['ayu', 'Katering Ibu Ayu'],
+  ['komang', 'Warung Bu Komang'],
+  ['ketut', 'Depot Pak Ketut'],
+] as const
+
+/** Its stock is counted and its costs are known, but for the scenes that show how that is done. */
+export async function openTrade(client: Client, shown: string): Promise<void> {
+  const { command } = client
+  const storeId = client.page.activeStore
+  for (const item of client.state.items)
+    await command('entity.upsert', { id: item.id, active: false }, { entity: 'items' })
+  for (const [id, name, unit, price, stock] of GOODS) {
+    const cost = Math.round(price * 0.85)
+    await command('entity.upsert', { id, name, unit, price, cost, trackStock: true }, { entity: 'items' })
+    await command('stock.adjust', { itemId: id, storeId, quantity: stock, reason: 'Opening' })
+  }
+  if (!client.currentShift()) await command('shift.open', { storeId, staffId: client.actor(), startingCash: 0 })
+  await command('settings.update', { businessName: 'UD Sumber Rejeki' })
+  await command(
+    'entity.upsert',
+    { id: 'tempo', name: 'Tempo', type: 'account', active: true },
+    { entity: 'paymentMethods' },
+  )
+  for (const [id, name] of BUYERS) await command('entity.upsert', { id, name }, { entity: 'customers' })
+  for (const [at, [customerId]] of [...BUYERS, ...BUYERS].entries()) {
+    const [itemId, , , price] = GOODS[at % GOODS.length] ?? GOODS[0]
+    const quantity = 2 + at
+    const payments = [{ methodId: 'tempo', amount: quantity * price }]
+    await command('sale.complete', { storeId, customerId, lines: [{ itemId, quantity }], payments })
+  }
+  const ready = !['trade-count', 'trade-costs'].includes(shown)
+  await command('plugins.enable', { id: 'trade' })
+  await command('plugins.configure', { id: 'trade', storeId, config: { inventoryReady: ready, costsReady: ready } })
+}

@@ -1,0 +1,66 @@
+import { expect, it, test, vi } from 'vitest'
+import { accountBalance } from '../../../shared/accounts/ledger.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { command, run, shop } from '../../../shared/testing/shop.ts'
+import type { SubmitHandler } from '../../app/client.ts'
+import { fakeForm } from '../../ui/fake-form.ts'
+import { type CollectClient, createCollect, spread } from './collect.ts'
+
+const notas = [100_000, 150_000, 250_000].map((remaining, at) => ({ saleId: `nota${at + 1}`, remaining }))
+
+test.each([
+  [300_000, notas.slice(1), [150_000, 150_000], 0],
+  [120_000, notas.slice(1), [120_000], 0],
+  [450_000, notas.slice(0, 1), [100_000], 350_000],
+])('spreads %i over the ticked notas, the oldest first', (amount, ticked, shares, rest) => {
+  const answer = spread(ticked, amount)
+  expect([answer.allocations.map((row) => row.amount), answer.rest]).toEqual([shares, rest])
+})
+
+it('takes the money once, also when its photo is refused at first', async () => {
+  const customers = [{ id: 'dewi', name: 'Dewi' }] as State['customers']
+  let state = run(
+    shop({ customers }),
+    command('account.post', { accountId: 'cust:dewi', amount: 90_000, reference: 'x' }),
+  )
+  const sent: string[] = []
+  let submit: SubmitHandler | null = null
+  const client = {
+    get state() {
+      return state
+    },
+    page: { activeStore: 'main' },
+    money: String,
+    uid: () => `id${Math.random()}`,
+    currentShift: () => undefined,
+    networkDown: () => true,
+    showModal: (_title: string, _body: unknown, run: SubmitHandler) => {
+      submit = run
+    },
+    closeModal: vi.fn(),
+    render: vi.fn(),
+    toast: vi.fn(),
+    async command(type: string, data: object) {
+      sent.push(type)
+      if (sent.length === 2) throw new Error('The photo is refused')
+      state = run(state, command(type, data as never))
+    },
+  } as unknown as CollectClient
+  const place = { replaceChildren: vi.fn(), dispatchEvent: vi.fn(), setHTMLUnsafe: vi.fn() }
+  const document = { querySelector: (name: string) => (name === '#collect-proof' ? place : null) }
+  const showReceipt = vi.fn()
+  const { actions } = createCollect(client, {
+    document: document as unknown as Document,
+    takePhoto: async () => `data:image/jpeg;base64,${'A'.repeat(40)}`,
+    showReceipt,
+  })
+  actions['trade-collect-customer']?.({ dataset: { id: 'dewi' } } as unknown as HTMLElement)
+  await actions['trade-photo']?.({} as HTMLElement)
+  const form = fakeForm({ amount: '40000', methodId: 'transfer', note: '' })
+  const record = () => (submit as unknown as SubmitHandler)(form)
+  await expect(record()).rejects.toThrow('refused')
+  await record()
+  expect(sent).toEqual(['account.settle', 'sale.paymentProof', 'sale.paymentProof'])
+  expect(accountBalance(state, 'dewi')).toBe(50_000)
+  expect(showReceipt).toHaveBeenCalledOnce()
+})
