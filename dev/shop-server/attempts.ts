@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
-import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import {
   assertStartBody,
   correlate,
@@ -51,11 +51,16 @@ export function createAttempts(shop: Shop) {
 
   /** Read off the sales themselves: a server that stops in between can't book the same money twice. */
   function allocatedTo({ id, saleId = '', ticketId }: KeptAttempt): string | undefined {
-    const { sales, ticketPayments } = shop.state
-    const paidWith = ({ payments }: { payments: readonly { attemptId?: string }[] }) =>
-      payments.some(({ attemptId }) => attemptId === id)
-    const sale = rowById(sales, saleId)
-    if (sale && paidWith(sale)) return sale.id
+    const { sales, valueReceipts, accountPayments, ticketPayments } = shop.state
+    const receipts: ReadonlyArray<{ id: string; payments?: readonly object[] } | undefined> = [
+      rowById(sales, saleId),
+      rowById(valueReceipts, saleId),
+      rowById(accountPayments, saleId),
+    ]
+    const receipt = receipts.find((row) =>
+      row?.payments?.some((payment) => 'attemptId' in payment && payment.attemptId === id),
+    )
+    if (receipt) return receipt.id
     const shares = ticketId ? rowsWith(ticketPayments, 'ticketId', ticketId) : []
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
@@ -194,8 +199,12 @@ export function createAttempts(shop: Shop) {
 
   // ---------- sales that were paid so ----------
 
-  const paidWith = ({ data }: ClientCommand): PaymentInput[] => {
-    const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])]
+  /** An order takes its deposit along, which is a receipt of its own. */
+  const receiptsIn = ({ data }: Pick<ClientCommand, 'data'>): PlainObject[] =>
+    isPlainObject(data.deposit) ? [data, data.deposit] : [data]
+
+  const paidWith = (command: ClientCommand): PaymentInput[] => {
+    const rows = receiptsIn(command).flatMap((made) => [made, ...(Array.isArray(made.payments) ? made.payments : [])])
     return rows.filter((row) => isPlainObject(row) && row.attemptId != null) as unknown as PaymentInput[]
   }
 
@@ -215,7 +224,7 @@ export function createAttempts(shop: Shop) {
       attempt.amount === row.amount &&
       attempt.methodId === row.methodId &&
       (attempt.storeId ?? MAIN_STORE) === (data.storeId ?? MAIN_STORE) &&
-      (!attempt.saleId || attempt.saleId === data.id) &&
+      (!attempt.saleId || receiptsIn({ data }).some((made) => made.id === attempt.saleId)) &&
       (!attempt.ticketId || attempt.ticketId === data.ticketId)
     if (!isIts || isSpent(attempt)) mismatch()
   }

@@ -83,12 +83,12 @@ interface Placed {
   storeId: string
 }
 
-/** Tables, their zones and what a shop's people worked and earned stay with it, also where a change names no shop. */
+/** Tables, their zones and what a shop's people worked, earned and counted stay with it, also where a change names no shop. */
 function shopOfRow(state: State, { id, entryId }: PlainObject): string | undefined {
-  const { restaurantTables, restaurantZones, commissionStatements, servicePools, timeEntries } = state
+  const { restaurantTables, restaurantZones, commissionStatements, servicePools, staffDocuments, timeEntries } = state
   const lists = [restaurantTables, restaurantZones, commissionStatements, servicePools]
   const row = findById(timeEntries, entryId) ?? lists.map((rows) => findById<Placed>(rows, id)).find(Boolean)
-  return row?.storeId
+  return (row ?? rowById(staffDocuments, id))?.storeId
 }
 
 /**

@@ -10,6 +10,7 @@ import { type Call, type Routes, refuse, textOf } from './call.ts'
 import { assertAllowed } from './judge.ts'
 import { providerRoutes } from './provider-page.ts'
 import type { Shop } from './shop.ts'
+import { ofShops, readShops } from './views.ts'
 
 /** Payments at a provider: what tills ask for, and what is left to reconcile. */
 
@@ -33,18 +34,32 @@ export function paymentRoutes(shop: Shop): Routes {
     return actor
   }
 
+  /** A refund leaves at once: whoever may take money may not send it back yet. */
+  const admitStart = (call: Call) =>
+    admit(call, call.body.kind === 'refund' ? 'payment.refund' : 'payment.start', call.body)
+
   function start(call: Call) {
-    admit(call, 'payment.start', call.body)
+    admitStart(call)
     return { attempt: journal.start(call.body) }
   }
 
-  function cancel(call: Call) {
-    admit(call, 'payment.cancel')
-    return { attempt: journal.cancel(call.param('id')) }
+  /** Called off in the shop that asked for it. */
+  function admitCancel(call: Call): string {
+    const { storeId = MAIN_STORE } = journal.find(call.param('id'))
+    admit(call, 'payment.cancel', { storeId })
+    return call.param('id')
   }
 
+  const cancel = (call: Call) => ({ attempt: journal.cancel(admitCancel(call)) })
+
+  /** An account settles what concerns the shops whose books it reads. */
+  const exceptions = ({ principal }: Call) => ({
+    exceptions: journal.waiting().filter(ofShops(shop.state, readShops(shop, principal))),
+  })
+
   function resolve(call: Call) {
-    const by = admit(call, 'payment.resolve')
+    const { storeId = MAIN_STORE } = findById(journal.waiting(), call.param('id')) ?? {}
+    const by = admit(call, 'payment.resolve', { storeId })
     const [resolution, note] = [textOf(call.body.resolution), textOf(call.body.note)]
     if (!RESOLUTIONS.includes(resolution)) refuse(400, 'INVALID_ENUM', 'Choose what became of the money')
     if (!note || note.length > MAX_NOTE) refuse(400, 'INVALID_STRING', 'A note of up to 300 characters says why')
@@ -75,7 +90,7 @@ export function paymentRoutes(shop: Shop): Routes {
     if (!isPspMethod(findById(shop.state.paymentMethods, body.methodId) ?? {})) {
       refuse(409, 'PSP_METHOD_NOT_PSP', 'This payment method is not settled by a payment provider')
     }
-    admit(call, 'payment.start', body)
+    admitStart(call)
     return told(journal.start(body, configOf(storeId).expiryMinutes), call)
   }
 
@@ -85,10 +100,7 @@ export function paymentRoutes(shop: Shop): Routes {
     return told(journal.consult(id, pollAfterSeconds * SECOND), call)
   }
 
-  function endIntent(call: Call) {
-    admit(call, 'payment.cancel')
-    return told(journal.cancel(call.param('id')), call)
-  }
+  const endIntent = (call: Call) => told(journal.cancel(admitCancel(call)), call)
 
   function reconcile() {
     const isPsp = ({ attempt }: { attempt?: { methodId: string } }) =>
@@ -102,7 +114,7 @@ export function paymentRoutes(shop: Shop): Routes {
     'POST /api/payments/attempts': [TILLS, start],
     'GET /api/payments/attempts/:id': [TILLS, ({ param }) => ({ attempt: journal.consult(param('id')) })],
     'POST /api/payments/attempts/:id/cancel': [TILLS, cancel],
-    'GET /api/payments/exceptions': [TILLS, () => ({ exceptions: journal.waiting() })],
+    'GET /api/payments/exceptions': [TILLS, exceptions],
     'POST /api/payments/exceptions/:id/resolve': [TILLS, resolve],
     'POST /api/p/psp/intents': [TILLS, startIntent],
     'GET /api/p/psp/intents/:id': [TILLS, pollIntent],

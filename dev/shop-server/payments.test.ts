@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command } from '../../shared/testing/shop.ts'
+import { coffee, office, openTill } from './testing.ts'
+
+const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
+const asked = { staffId: 'ana', methodId: 'terminal', amount: 25_000 }
+
+test('a provider’s money pays one receipt, and leaves again by a manager’s hand only', async () => {
+  const { till, push, grant } = await openTill({
+    settings: { orders: { enabled: true } } as State['settings'],
+    customers: [{ id: 'rina', name: 'Rina', active: true }],
+    paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
+  })
+  const start = (more: object) => till('POST /api/payments/attempts', { ...asked, grant, ...more })
+  const paid = (attemptId: string) => ({
+    amount: 25_000,
+    payments: [{ methodId: 'terminal', amount: 25_000, attemptId }],
+  })
+  const own = { actor: 'ana', grant }
+  const order = { kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z' }
+  const ordered = (deposit: object) =>
+    command('engagement.save', { ...order, lines: [{ itemId: 'coffee', quantity: 2 }], deposit }, own)
+
+  await start({ id: 'attempt-1', saleId: 'r1' })
+  expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([409, 'PAYMENT_NOT_CONFIRMED'])
+  await till('POST /api/provider/transactions/attempt-1', { deed: 'pay' })
+  expect(await push(ordered(paid('made-up-1')))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
+  expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([200])
+  const { payments } = paid('attempt-1')
+  expect(await push(coffee(own, { id: 'r1', payments }))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
+  expect(await start({ id: 'refund-1', kind: 'refund', refundOf: 'attempt-1' })).toMatchObject([403, {}])
+})
+
+test('a manager of one shop settles neither the payments nor the counts of another', async () => {
+  const { mia, push, till, owner, grant } = await office()
+  const write = (entity: string, data: object) => command('entity.upsert', { ...data }, { entity })
+  const beer = { id: 'beer', name: 'Beer', price: 30_000, trackStock: true }
+  await owner('POST /api/commands', { commands: [write('paymentMethods', TERMINAL), write('items', beer)] })
+  const count = { id: 'count', storeId: 'main', lines: [{ itemId: 'beer', quantity: 5 }] }
+  const commands = [command('staff.count.submit', count, { actor: 'ana', grant })]
+  expect((await till('POST /api/commands', { commands }))[0]).toBe(200)
+  expect(await push('staff.document.review', { id: 'count', decision: 'apply' })).toBe('STAFF_PERMISSION_DENIED')
+
+  await till('POST /api/payments/attempts', { ...asked, grant, id: 'attempt-1', saleId: 's1', storeId: 'main' })
+  for (const deed of ['pay', 'pay']) await till('POST /api/provider/transactions/attempt-1', { deed })
+  const [, { exceptions }] = await till('GET /api/payments/exceptions')
+  const [{ id }] = exceptions as [{ id: string }]
+  expect(await mia('GET /api/payments/exceptions')).toEqual([200, { exceptions: [] }])
+  const settled = { resolution: 'written_off', note: 'Nobody knows' }
+  expect((await mia(`POST /api/payments/exceptions/${id}/resolve`, settled))[0]).toBe(403)
+})
