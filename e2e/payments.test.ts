@@ -100,7 +100,7 @@ test('a cancelled payment that succeeds late waits for the owner', async () => {
   await customer('pay')
   await page.reload()
   await page.getByRole('button', { name: '1 payment to reconcile' }).click()
-  await page.getByRole('button', { name: /^Resolve · QRIS · Rp 10.000/ }).click()
+  await page.getByRole('button', { name: /^Resolve · Live QRIS · Rp 10.000/ }).click()
   await page.getByRole('button', { name: 'Returned to the customer' }).click()
   await page.getByLabel('Note').fill('Paid in cash already')
   await page.getByRole('button', { name: 'Save resolution' }).click()
