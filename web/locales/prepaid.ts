@@ -103,13 +103,13 @@ export const prepaid = {
   'prepaid.ecard.button': { en: 'E-card (WhatsApp)', id: 'E-card (WhatsApp)', fr: 'E-carte (WhatsApp)' },
   'prepaid.ecard.title': { en: 'Send the e-card', id: 'Kirim e-card', fr: 'Envoyer l’e-carte' },
   'prepaid.ecard.message': {
-    en: '{business}: your gift card of {amount}. Code: {code}.',
-    id: '{business}: kartu hadiah Anda senilai {amount}. Kode: {code}.',
-    fr: '{business} : votre carte cadeau de {amount}. Code : {code}.',
+    en: '{business}: your gift card of {amount}. Code: {code} (valid until {date}).',
+    id: '{business}: kartu hadiah Anda senilai {amount}. Kode: {code} (berlaku sampai {date}).',
+    fr: '{business} : votre carte cadeau de {amount}. Code : {code} (valable jusqu’au {date}).',
   },
   // Many cards billed to one account
   'prepaid.batch.title': { en: 'Issue a batch', id: 'Terbitkan banyak kartu', fr: 'Émettre une série' },
-  'prepaid.batch.submit': { en: 'Issue the cards', id: 'Terbitkan kartu', fr: 'Émettre les cartes' },
+  'prepaid.batch.short': { en: 'Batch', id: 'Massal', fr: 'Série' },
   'prepaid.batch.help': {
     en: 'Bearer cards or vouchers billed to a customer, folio or company account. The codes are shown once, when they are issued.',
     id: 'Kartu atau voucher tanpa nama yang ditagihkan ke pelanggan, folio, atau akun perusahaan. Kode hanya ditampilkan sekali, saat diterbitkan.',

@@ -8,9 +8,8 @@ import type { ActionTable, Client, SheetListener } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { type Content, html } from '../ui/html.ts'
-import { textButton } from '../ui/kit.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
+import { type Content, fill, html } from '../ui/html.ts'
+import { summaryRow, textButton } from '../ui/kit.ts'
 import type { CardFaces } from './card-faces.ts'
 import { drawCode } from './issue-sheet.ts'
 
@@ -62,7 +61,9 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
   const itemOf = (form: HTMLFormElement) => findById(items(), formText(form, 'batchItem'))
   const countOf = (form: HTMLFormElement) => Number(formText(form, 'batchCount') || Number.NaN)
 
-  /** The button says what the account is billed. */
+  const total = (amount: number) => summaryRow(t('prepaid.batch.total'), money(amount), 'total')
+
+  /** What the account is billed, while it is typed. */
   function paint(field: Element): void {
     const form = field.closest('form')
     if (!form) return
@@ -70,7 +71,8 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     const amount = form.querySelector<HTMLElement>('[data-batch-amount]')
     if (amount) amount.hidden = !isFree(item)
     const price = isFree(item) ? typedAmount(form) || 0 : (item?.price ?? 0)
-    nameAmount(form, money(price * Math.max(0, Math.floor(countOf(form) || 0))))
+    const billed = form.querySelector('[data-batch-total]')
+    if (billed) fill(billed, total(price * Math.max(0, Math.floor(countOf(form) || 0))))
   }
 
   /** New codes, none of which names a card yet. */
@@ -145,11 +147,11 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
       payers[0]?.id,
       'select',
       { full: true, options: payers },
-    )}`
+    )}<div data-batch-total>${total(isFree(first) ? 0 : first.price)}</div>`
     const follow: readonly SheetListener[] = [{ on: '[name^="batch"]', run: paint }]
     client.showModal(t('prepaid.batch.title'), body, issue, {
       cta: true,
-      submit: t('prepaid.batch.submit'),
+      submit: t('common.save'),
       name: 'prepaid-batch',
       input: follow,
       change: follow,

@@ -82,13 +82,13 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     const sale = findById(client.state.sales, saleId)
     const [card] = sale ? issuedBy(sale as unknown as ReceiptRecord) : []
     if (!sale || !card) return
-    const message = t('prepaid.ecard.message', {
+    const text = t('prepaid.ecard.message', {
       business: client.state.settings.businessName ?? '',
       amount: money(card.amount),
       code: groupCode(card.code),
+      date: card.expiresAt ? lastDay(card.expiresAt) : '—',
     })
-    const until = card.expiresAt ? ` ${t('value.expires', { date: lastDay(card.expiresAt) })}.` : ''
-    deps.chat({ saleId, title: t('prepaid.ecard.title'), text: message + until, customerId: sale.customerId ?? null })
+    deps.chat({ saleId, title: t('prepaid.ecard.title'), text, customerId: sale.customerId ?? null })
   }
 
   const actions: ActionTable = {

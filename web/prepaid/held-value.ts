@@ -18,7 +18,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { tag } from '../ui/states.ts'
-import { endOfDay, lastDay, lotName } from './value-words.ts'
+import { dayName, endOfDay, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
 
@@ -69,7 +69,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
 
   function lotRow(lot: PrepaidLot): Markup {
     const { lotId, expiresAt, expired, remaining } = lot
-    const until = expiresAt && t(expired ? 'value.expired' : 'value.expires', { date: lastDay(expiresAt) })
+    const until = expiresAt && t(expired ? 'value.expired' : 'value.expires', { date: dayName(expiresAt) })
     return listRow({
       title: lotName(lot),
       subtitle: until || t('value.noExpiry'),
@@ -81,7 +81,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
     const { rows } = accountDuesOf(client.state, customerAccountId(customerId), client.now())
     return rows.flatMap(({ saleId, number, dueAt, remaining, overdueDays: days }) => {
       if (remaining <= 0) return []
-      const date = lastDay(dueAt)
+      const date = dayName(dueAt)
       return listRow({
         title: number ?? t('value.receivable'),
         subtitle: days > 0 ? t('value.overdue', { date, days }) : t('value.due', { date }),

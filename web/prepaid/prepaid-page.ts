@@ -21,7 +21,7 @@ import { pageHeading } from '../ui/tables.ts'
 import { createLotSheet } from './lot-sheet.ts'
 import { createServedPrepaid } from './served-prepaid.ts'
 import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
-import { lastDay } from './value-words.ts'
+import { dayName } from './value-words.ts'
 
 /** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
 
@@ -52,7 +52,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   const shop = () =>
     storeId || (client.state.stores.every(({ id }) => deps.storeAllowed(id)) ? '' : (stores()[0]?.id ?? ''))
   const adjusts = (lotId: string) => lotSheet.mayAdjust() && { action: 'prepaid-adjust', id: lotId }
-  const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${lastDay(expiresAt)}`
+  const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayName(expiresAt)}`
   const panel = (title: string, inside: Content, beside?: Content) =>
     html`<section class="panel"><div class="panel-head"><h3>${title}</h3>${beside}</div>${inside}</section>`
   const none = (text: string) => html`<p class="muted">${text}</p>`

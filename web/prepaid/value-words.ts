@@ -1,3 +1,4 @@
+import { localDay } from '../../shared/core/time.ts'
 import { lotKind } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -15,8 +16,11 @@ export function lotName(lot: Named): string {
 
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' }
 
-/** The last day of something, as its owner reads it. */
-export const lastDay = (at: string | null | undefined): string => formatDate(at, DAY)
+/** The day of an instant in a list of the shop's own. */
+export const dayName = (at: string | null): string => formatDate(at, DAY)
+
+/** The last day of a card, the same in every language and on its paper. */
+export const lastDay = (expiresAt: string): string => localDay(Date.parse(expiresAt))
 
 /** The last instant of a day that somebody chose, on this device's clock. */
 export const endOfDay = (day: string): string => new Date(`${day}T23:59:59`).toISOString()
