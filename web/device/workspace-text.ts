@@ -31,6 +31,7 @@ const MEMBERS: Readonly<Record<string, Write>> = {
   state: (state) => kept(state, (record) => recordText(record, listText)),
   catalogSnapshots: (snapshots) => recordText(snapshots as object, (snapshot) => kept(snapshot)),
   outbox: listText,
+  relay: (relay) => recordText((relay ?? {}) as object, listText),
   cart: (cart) => (cart ? recordText(cart, cartText) : 'null'),
 }
 

@@ -33,6 +33,7 @@ export interface RelayClientDeps {
 }
 
 const ANSWER_MS = 4_000
+const ENTRIES_AT_ONCE = 25
 
 interface Pending {
   settle(verdict: Verdict): void
@@ -69,7 +70,11 @@ export function createRelayClient(deps: RelayClientDeps) {
       last = row.lseq
       return true
     })
-    if (next.length) await deps.entries(next, { epoch, lastLseq: last })
+    // A morning's work at once would hold up whoever types.
+    for (let at = 0; at < next.length; at += ENTRIES_AT_ONCE) {
+      const some = next.slice(at, at + ENTRIES_AT_ONCE)
+      await deps.entries(some, { epoch, lastLseq: some.at(-1)?.lseq ?? last })
+    }
     if (rows.some((row) => row.lseq > last)) send({ t: 'since', lseq: last })
   }
 

@@ -3,6 +3,7 @@ import type { ClientCommand, Command } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { Envelope } from '../envelope.ts'
 import { RelayError } from './protocol.ts'
+import type { TakenEntry } from './rows.ts'
 
 /** Which commands the tills of a room tell each other, and who decides about them. */
 
@@ -37,12 +38,21 @@ export function concerns(command: Pick<Command, 'type'> & { data?: PlainObject }
 
 type Workspace = Partial<Pick<Envelope, 'state' | 'outbox' | 'relay'>> | null
 
+/** What was once said of an entry holds: hundreds are looked through at each tap. */
+const known = new WeakMap<object, readonly string[]>()
+
+function keysIn({ cmd }: TakenEntry): readonly string[] {
+  const keys = known.get(cmd) ?? touchedKeys(cmd)
+  known.set(cmd, keys)
+  return keys
+}
+
 /** The entries of the layer that count: what its author did not sign was never applied here. */
 const entriesIn = (envelope: Workspace) => (envelope?.relay?.peers ?? []).filter(({ unproven }) => !unproven)
 
 export function sharedKeys(envelope: Workspace, deviceId: string) {
   const others = entriesIn(envelope).filter(({ from }) => from !== deviceId)
-  const shared = new Set(others.flatMap(({ cmd }) => touchedKeys(cmd)))
+  const shared = new Set(others.flatMap(keysIn))
   const opening = (envelope?.outbox ?? []).filter(
     ({ type, data }) => relayed(type)?.creates && data?.expectedRevision == null,
   )
@@ -61,7 +71,7 @@ export function relayRoute(
   const keys = touchedKeys(command).filter((key) => key.startsWith('k:') || findById(tickets, key.slice(2)))
   if (mode === 'relay') {
     // Whoever opened a table is not alone with it once the others see it.
-    const told = new Set(entriesIn(envelope).flatMap(({ cmd }) => touchedKeys(cmd)))
+    const told = new Set(entriesIn(envelope).flatMap(keysIn))
     return keys.some((key) => isShared(key) || told.has(key)) ? 'authority' : 'local'
   }
   if (mode === 'cloud' || !keys.some(isShared)) return 'local'
