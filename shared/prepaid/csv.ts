@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import type { State } from '../state/model.ts'
-import { maskAccount } from '../value/cards.ts'
+import { maskAccount, maskCards } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { type LotMove, prepaidMoves } from './moves.ts'
 import { lotRow } from './report.ts'
@@ -22,8 +22,10 @@ interface CsvOptions {
 }
 type Cell = string | number
 
-/** The rows of the two files, without their header. */
-export function prepaidCsvRows(state: State, options: CsvOptions = {}): Cell[][] {
+/** The rows of the two files, without their header. On a till a lot may go by the code of an old card. */
+export const prepaidCsvRows = (state: State, options?: CsvOptions): Cell[][] => maskCards(rowsOf(state, options))
+
+function rowsOf(state: State, options: CsvOptions = {}): Cell[][] {
   const { storeId = null, at = new Date().toISOString(), moves: isMoves = false, storeName = (id) => id } = options
   const ofShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
   const shop = (id: string | null) => (id ? storeName(id) : '')

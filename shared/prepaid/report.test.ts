@@ -32,7 +32,11 @@ test('the owner sees what is owed by kind, without the bonus, and what runs out'
   expect([ending('2027-02-01T04:00:00.000Z'), ending('2027-01-30T04:00:00.000Z')]).toEqual([['card:****CDEF'], []])
   const files = [prepaidCsvRows(state, { at: NOON }), prepaidCsvRows(state, { moves: true })]
   expect(files.map((rows) => rows.length)).toEqual([4, 6])
-  expect(JSON.stringify([report, files])).not.toContain(GIFT)
+  const atTill = { ...state, history: { cards: ['OLDCARD1 50000'] } } as State
+  expect(JSON.stringify(prepaidCsvRows(atTill, { at: NOON }))).toContain('****ARD1')
+  expect(JSON.stringify([report, files, prepaidCsvRows(atTill, { at: NOON })])).not.toMatch(
+    new RegExp(`${GIFT}|OLDCARD1`),
+  )
 })
 
 test('a shift and a day tell what they sold ahead, but for what was voided', () => {

@@ -23,9 +23,10 @@ test('a card is found by its code, one from before fingerprints too, whose code 
     payments: [{ methodId: 'cash', amount: 1_000 }],
   })
   const state = run(studio(), sell([giftCard(50_000)], 50_000), old)
-  expect([CODE, GIFT, 'OLDCARD1', 'NOCARD99'].map((code) => resolveCard(state, code))).toEqual([
+  expect([CODE, GIFT, 'OLDCARD1', cardRef('OLDCARD1'), 'NOCARD99'].map((code) => resolveCard(state, code))).toEqual([
     `card:${GIFT}`,
     `card:${GIFT}`,
+    'card:OLDCARD1',
     'card:OLDCARD1',
     null,
   ])

@@ -139,9 +139,16 @@ export function cardExists(state: State, code: string): boolean {
   return pieces.some(({ type }) => CARD_PIECES.includes(type)) || compactAccounts(state.history).has(account)
 }
 
+/** The account of a card from before fingerprints, by the one that its code makes now: nobody need send the code itself. */
+function olderCard(state: State, ref: string): string | null {
+  const isIt = (code: string | null) => isCardCode(code) && code.endsWith(cardTail(ref)) && cardRef(code) === ref
+  const pieces = (state.valueReceipts ?? []) as ReadonlyArray<{ account?: string }>
+  return pieces.find(({ account }) => isIt(accountCode(account)))?.account ?? null
+}
+
 /** The account that a typed, scanned or sent code names. */
 export function resolveCard(state: State, code: unknown): string | null {
-  if (isCardRef(code)) return cardExists(state, code) ? cardAccount(code) : null
+  if (isCardRef(code)) return cardExists(state, code) ? cardAccount(code) : olderCard(state, code)
   if (!isCardCode(code)) return null
   const name = [cardRef(code), code].find((one) => cardExists(state, one))
   return name === undefined ? null : cardAccount(name)

@@ -1,5 +1,5 @@
 import { type CardLookup, cardLookup } from '../../shared/prepaid/lookup.ts'
-import { cardCodeFor, cardTail, normalizeCardCode } from '../../shared/value/cards.ts'
+import { cardCodeFor, cardRef, cardTail, normalizeCardCode } from '../../shared/value/cards.ts'
 import { offlineCardLimit } from '../../shared/value/prepaid-payments.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Bridge } from '../device/bridge.ts'
@@ -93,19 +93,13 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
       say(refused(t('prepaid.card.onlineOnly')))
       return
     }
-    const ask = async (name: string) =>
-      (await client.request('GET', withParams('/api/value/lookup', { code: name }))) as unknown as CardLookup
-    const isUnknown = ({ status, code: why }: ServerError) => status === 404 || why === 'UNKNOWN_CARD'
     try {
-      const card = await ask(cardCodeFor(client.state, code)).catch((error: ServerError) => {
-        // Cards from before fingerprints go by their code.
-        if (isUnknown(error)) return ask(code)
-        throw error
-      })
-      say(about(card))
+      // Whatever passes an address on may write it down: the code itself never stands in one.
+      const card = await client.request('GET', withParams('/api/value/lookup', { code: cardRef(code) }))
+      say(about(card as unknown as CardLookup))
     } catch (caught) {
       const error = caught as ServerError
-      if (isUnknown(error)) say(refused(t('error.UNKNOWN_CARD')))
+      if (error.status === 404 || error.code === 'UNKNOWN_CARD') say(refused(t('error.UNKNOWN_CARD')))
       else if (!error.status) say(refused(t('prepaid.card.onlineOnly')))
       else say(refused(t('prepaid.card.lookupFailed', { message: error.message || error.code || error.status })))
     }
