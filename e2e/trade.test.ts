@@ -74,7 +74,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await expect.poll(owed, { timeout: 20_000 }).toBe(130_000)
 
   // Friday: they send a part of it, and show it on their phone.
-  await button(till, 'Home').click()
+  await till.goBack()
   await till.getByText('38', { exact: true }).waitFor()
   await button(till, /^Collect a payment/).click()
   await sheet(till)

@@ -21,6 +21,8 @@ export interface OtherPage {
   draw(normal: () => Markup): Markup
   /** The core's own page is out of sight now, and must take nothing in. */
   covers(): boolean
+  /** Somebody goes back from the core's page. */
+  cover(): void
 }
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */

@@ -103,6 +103,11 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     sheets,
     closed: () => !client.envelope || identity.locked(),
     fallbackView: identity.fallbackView,
+    uncover() {
+      const before = core.adds.to('page').find(({ key, covers }) => key === memory.view && !covers())
+      before?.cover()
+      return before !== undefined
+    },
     act: (action, id = '') => act(action, { id }),
   })
   if (page.defaultView && !platform.bridge.native()) followBrowserBack(page.defaultView, handleBack, sheets.holdsTyped)

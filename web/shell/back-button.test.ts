@@ -12,6 +12,7 @@ function press(sheet: Markup | null, now: Partial<BackDeps['memory']> & { closed
     sheets: { modalOpen: () => sheet !== null },
     closed: () => now.closed === true,
     fallbackView: () => 'pos',
+    uncover: () => false,
     act: (action: string, id = '') => acts.push(`${action} ${id}`.trim()),
   } as unknown as BackDeps)
   return { page, acts, back, stays: back() }

@@ -11,12 +11,14 @@ export interface BackDeps {
   /** Nobody is signed in, or the till waits for a PIN. */
   closed(): boolean
   fallbackView(): string
+  /** Leads from the page to what stood in its place before, and answers false where nothing did. */
+  uncover(): boolean
   /** Runs an action as a tap on its button would. */
   act(action: string, id?: string): void
 }
 
 /** The Android back button: it closes what lies on top, and answers false where the app may leave. */
-export function createBackButton({ page, memory, sheets, closed, fallbackView, act }: BackDeps) {
+export function createBackButton({ page, memory, sheets, closed, fallbackView, uncover, act }: BackDeps) {
   /** Money may be on the counter already, so a payment is left only with a second press. */
   function confirmLeavingPayment(): boolean {
     const body = page.querySelector('#modal-root .modal-body')
@@ -50,6 +52,7 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, a
     else if (closed()) return false
     else if (memory.basketExpanded) act('collapse-basket')
     else if (memory.navOpen) act('toggle-nav')
+    else if (uncover()) return true
     else if (memory.view !== fallbackView()) act('navigate', fallbackView())
     else return false
     return true

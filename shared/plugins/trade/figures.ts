@@ -2,10 +2,11 @@ import { receivableBalances, settlementPieces } from '../../accounts/ledger.ts'
 import { customerAccountId } from '../../accounts/model.ts'
 import { isDay, shiftDay } from '../../core/business-day.ts'
 import { sum } from '../../core/money.ts'
+import { rowsWhere } from '../../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
-import type { EffectiveSale, RefundRow } from '../../sale/receipt-rows.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../../sale/receipt-rows.ts'
 import { effectiveSale } from '../../sale/records.ts'
 import type { PaymentRow } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
@@ -189,6 +190,15 @@ export function tradeBreakdown(state: State, options: TradeOptions = {}): TradeB
 
 // ---------- the whole ----------
 
+/** What may lack the proof of a transfer, and what takes a sale back: a tenth of what a till holds. */
+const mayLackProof = ({ type, payments }: ReceiptRow) =>
+  type === 'REFUND' || payments?.some((row) => row.type === 'transfer') || null
+
+function missingTransfers(state: State, storeId: string) {
+  const sales = rowsWhere(state.sales, mayLackProof, () => true)
+  return paymentReviewRows({ ...state, sales: [...sales] }, { storeId }).filter(missesTransfer)
+}
+
 /** Customers who owe something now, wherever they bought; the largest debt first. */
 export function debtorsOf(state: State, balances: Balances = receivableBalances(state)): Debtor[] {
   return state.customers
@@ -239,7 +249,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
   const outs = state.cashMovements.filter((row) => row.type === 'out' && holds(row))
   const expenses = sum(outs, ({ amount }) => amount)
   const customers = debtorsOf(state, balances)
-  const missing = paymentReviewRows(state, { storeId: here }).filter(missesTransfer)
+  const missing = missingTransfers(state, here)
   const shopThreshold = Number(state.settings.lowStockThreshold) || 0
   return {
     ...{ revenue, received, totalReceived: received.cash + received.transfer + received.other },

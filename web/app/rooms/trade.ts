@@ -79,12 +79,26 @@ export const trade: Room = {
         tradeInventory: ready ? 'ready' : 'pending',
       }
     })
-    adds.add('page', { key: 'pos', covers: () => !selling, draw: (till) => (selling ? till() : home()) }, 'trade')
+    const goTo = (till: boolean) => {
+      selling = till
+      client.navigate('pos')
+    }
+    adds.add(
+      'page',
+      {
+        key: 'pos',
+        covers: () => !selling,
+        cover: () => goTo(false),
+        draw: (till) => (selling ? till() : home()),
+      },
+      'trade',
+    )
     adds.add(
       'page',
       {
         key: 'dashboard',
         covers: () => true,
+        cover: () => undefined,
         draw(normal) {
           const { load, now, failed } = office
           const loaded = now()
@@ -107,10 +121,6 @@ export const trade: Room = {
       'trade',
     )
 
-    function goTo(till: boolean): void {
-      selling = till
-      client.navigate('pos')
-    }
     const actions = { 'trade-home': () => goTo(false), 'trade-sale': () => goTo(true) }
     return [{ plugin: 'trade', actions }] satisfies Screen[]
   },
