@@ -1,3 +1,4 @@
+import { same } from '../core/changes.ts'
 import { EngineError } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { copyRows, rowById } from '../core/row-index.ts'
@@ -56,10 +57,30 @@ function frozenOnce(item: Item): PlainObject {
   return frozen
 }
 
+/** Items as a catalogue freezes them. */
+export const freezeItems = (items: readonly Item[]): Item[] => items.map((item) => frozenOnce(item) as Item)
+
+/** Lists of items beside the frozen ones that say the same of them. */
+const alike = new WeakMap<readonly Item[], readonly Item[]>()
+
+/** Whether frozen items are still those of the shop, where at most the stock moved since. */
+export function saysTheSame(frozen: readonly Item[], items: readonly Item[]): boolean {
+  if (alike.get(items) === frozen) return true
+  const isAlike = (item: Item, place: number): boolean => {
+    const known = frozen[place]
+    if (!known || (frozenOnce(item) !== known && !same(frozenOnce(item), known))) return false
+    frozenItems.set(item, known)
+    return true
+  }
+  if (frozen.length !== items.length || !items.every(isAlike)) return false
+  alike.set(items, frozen)
+  return true
+}
+
 /** A frozen copy of all that pricing reads, without stock and pictures, so that it stays small. */
 export function buildCatalogSnapshot(state: State): CatalogSnapshot {
   const live: PlainObject = state
-  const snapshot: PlainObject = { items: (state.items ?? []).map(frozenOnce) }
+  const snapshot: PlainObject = { items: freezeItems(state.items ?? []) }
   for (const name of CATALOG) {
     const rows = live[name]
     if (!Array.isArray(rows) && isLazy(name)) continue

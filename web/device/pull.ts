@@ -1,3 +1,4 @@
+import { saysTheSame } from '../../shared/catalogue/snapshot.ts'
 import { type Change, changed } from '../../shared/core/changes.ts'
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -85,7 +86,8 @@ export function rebuilt(
   const started = answer.catalogVersion ?? envelope.catalogVersion
   const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply, ids.known)
   // The server's name for a catalogue says all of it, unless a change of this device's own stands on top.
-  const known = !envelope.outbox.some(changesCatalog) && envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
+  const named = envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
+  const known = !envelope.outbox.some(changesCatalog) && saysTheSame(named?.items ?? [], state.items) && named
   const rejected = stillRefused(envelope, pulled)
   const prefix = prefixOf({ ...envelope, ...(receiptPrefix && { receiptPrefix }) })
   return {

@@ -125,3 +125,21 @@ test('a browser that runs out of space is asked once to spare a till, and never 
   vi.unstubAllGlobals()
   expect(persist).toHaveBeenCalledOnce()
 })
+
+test('an item that is saved is stored alone, and a catalogue that a sale waits with stays as it was', async () => {
+  const items = Array.from({ length: 600 }, (_, at) => ({ id: `i${at}`, name: `Item ${at}`, price: 5_000 }))
+  const at = (version: string, price: number, held = {}) => {
+    const now = { ...state, items: items.with(3, { ...items[3]!, price }) } as typeof state
+    return { ...whole, state: now, cart: null, catalogSnapshots: { ...held, [version]: buildCatalogSnapshot(now) } }
+  }
+  const [before, after] = [at('v1', 5_000), at('v2', 6_000)]
+  const waits = at('v3', 7_000, after.catalogSnapshots)
+  const put = vi.fn()
+  const databases = createMemoryDatabases((entries) => {
+    writeWorkspace(entries, before, null)
+    writeWorkspace({ ...entries, put: (text, key) => put(text) ?? entries.put(text, key) }, after, before)
+    writeWorkspace(entries, waits, after)
+  })
+  expect(put.mock.calls.join('').length).toBeLessThan(30_000)
+  expect(await createStorage({ bridge: createBridge({}), databases }).load()).toEqual(waits)
+})

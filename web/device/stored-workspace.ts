@@ -1,4 +1,6 @@
+import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../shared/catalogue/snapshot.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Envelope, Stored } from './envelope.ts'
 import { type Path, readPieces, writePieces } from './pieces.ts'
 
@@ -12,19 +14,55 @@ export interface Entries {
   clear(): unknown
 }
 
+/** In the place of frozen items that are those of the shop: who saves one item needn't store thousands twice. */
+const OF_SHOP = 'of the shop'
+const shortened = new WeakMap<CatalogSnapshot, object>()
+
+function shortCatalogue(snapshot: CatalogSnapshot, { items }: State): object {
+  if (!snapshot.items || !saysTheSame(snapshot.items, items)) return snapshot
+  const known = shortened.get(snapshot)
+  if (known) return known
+  const short = { ...snapshot, items: OF_SHOP }
+  shortened.set(snapshot, short)
+  return short
+}
+
+/** The items are frozen when somebody first asks for them: the till opens before. */
+function wholeCatalogue(stored: CatalogSnapshot, state: State): CatalogSnapshot {
+  if ((stored.items as unknown) !== OF_SHOP) return stored
+  return Object.defineProperty(stored, 'items', {
+    configurable: true,
+    get() {
+      const value = freezeItems(state.items)
+      Object.defineProperty(stored, 'items', { value, writable: true })
+      return value
+    },
+  })
+}
+
+function eachCatalogue(
+  { state, catalogSnapshots = {} }: Envelope,
+  change: typeof wholeCatalogue | typeof shortCatalogue,
+) {
+  const changed = Object.entries(catalogSnapshots).map(([version, snapshot]) => [version, change(snapshot, state)])
+  return { catalogSnapshots: Object.fromEntries(changed) }
+}
+
 /** The catalogue of the open basket is kept among the others most of the time: it is named then, and stored once. */
 function named(envelope: Envelope | null): object | undefined {
-  const { cart, catalogSnapshots = {}, ...rest } = envelope ?? {}
   if (!envelope) return undefined
+  const { cart, catalogSnapshots: known = {} } = envelope
+  const stored = { ...envelope, ...(envelope.catalogSnapshots && eachCatalogue(envelope, shortCatalogue)) }
   const basketCatalog = cart?.basketCatalog
-  if (!basketCatalog) return envelope
-  const version = Object.keys(catalogSnapshots).find((name) => catalogSnapshots[name] === basketCatalog)
-  const saved = { ...rest, catalogSnapshots, cart: { ...cart, basketCatalog: version ?? '' } }
+  if (!basketCatalog) return stored
+  const version = Object.keys(known).find((name) => known[name] === basketCatalog)
+  const saved = { ...stored, cart: { ...cart, basketCatalog: version ?? '' } }
   return version === undefined ? { ...saved, basketCatalog } : saved
 }
 
 function unnamed(stored: Record<string, unknown>): Envelope {
   const { basketCatalog: own, ...envelope } = stored as unknown as Envelope & { basketCatalog?: unknown }
+  if (envelope.catalogSnapshots) Object.assign(envelope, eachCatalogue(envelope, wholeCatalogue))
   const version = envelope.cart?.basketCatalog as unknown
   if (typeof version !== 'string') return envelope
   const basketCatalog = own ?? envelope.catalogSnapshots?.[version] ?? null

@@ -29,7 +29,8 @@ const cartText: Write = (value, name) => (name === 'basketCatalog' ? kept(value)
 
 const MEMBERS: Readonly<Record<string, Write>> = {
   state: (state) => kept(state, (record) => recordText(record, listText)),
-  catalogSnapshots: (snapshots) => recordText(snapshots as object, (snapshot) => kept(snapshot)),
+  catalogSnapshots: (snapshots) =>
+    recordText(snapshots as object, (snapshot) => kept(snapshot, (record) => recordText(record, listText))),
   outbox: listText,
   relay: (relay) => recordText((relay ?? {}) as object, listText),
   cart: (cart) => (cart ? recordText(cart, cartText) : 'null'),
