@@ -34,8 +34,16 @@ export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
     '[data-action="customer-detail"][data-id="sariani"]',
     '[data-action="deposit-refund"]',
   ],
-  'prepaid-lot': ['[data-action="navigate"][data-id="prepaid"]', '[data-action="prepaid-adjust"]'],
-  'prepaid-item': ['[data-action="navigate"][data-id="prepaid"]', '[data-action="prepaid-item"]'],
+  'prepaid-lot': [
+    '[data-family="accounts"]',
+    '[data-action="navigate"][data-id="prepaid"]',
+    '[data-action="prepaid-adjust"]',
+  ],
+  'prepaid-item': [
+    '[data-family="accounts"]',
+    '[data-action="navigate"][data-id="prepaid"]',
+    '[data-action="prepaid-item"]',
+  ],
 }
 
 const DAY = 86_400_000

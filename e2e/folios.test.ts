@@ -101,7 +101,8 @@ test('a guest stays, eats on the room, signs and leaves; the agency takes over t
 test('on Friday the owner sees who is late, reminds them, and collects a part', async () => {
   const { page } = await open({ viewport: { width: 1280, height: 800 } })
   await connect(page, shop, 'console')
-  await goTo(page, 'Receivables')
+  await goTo(page, 'Accounts & balances')
+  await page.getByRole('button', { name: 'Receivables' }).click()
   const rows = page.getByRole('row')
   await rows.filter({ hasText: 'Warung Made' }).waitFor()
   expect(await rows.nth(1).innerText()).toContain('Warung Made')

@@ -168,7 +168,8 @@ test('offline a card pays up to the limit of the shop; the owner sees what is ow
 
   const { page: office } = await open()
   await connect(office, shop, 'console')
-  await goTo(office, 'Prepaid value')
+  await goTo(office, 'Accounts & balances')
+  await office.getByRole('button', { name: 'Prepaid value' }).click()
   const kind = office.getByRole('row', { name: /^Gift card/ })
   await kind.getByText('Rp 150.000').last().waitFor()
   await office.getByLabel('Last 4 characters').fill(code.slice(-4))

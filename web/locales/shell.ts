@@ -73,6 +73,7 @@ export const shell = {
   'nav.family.tickets': { en: 'Tickets & tables', id: 'Pesanan & meja', fr: 'Tickets et tables' },
   'nav.family.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'nav.family.team': { en: 'Team', id: 'Tim', fr: 'Équipe' },
+  'nav.family.accounts': { en: 'Accounts & balances', id: 'Akun & saldo', fr: 'Comptes et soldes' },
   'nav.family.availability': { en: 'Availability', id: 'Ketersediaan', fr: 'Disponibilité' },
 
   // Pages, each followed by its name on a phone (12 characters at most)

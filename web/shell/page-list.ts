@@ -273,6 +273,7 @@ const ROWS = [
   },
   {
     key: 'accounts',
+    family: 'accounts',
     group: 'management',
     sidebar: 18.5,
     roles: OFFICE,
@@ -281,6 +282,7 @@ const ROWS = [
   },
   {
     key: 'receivables',
+    family: 'accounts',
     group: 'management',
     sidebar: 18.6,
     roles: OFFICE,
@@ -297,6 +299,7 @@ const ROWS = [
   },
   {
     key: 'prepaid',
+    family: 'accounts',
     group: 'management',
     sidebar: 18.7,
     roles: OFFICE,
