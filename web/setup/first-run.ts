@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { loadProfiles } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
@@ -121,6 +122,14 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
   }
 
+  /** Customers read it on their receipts. */
+  async function nameCash(): Promise<void> {
+    const cash = findById(client.state.paymentMethods, 'cash')
+    const name = t('schema.cash')
+    if (!cash || cash.name !== findById(PAYMENT_PRESETS, 'cash')?.name || cash.name === name) return
+    await client.command('entity.upsert', { id: cash.id, name }, { entity: 'paymentMethods' })
+  }
+
   async function hashedPin(): Promise<Partial<Staff>> {
     return draft.pin ? deps.hashPin(draft.pin) : {}
   }
@@ -135,6 +144,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (draft.sample) await addSamples()
     await setCharges()
     await nameStore()
+    await nameCash()
     const profile = findById(profiles, draft.profile)
     if (profile) {
       await runPlan(client, profilePlan(client.state, profile, storeId(), { lang: getLanguage() }).commands)
