@@ -89,21 +89,21 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
   }
 
   function renderAccounts(): Markup {
-    const filters = html`<div class="owing-filters">${chips({
-      label: t('accounts.type'),
-      action: 'folio-kind',
-      value: kind,
-      options: KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) })),
-    })}${chips({
-      label: t('accounts.statusLabel'),
-      action: 'folio-status',
-      value: status,
-      options: STATUSES.map((id) => ({ id, label: t(`accounts.status.${id}`) })),
-    })}</div>`
-    const toReceivables =
-      client.canView('receivables') &&
-      ghost(t('nav.receivables'), 'navigate', { id: 'receivables', icon: 'receivables' })
-    const actions = html`${toReceivables}${primary(t('accounts.new'), 'folio-new', '', { icon: 'plus' })}`
+    const some = summaries().length > 0
+    const filters =
+      some &&
+      html`<div class="owing-filters">${chips({
+        label: t('accounts.type'),
+        action: 'folio-kind',
+        value: kind,
+        options: KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) })),
+      })}${chips({
+        label: t('accounts.statusLabel'),
+        action: 'folio-status',
+        value: status,
+        options: STATUSES.map((id) => ({ id, label: t(`accounts.status.${id}`) })),
+      })}</div>`
+    const add = primary(t('accounts.new'), 'folio-new', '', { icon: 'plus' })
     const head = html`<thead><tr><th>${t('accounts.name')}</th><th></th><th class="amount">${t('accounts.balance')}</th></tr></thead>`
     const rows = shown()
     const list = rows.length
@@ -112,10 +112,10 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
           { class: 'table-wrap as-cards owing' },
           live('table', {}, head, longList('tbody', {}, rows.slice(0, client.page.listLimit), rowOf)),
         )
-      : html`<section class="panel">${empty(t('accounts.empty'), '', { icon: 'accounts' })}</section>`
+      : html`<section class="panel">${empty(t(some ? 'accounts.empty' : 'accounts.none'), some ? '' : t('accounts.noneHelp'), { icon: 'accounts' })}</section>`
     const own = { class: 'main office receivables accounts-page', 'data-page': 'accounts' }
     const more = showMore(rows.length, client.page.listLimit) || null
-    return live('main', own, pageHeading('', '', actions), filters, list, more)
+    return live('main', own, pageHeading('', '', add), filters, list, more)
   }
 
   // ---------- one account ----------

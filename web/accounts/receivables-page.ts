@@ -149,7 +149,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
 
   function list(shown: readonly ReceivableRow[]): Markup {
     if (!shown.length)
-      return html`<section class="panel">${empty(t('accounts.noReceivables'), '', { icon: 'receivables' })}</section>`
+      return html`<section class="panel">${empty(t('accounts.noReceivables'), t('accounts.noneOwes'), { icon: 'receivables' })}</section>`
     const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th><th></th></tr></thead>`
     return live(
       'div',

@@ -53,7 +53,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
     const { activeStore, listLimit } = client.page
     const rows = shifts.filter((shift) => shift.storeId === activeStore).reverse()
     const shown = rows.slice(0, listLimit)
-    const list = shown.length ? listGroup(shown.map(historyRow)) : empty(t('list.noResults'), '', { icon: 'shifts' })
+    const list = shown.length ? listGroup(shown.map(historyRow)) : empty(t('list.emptyDefault'), '', { icon: 'shifts' })
     return html`<section class="panel"><h3>${t('shifts.session')}</h3>${list}${showMore(rows.length, shown.length)}</section>`
   }
 

@@ -3,7 +3,7 @@ import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
-import { tag } from '../ui/states.ts'
+import { empty, tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
 import { colorDot } from './color-choice.ts'
 import type { EntityForms, EntityRow, FormField } from './entity-forms.ts'
@@ -23,7 +23,8 @@ function cell({ name, type = 'text', options }: FormField, row: EntityRow): Cont
   if (type === 'color') return colorDot(String(value))
   if (type === 'checkbox') return t(value ? 'common.yes' : 'common.no')
   const choice = options?.options?.find((one) => typeof one === 'object' && String(one.id) === String(value))
-  return (typeof choice === 'object' && choice.name) || String(value ?? '') || '—'
+  const text = (typeof choice === 'object' && choice.name) || String(value ?? '')
+  return text && text !== '0' ? text : html`<span class="nil">${text || '—'}</span>`
 }
 
 export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>, forms: EntityForms) {
@@ -51,6 +52,7 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
         ? html`${row.name}<small>${t('common.items', { count: counts.get(row.id) ?? 0 })}</small>`
         : row.name
     }
+    if (words && !found.length) return empty(t('list.noResults'), '')
     const rows = found.map(
       (row) => () =>
         html`<tr><td>${name(row)}</td>${columns.map((column) => html`<td>${cell(column, row)}</td>`)}<td>${edits && editButton(entity, row.id)}</td></tr>`,

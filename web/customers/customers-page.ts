@@ -78,7 +78,7 @@ export function createCustomersPage(
     const add = writes && ghost(t('customer.quickAdd', { text }), 'add-customer', { icon: 'plus' })
     const list = shown.length
       ? live('table', {}, head, longList('tbody', {}, shown, row))
-      : empty(text ? t('customer.noMatch', { text }) : t('list.noResults'), '', {
+      : empty(text ? t('customer.noMatch', { text }) : t('customer.none'), text ? '' : t('customer.noneHelp'), {
           icon: 'customers',
           action: text && add,
         })

@@ -3,7 +3,7 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What the accounts, folios and statements say: who owes the shop what, and how it is settled. */
 export const accounts = {
   // The accounts page and its filters
-  'accounts.settings': { en: 'Accounts', id: 'Akun', fr: 'Comptes' },
+  'accounts.settings': { en: 'Accounts', id: 'Akun pelanggan', fr: 'Comptes clients' },
   'accounts.filters': { en: 'Filters', id: 'Filter', fr: 'Filtres' },
   'accounts.type': { en: 'Type', id: 'Jenis', fr: 'Type' },
   'accounts.statusLabel': { en: 'Status', id: 'Status', fr: 'Statut' },
@@ -19,6 +19,17 @@ export const accounts = {
   'accounts.status.closed': { en: 'Closed', id: 'Ditutup', fr: 'Fermé' },
   'accounts.status.all': { en: 'All', id: 'Semua', fr: 'Tous' },
   'accounts.new': { en: 'New account', id: 'Akun baru', fr: 'Nouveau compte' },
+  'accounts.none': { en: 'No accounts yet', id: 'Belum ada akun', fr: 'Aucun compte pour le moment' },
+  'accounts.noneHelp': {
+    en: 'Whoever pays later has one: a regular with a tab, a guest, an agent or a company.',
+    id: 'Untuk yang membayar nanti: pelanggan dengan kasbon, tamu, agen, atau perusahaan.',
+    fr: 'Pour qui paie plus tard : un habitué avec une ardoise, un client de passage, une agence ou une société.',
+  },
+  'accounts.noneOwes': {
+    en: 'What is charged to an account stands here until it is paid.',
+    id: 'Penjualan yang dicatat ke akun tampil di sini sampai lunas.',
+    fr: 'Ce qui est porté sur un compte reste ici jusqu’au paiement.',
+  },
   'accounts.empty': {
     en: 'No account for these filters.',
     id: 'Tidak ada akun untuk filter ini.',

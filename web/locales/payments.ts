@@ -280,6 +280,7 @@ export const payments = {
     fr: { one: '{count} paiement', other: '{count} paiements' },
   },
   'payrev.list': { en: 'Payments ({count})', id: 'Pembayaran ({count})', fr: 'Paiements ({count})' },
+  'payrev.none': { en: 'No payments yet', id: 'Belum ada pembayaran', fr: 'Aucun paiement pour le moment' },
   'payrev.empty': {
     en: 'No payment matches these filters.',
     id: 'Tidak ada pembayaran yang cocok dengan filter ini.',

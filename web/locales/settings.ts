@@ -253,7 +253,7 @@ export const settings = {
     id: 'Cetak setelah setiap penjualan',
     fr: 'Imprimer après chaque vente',
   },
-  'settings.printer.discover': { en: 'Search', id: 'Cari', fr: 'Rechercher' },
+  'settings.printer.discover': { en: 'Search', id: 'Cari printer', fr: 'Rechercher une imprimante' },
   'settings.printer.test': { en: 'Test receipt', id: 'Struk tes', fr: 'Reçu de test' },
   'settings.printer.drawer': { en: 'Open the drawer', id: 'Buka laci', fr: 'Ouvrir le tiroir' },
   'device.group.stations': { en: 'Stations and prints', id: 'Stasiun dan cetakan', fr: 'Postes et impressions' },

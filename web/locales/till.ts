@@ -200,6 +200,12 @@ export const till = {
     id: '{count} poin',
     fr: { one: '{count} point', other: '{count} points' },
   },
+  'customer.none': { en: 'No customers yet', id: 'Belum ada pelanggan', fr: 'Aucun client pour le moment' },
+  'customer.noneHelp': {
+    en: 'Add whoever comes back: their purchases and balance are kept here.',
+    id: 'Tambahkan pelanggan tetap: pembelian dan saldonya tersimpan di sini.',
+    fr: 'Ajoutez ceux qui reviennent : leurs achats et leur solde sont gardés ici.',
+  },
   'customer.noMatch': {
     en: 'No customer matches “{text}”.',
     id: 'Tidak ada pelanggan yang cocok dengan “{text}”.',

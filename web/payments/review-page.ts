@@ -132,7 +132,9 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       disabled: loading.pending,
     })}${toggle('missing', r('missing'))}</div>`
     const found = html`<section class="panel payment-list"><header class="panel-head"><h3>${r('list', { count: rows.length })}</h3>${save}</header>${
-      list.length ? html`${listGroup(list)}${turning}` : empty(r('empty'), '', { icon: 'payment-review' })
+      list.length
+        ? html`${listGroup(list)}${turning}`
+        : empty(r(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' })
     }</section>`
     return live(
       'main',

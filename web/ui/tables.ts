@@ -120,7 +120,7 @@ export function table(headers: readonly Header[], rows: readonly Row[]): LiveMar
     'div',
     { class: classes('table-wrap', !ownLabels && 'as-cards') },
     live('table', {}, html`<thead><tr>${head}</tr></thead>`, longList('tbody', {}, rows, draw)),
-    rows.length === 0 && empty(t('list.noResults'), t('list.noResultsHint')),
+    rows.length === 0 && empty(t('list.emptyDefault'), t('list.noResultsHint')),
   )
 }
 
