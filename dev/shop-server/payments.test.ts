@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, office, openTill } from './testing.ts'
+import { coffee, office, openTill, PIN } from './testing.ts'
 
 const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
 const asked = { staffId: 'ana', methodId: 'terminal', amount: 25_000 }
@@ -50,4 +50,20 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
   expect(await mia('GET /api/payments/exceptions')).toEqual([200, { exceptions: [] }])
   const settled = { resolution: 'written_off', note: 'Nobody knows' }
   expect((await mia(`POST /api/payments/exceptions/${id}/resolve`, settled))[0]).toBe(403)
+})
+
+test('a till of the second shop calls off what it asked for itself, and nothing of the first', async () => {
+  const { owner, till, browser, grant } = await office()
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'beach' })
+  const second = browser()
+  const [, { token }] = await second('POST /api/devices/enroll', { code, deviceId: 'till-2' })
+  await second('POST /api/session', { token })
+  const terminal = command('entity.upsert', { ...TERMINAL }, { entity: 'paymentMethods' })
+  await owner('POST /api/commands', { commands: [terminal] })
+  const [, signed] = await second('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-2' })
+  const who = { staffId: 'ana', grant: signed.grant }
+  await second('POST /api/payments/attempts', { ...asked, ...who, id: 'attempt-1', saleId: 's1', storeId: 'beach' })
+  await till('POST /api/payments/attempts', { ...asked, grant, id: 'attempt-2', saleId: 's2', storeId: 'main' })
+  const cancel = async (id: string) => (await second(`POST /api/payments/attempts/${id}/cancel`, who))[0]
+  expect([await cancel('attempt-1'), await cancel('attempt-2')]).toEqual([200, 403])
 })
