@@ -63,6 +63,13 @@ it('writes the rate of a tax as its language does', () => {
   expect(documentOf(run(taxed, command('sale.complete', sale))).share).toContain('PB1 7,5%: Rp')
 })
 
+it('money that a customer leaves with the shop is part of the sum of the drawer', () => {
+  const customers = [{ id: 'sari', name: 'Sari' }]
+  const deposit = { customerId: 'sari', amount: 50_000, payments: [{ methodId: 'cash', amount: 50_000 }] }
+  const { share } = documentOf(run({ ...start, customers }, command('deposit.take', deposit)))
+  expect(share.replaceAll('\u00a0', ' ')).toContain('Deposits and balance: +Rp 50.000')
+})
+
 describe('a closed shift', () => {
   const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   const closed = run(

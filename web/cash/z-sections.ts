@@ -189,7 +189,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
 
   /** From the opening float to what was counted: each line is part of the sum. */
   function cash(): ZRow[] {
-    const { startingCash, cashPayments, rounding, cashSettlements, cashIn, cashOut } = report
+    const { startingCash, cashPayments, rounding, cashSettlements, outsideRevenue, cashIn, cashOut } = report
     const { expectedCash, actualCash, difference, differenceReason } = report
     const unlessZero = (key: TextKey, amount: number) => (amount ? [row(tr(key), signed(amount))] : [])
     return [
@@ -197,6 +197,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr('zreport.cashSales'), signed(cashPayments)),
       ...unlessZero('zreport.rounding', rounding),
       ...unlessZero('zreport.cashSettlements', cashSettlements),
+      ...unlessZero('value.title', outsideRevenue?.cash ?? 0),
       ...unlessZero('tip.cash', tips?.cash ?? 0),
       row(tr('zreport.cashIn'), signed(cashIn)),
       row(tr('zreport.cashOut'), signed(-cashOut)),

@@ -8,6 +8,7 @@ import type { ShareText } from '../documents/share-text.ts'
 import { t } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
+import { methodName } from '../ui/method-name.ts'
 import { verdict } from './shift-facts.ts'
 import type { ZDocument } from './z-document.ts'
 
@@ -47,7 +48,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
       date: words.date,
       staffName: (id) => findById(state.staff, id)?.name || id || '—',
       storeName: (id) => findById(state.stores, id)?.name || id,
-      methodName: ({ methodId, name }) => findById(state.paymentMethods, methodId)?.name || name || methodId,
+      methodName: (row) => methodName(state, row, words.t),
       reasonName: (id, text) => deps.reasonLabel(id, text, words.t),
       ...(settings.businessName && { businessName: settings.businessName }),
       width: settings.paperWidth === 58 ? NARROW_COLUMNS : WIDE_COLUMNS,

@@ -1,17 +1,26 @@
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { collectedRows } from '../../shared/documents/text.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
-import type { State } from '../../shared/state/model.ts'
+import { heldValueName, methodName } from '../ui/method-name.ts'
 import { documentFormat, type Paper } from './paper.ts'
 
 /** One line under the total; `rule` divides what is owed from how it was paid. */
 export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
 
-export const paymentName = ({ paymentMethods }: State, row: PaymentRow): string =>
-  row.name || findById(paymentMethods, row.methodId)?.name || row.methodId
+/** As the paper called it when it was printed first. */
+export const paymentName = ({ state, words }: Paper, row: PaymentRow): string =>
+  heldValueName(row, words.t) ?? (row.name || methodName(state, row))
+
+const namedPayments = (paper: Paper, { payments = [] }: ReceiptRecord): PaymentRow[] =>
+  payments.map((row) => ({ ...row, name: paymentName(paper, row) }))
+
+/** A receipt whose payments are called as its paper speaks. */
+export const withPaymentNames = (paper: Paper, sale: ReceiptRecord): ReceiptRecord => ({
+  ...sale,
+  payments: namedPayments(paper, sale),
+})
 
 /** What was handed over, where it was more than the share; a guest who paid earlier at the table got the change then. */
 export const handedOver = (row: PaymentRow): number =>
@@ -20,7 +29,7 @@ export const handedOver = (row: PaymentRow): number =>
 /** What the till collected beyond the total, then each payment with what was handed over. */
 export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPaymentRow[] {
   const { t, money } = paper.words
-  const payments = (sale.payments ?? []).map((row) => ({ ...row, name: paymentName(paper.state, row) }))
+  const payments = namedPayments(paper, sale)
   const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0, valueTotal: value = 0 } = sale
   const collected = { value, surcharge, rounding, total: total + value + surcharge + rounding }
   return [

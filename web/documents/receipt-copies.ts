@@ -10,6 +10,7 @@ import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { documentFormat, withPresentation } from './paper.ts'
+import { withPaymentNames } from './payment-rows.ts'
 
 /** A copy says on top that it is one, so that nobody takes it for a second sale. */
 
@@ -42,7 +43,7 @@ export function copyText(state: State, sale: ReceiptRecord, presentation: Presen
   return withPresentation(state, presentation, (paper) => {
     const { settings } = state
     const options = { settings, taxState: state, presentation, copy, language: paper.words.language }
-    const model = documentModel('receipt', sale, options)
+    const model = documentModel('receipt', withPaymentNames(paper, sale), options)
     return documentText(approverShown(state, sale) ? model : withoutApproval(model), documentFormat(paper))
   })
 }

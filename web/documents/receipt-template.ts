@@ -31,7 +31,7 @@ function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
   const { total = 0, surcharge = 0, rounding = 0 } = sale
   const payments = (sale.payments ?? []).map((row) => {
     const reference = row.reference ? ` (${row.reference})` : ''
-    return `${paymentName(state, row)} : ${money(row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0))}${reference}`
+    return `${paymentName(paper, row)} : ${money(row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0))}${reference}`
   })
   // Without it, the change would seem to be wrong by some coins.
   if (rounding) payments.unshift(`${words.t('receipt.rounding')} : ${signedMoney(rounding, money)}`)

@@ -35,6 +35,16 @@ test('whoever picks an order up reads on every paper what was paid before', () =
   }
 })
 
+test('what paid ahead is called as its paper speaks', () => {
+  const { settings } = shop()
+  const state = { ...shop(), settings: { ...settings, receiptLanguage: 'id' as const } }
+  const payments: PaymentRow[] = [
+    { methodId: 'value:prepaid', name: 'Prepaid balance', type: 'prepaid', amount: 5_000 },
+  ]
+  for (const paper of Object.values(papers(state, { ...sale, payments })))
+    expect(paper).not.toContain('Prepaid balance')
+})
+
 test('the code of a card stands on the paper that hands it over, and on no other', () => {
   const valueLine = { name: 'Gift', valueType: 'giftcard', amount: 100_000, account: 'card:9f3a77aa' } as ValueLine
   cardCodes.set('9f3a77aa', 'GIFT-1234')

@@ -51,7 +51,7 @@ export function proofRows(paper: Paper, sale: ReceiptRecord, copy = false): Mark
   )
   const proofs = (sale.payments ?? []).map((row) => {
     const proof = paymentProof(row)
-    const text = proof && `${paymentName(state, row)} · ${words.t(`documents.proof.${proof}`)}`
+    const text = proof && `${paymentName(paper, row)} · ${words.t(`documents.proof.${proof}`)}`
     return text && sideRow(text, 'data-receipt-proof', proof)
   })
   const approval = approverShown(state, sale) ? sale.approval : null

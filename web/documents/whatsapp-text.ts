@@ -16,6 +16,7 @@ import { collectedRows } from '../../shared/documents/text.ts'
 import { lineGoods, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate } from '../i18n.ts'
+import { methodName } from '../ui/method-name.ts'
 import { documentFormat, orderNotes, type Paper, promotionNotes, reversalTitle } from './paper.ts'
 import { handedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
@@ -127,9 +128,9 @@ function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
 /** References stay off a message that may be forwarded. */
 function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: ReceiptRecord): Rows {
   return payments.flatMap((row) => {
-    const { amount, surcharge = 0, rounding = 0, methodId } = row
+    const { amount, surcharge = 0, rounding = 0 } = row
     const tendered = handedOver(row)
-    const name = findById(state.paymentMethods, methodId)?.name ?? (row.name || methodId)
+    const name = methodName(state, row, t)
     return [
       `${name}: ${money(amount + surcharge + rounding)}`,
       tendered > 0 && `${t('receipt.tendered', { name })}: ${money(tendered)}`,

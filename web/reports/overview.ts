@@ -17,6 +17,7 @@ import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
+import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 import { dayText, periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
 import { noticesOf } from './served-notice.ts'
@@ -106,12 +107,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   function payments({ payments: methods, surcharges }: SummaryReport): Markup {
-    const { paymentMethods } = client.state
     const rows = ranked(
-      methods.map(({ methodId, name, amount, surcharge }) => ({
-        title: findById(paymentMethods, methodId)?.name || name || '—',
-        amount: amount + surcharge,
-      })),
+      methods.map((row) => ({ title: methodName(client.state, row) || '—', amount: row.amount + row.surcharge })),
     )
     if (surcharges) rows.push(listRow({ title: t('dashboard.surcharges'), trailing: money(surcharges) }))
     const none = html`<p class="muted">${t('dashboard.noPayments')}</p>`

@@ -1,5 +1,4 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import {
   dayNumber,
@@ -21,6 +20,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
+import { methodName } from '../ui/method-name.ts'
 import { empty, tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
 
@@ -71,7 +71,7 @@ export function createSaleTable(client: SaleTableClient) {
 
   function drawRow(sale: ReceiptRow, payments: readonly PaymentRow[], customer: string, grouped: boolean): Markup {
     const { paymentMethods } = client.state
-    const methods = payments.map(({ methodId }) => findById(paymentMethods, methodId)?.name || methodId || '—')
+    const methods = payments.map((row) => methodName(client.state, row) || '—')
     const kind = paymentKind(paymentMethods, sale, payments)
     const reversed = sale.type === 'REFUND' || refunds().get(sale.id)?.voided === true
     return html`<tr class="${reversed && 'refund-row'}"><td><span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptNumber(sale)}</span>${flag(sale)}</span></td>

@@ -14,6 +14,7 @@ import { changesOf, linesOf, nextOrder } from '../device/table-work.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
+import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
 
@@ -120,7 +121,7 @@ export function createRefusedRow(client: RowClient) {
     ].filter(Boolean)
     const author = findById(state.staff, command.actor)
     const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
-    const methodName = (method: string) => findById(state.paymentMethods, method)?.name ?? method
+    const nameOf = (methodId: string) => methodName(state, { methodId })
     const who = { name: author?.name ?? command.actor }
     const left =
       (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
@@ -139,7 +140,7 @@ export function createRefusedRow(client: RowClient) {
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
       ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
-      ${moneyBox(row, { money: client.money, methodName, time })}
+      ${moneyBox(row, { money: client.money, methodName: nameOf, time })}
       <div class="refusal-actions">${help()}${again}</div>
     </article>`
   }
