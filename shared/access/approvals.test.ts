@@ -4,7 +4,8 @@ import type { PlainObject } from '../core/validate.ts'
 import type { Role } from '../schemas/roles.ts'
 import type { Approval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { item, NOON, shop } from '../testing/shop.ts'
+import { item, NOON, run, shop } from '../testing/shop.ts'
+import { giftCard, giveBack, sell, studio } from '../testing/studio.ts'
 import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
 import { approvalVerdict } from './approvals.ts'
 import type { PermissionId } from './permissions.ts'
@@ -232,4 +233,12 @@ test.each([
   ],
 ])('a comp approved by %s', (_name, result, expected) => {
   expect(result).toBe(expected)
+})
+
+test('a gift card that is given back counts as the money that it cost', () => {
+  const roles = withRole('manager', { limits: { refundAmount: 100_000 } })
+  const state = run(studio({ roles }), sell([giftCard(200_000)], 200_000, { id: 's' }))
+  const { type, data } = giveBack('s', [[1, 1]])
+  const request = { role: 'manager', type, data, at: NOON }
+  expect(approvalNeeds(state, request)).toEqual([{ action: 'refund', amount: 200_000, limit: 100_000 }])
 })

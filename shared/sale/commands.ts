@@ -27,7 +27,10 @@ export const SALE_COMMANDS = {
     cashier: fromOwnDrawer,
     shops: anyShop,
     refuses: voidOfClosedShift,
-    givesBack: (state, data) => refundPreview(state, data).total,
+    givesBack(state, data) {
+      const { total, valueTotal = 0 } = refundPreview(state, data)
+      return total + valueTotal
+    },
     practised: true,
   },
   'sale.repay': { run: repaySale, needs: 'sale.refund', shops: anyShop },
