@@ -85,7 +85,8 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     return html`<div class="shops" role="group" aria-label="${t('common.store')}">${rows}</div>`
   }
 
-  function periods(period: Period): Markup {
+  /** With the reason why the figures of those days may not be whole. */
+  function periods(period: Period, reason: Content): Markup {
     const chosen = presetOf(period, today())
     const open = custom || !chosen
     const row = chips({
@@ -97,7 +98,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const dates =
       open &&
       html`<form class="trade-dates">${field('report-from', t('dashboard.from'), period.from, 'date')}${field('report-to', t('dashboard.to'), period.to, 'date')}${ghost(t('dashboard.apply'), 'apply-filters')}</form>`
-    return html`<div class="trade-period">${row}${dates}</div>`
+    return html`<div class="trade-period">${row}${dates}${reason}</div>`
   }
 
   // ---------- figures ----------
@@ -283,8 +284,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       html`<p class="trade-name muted">${client.state.settings.businessName}</p>`,
       html`<div class="trade-files">${files}</div>`,
       shops(filters),
-      periods(filters),
-      lasting,
+      periods(filters, lasting),
       quick(),
       tiles(figures, counting),
       html`<div class="trade-cards">${!inventoryReady && goods}${charted}${products(figures)}${buyers(figures)}${latest()}${debtors(figures)}${inventoryReady && goods}</div>`,
