@@ -2,6 +2,7 @@ import { accountCustomerId } from '../accounts/model.ts'
 import type { Shift } from '../cash/rows.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { Engagement } from '../orders/rows.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
@@ -118,9 +119,13 @@ export const withoutTerms: AccessRule = ({ data }) =>
 
 export const withoutCarryOver: AccessRule = ({ data }) => (given(data.carryTo) ? 'roleDenied' : null)
 
-/** A cashier returns the deposits of an order; keeping them is a manager's decision. */
-export const withDepositBack: AccessRule = (sending) =>
-  sending.data.outcome === 'keep' || sending.data.override === true ? 'roleDenied' : inOwnName(sending)
+/** A cashier returns the deposits of an order out of their own drawer; keeping them is a manager's decision. */
+export const withDepositBack: AccessRule = (sending) => {
+  const { id, outcome, override, payments, shiftId, ...data } = sending.data
+  if (outcome === 'keep' || override === true) return 'roleDenied'
+  const storeId = data.storeId ?? findById(rowsOf<Engagement>(sending.state, 'engagements'), id)?.storeId
+  return inOwnName(sending) ?? (given(payments) ? inOwnDrawer(sending, { storeId, shiftId }) : null)
+}
 
 /** A sale of a closed shift is counted: it is refunded, never voided. */
 export const voidOfClosedShift: AccessRule = ({ data, state }) => {

@@ -103,6 +103,11 @@ test.each<[string, Partial<AccessRequest>, string]>([
   ['an account', { type: 'account.open' }, 'allowed'],
   ['an account on credit', { type: 'account.open', data: { creditLimit: 5 } }, 'roleDenied'],
   ['an order whose deposit goes back', { type: 'engagement.cancel', data: { outcome: 'refund' } }, 'allowed'],
+  [
+    'a deposit back out of a colleague’s drawer',
+    { type: 'engagement.cancel', data: { outcome: 'refund', payments: [], storeId: 'B' } },
+    'ownShiftSale',
+  ],
   ['an order whose deposit is kept', { type: 'engagement.cancel', data: { outcome: 'keep' } }, 'roleDenied'],
   ['a colleague’s task', { type: 'task.complete', data: { id: 'clean' } }, 'taskOtherStaff'],
   ['a count that was only ticked off', { type: 'task.complete', data: { id: 'count' } }, 'taskSubmission'],
