@@ -15,28 +15,22 @@ import { textButton } from '../ui/kit.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { followCustomer, openSession } from './open-session.ts'
+import { changeMethod, keepingExact, onTopOf, payDue, payFigures, rowDue, setHeld } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
-  changeMethod,
   firstGap,
   isManualQris,
   isVerified,
-  keepingExact,
   type OpenSheet,
-  onTopOf,
   type PayExtra,
   type PayMethod,
   type PayRow,
   type PaySession,
-  payDue,
-  payFigures,
   providerOf,
   rowAttempt,
-  rowDue,
   rowMethod,
   type SavedSheet,
-  setHeld,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { qrisScreen } from './qris-screen.ts'

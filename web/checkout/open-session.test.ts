@@ -5,7 +5,8 @@ import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { followCustomer, openSession } from './open-session.ts'
-import { addRow, changeMethod, type PayExtra, type PayMethod } from './pay-session.ts'
+import { changeMethod } from './pay-amounts.ts'
+import { addRow, type PayExtra, type PayMethod } from './pay-session.ts'
 
 test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
   const card: PaymentMethod = { id: 'card', name: 'Card', type: 'card', active: true, surchargePercent: 2 }

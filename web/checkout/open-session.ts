@@ -10,18 +10,8 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import {
-  addRow,
-  changeMethod,
-  keepingExact,
-  type PayExtra,
-  type PayMethod,
-  type PaySession,
-  payDue,
-  providerOf,
-  rowDue,
-  rowMethod,
-} from './pay-session.ts'
+import { changeMethod, keepingExact, payDue, rowDue } from './pay-amounts.ts'
+import { addRow, type PayExtra, type PayMethod, type PaySession, providerOf, rowMethod } from './pay-session.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)

@@ -3,16 +3,15 @@ import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
+import { payFigures, settlingRows } from './pay-amounts.ts'
 import {
   isManualQris,
   isVerified,
   type PayExtra,
   type PayRow,
   type PaySession,
-  payFigures,
   rowAttempt,
   rowMethod,
-  settlingRows,
 } from './pay-session.ts'
 
 const MAX_REFERENCE = 120

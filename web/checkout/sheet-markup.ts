@@ -9,18 +9,15 @@ import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { tag } from '../ui/states.ts'
+import { type PayFigures, payDue, payFigures, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
   isVerified,
-  type PayFigures,
   type PayMethod,
   type PayRow,
   type PaySession,
-  payDue,
-  payFigures,
   providerOf,
-  rowDue,
   rowMethod,
 } from './pay-session.ts'
 import { externalRefField } from './payment-markup.ts'

@@ -4,6 +4,7 @@ import { lineLeft, SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/pa
 import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
 import { partAmount } from '../../shared/sale/split-parts.ts'
 import { formatNumber } from '../i18n.ts'
+import { payDue, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
@@ -11,9 +12,7 @@ import {
   isVerified,
   type PayRow,
   type PaySession,
-  payDue,
   rowAttempt,
-  rowDue,
   rowMethod,
 } from './pay-session.ts'
 

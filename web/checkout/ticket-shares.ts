@@ -6,18 +6,8 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { moneyShift } from './drawer.ts'
-import {
-  cashLast,
-  isManualQris,
-  isVerified,
-  type PayRow,
-  type PaySession,
-  payDue,
-  payFigures,
-  roundShares,
-  rowDue,
-  rowMethod,
-} from './pay-session.ts'
+import { cashLast, payDue, payFigures, roundShares, rowDue } from './pay-amounts.ts'
+import { isManualQris, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import { rowReference } from './sale-data.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */

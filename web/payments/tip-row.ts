@@ -5,6 +5,7 @@ import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { payDue, payFigures, settlingRows } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   noteOf,
@@ -12,10 +13,7 @@ import {
   type PayExtra,
   type PayRow,
   type PaySession,
-  payDue,
-  payFigures,
   rowMethod,
-  settlingRows,
 } from '../checkout/pay-session.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'

@@ -9,6 +9,7 @@ import { assertOfflineCards, offlineCardLimit, payableBalance } from '../../shar
 import type { Client } from '../app/client.ts'
 import { isPickup } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
+import { payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   noteOf,
   type OpenSheet,
@@ -16,8 +17,6 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
-  payDue,
-  rowDue,
 } from '../checkout/pay-session.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'

@@ -6,16 +6,8 @@ import type { BasketLine, SalePreview } from '../../../shared/sale/rows.ts'
 import { toCollect } from '../../../shared/sale/value-rows.ts'
 import { priceTicket } from '../../../shared/tickets/open-total.ts'
 import type { Client } from '../../app/client.ts'
-import {
-  activeRow,
-  onTopOf,
-  type PayRow,
-  type PaySession,
-  payDue,
-  payFigures,
-  rowDue,
-  rowMethod,
-} from '../../checkout/pay-session.ts'
+import { onTopOf, payDue, payFigures, rowDue } from '../../checkout/pay-amounts.ts'
+import { activeRow, type PayRow, type PaySession, rowMethod } from '../../checkout/pay-session.ts'
 import type { PrintedBill } from '../../documents/bills.ts'
 import { receiptWords } from '../../documents/receipt-words.ts'
 import type { BasketController } from '../../till/basket-contract.ts'
