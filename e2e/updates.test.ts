@@ -6,6 +6,7 @@ import { enrol, goTo, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
+const PATIENCE = 20_000
 let app: string
 
 beforeAll(async () => {
@@ -58,7 +59,8 @@ test('a new version waits for the cashier, and one that does not start is taken 
   await page.getByText('Update 1.1442 ready').first().waitFor()
   // Nobody works here now.
   await page.getByRole('button', { name: 'Lock' }).first().click()
-  await expect.poll(() => inApp(page, ({ memory }) => memory.updates.refused).catch(() => [])).toEqual([1442])
+  const refused = () => inApp(page, ({ memory }) => memory.updates.refused).catch(() => [])
+  await expect.poll(refused, { timeout: PATIENCE }).toEqual([1442])
   await unlock(page, 'Made')
   await page.getByRole('button', { name: /^Charge Rp.*15/ }).waitFor()
 })

@@ -87,7 +87,8 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
   }
 
   const operations: Record<string, (...args: never[]) => unknown> = {
-    load: () => memory.workspace,
+    // A broken client never gets as far as its first page.
+    load: () => (memory.updates.running.broken ? { ok: false, error: 'Broken version' } : memory.workspace),
     save(text: string) {
       memory.workspace = text
       return { ok: true }

@@ -21,7 +21,5 @@ const android = createAndroid({
 addEventListener('pagehide', () => sessionStorage.setItem(KEPT, JSON.stringify(android.memory)))
 setInterval(android.work, PRINTS_EVERY)
 
-if (android.memory.updates.running.broken) stop()
-
 Object.assign(globalThis, { Tobrena: android.Tobrena, android })
 export type AndroidPage = typeof android

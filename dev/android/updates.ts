@@ -23,6 +23,7 @@ export type UpdateMemory = ReturnType<typeof newUpdateMemory>
 
 export function createUpdates(memory: UpdateMemory, tell: (detail: object) => void, restart: () => void) {
   const startedAt = Date.now()
+  const isNew = memory.before !== null
   /** What the server has for the app; whoever plays it puts a newer one here. */
   const shelf = { client: null as Client | null }
 
@@ -34,7 +35,7 @@ export function createUpdates(memory: UpdateMemory, tell: (detail: object) => vo
   }
 
   function work(): void {
-    if (!memory.before || Date.now() - startedAt < memory.patience) return
+    if (!isNew || !memory.before || Date.now() - startedAt < memory.patience) return
     memory.refused.push(memory.running.versionCode)
     start(memory.before, null)
   }
