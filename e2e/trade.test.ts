@@ -77,6 +77,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await till.goBack()
   await till.getByText('38', { exact: true }).waitFor()
   await button(till, /^Collect a payment/).click()
+  await sheet(till).getByRole('searchbox').fill('dewi')
   await sheet(till)
     .getByRole('button', { name: /^Toko Dewi Sri/ })
     .click()

@@ -74,6 +74,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       : html`<p class="muted">${t('plugin.trade.empty')}</p>`
     client.showModal(t('plugin.trade.collect'), body, null, {
       name: SHEET,
+      footer: false,
       keeps: true,
       input: [{ on: '#debtor-search', run: find }],
     })

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { shop } from '../../../shared/testing/shop.ts'
+import { chartPeriod, presetOf } from './period.ts'
+import { hides } from './ways.ts'
+
+test.each([
+  ['cashier', 1, ['dashboard', 'staff-transfers', 'tasks', 'tickets']],
+  ['manager', 1, ['staff-transfers', 'tickets']],
+  ['owner', 2, ['tickets']],
+])('a %s of %i shops does without %j', (role, count, left) => {
+  const stores = [
+    { id: 'main', name: 'Main' },
+    { id: 'ubud', name: 'Ubud', active: count > 1 },
+  ]
+  const client = { role: () => role, state: shop({ stores }) }
+  const pages = ['dashboard', 'pos', 'staff-transfers', 'tasks', 'tickets', 'sales']
+  const hidden = pages.filter((page) => hides(client, 'page', page))
+  expect(hidden).toEqual(left)
+})
+
+test.each([
+  ['2026-12-01', '2026-12-01', '1', '2026-11-25'],
+  ['2026-11-25', '2026-12-01', '7', '2026-11-25'],
+  ['2026-11-02', '2026-12-01', '30', '2026-11-02'],
+  ['2026-11-01', '2026-11-30', undefined, '2026-11-01'],
+])('on the first of December %s to %s is the period %s, drawn from %s', (from, to, preset, first) => {
+  expect([presetOf({ from, to }, '2026-12-01'), chartPeriod({ from, to }).from]).toEqual([preset, first])
+})
