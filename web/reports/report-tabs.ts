@@ -40,9 +40,9 @@ export interface AddedReport {
 }
 
 export interface OwnReports {
-  kinds(): readonly AddedReport[]
-  /** Of all kinds, those of the plugin among them. */
-  order: readonly string[]
+  reportKinds(): readonly AddedReport[]
+  /** What is read there of all kinds, in its order. */
+  reportTabs(ids: readonly string[]): readonly string[]
 }
 
 const count = (key: TextKey, value: number, more = {}) => t(key, { count: value, ...more })

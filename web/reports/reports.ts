@@ -62,7 +62,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const filters = { ...periodOf('7', today()), storeId: client.page.activeStore }
   let chosen = ''
 
-  const added = (id: string) => findById(deps.own()?.kinds() ?? [], id)
+  const added = (id: string) => findById(deps.own()?.reportKinds() ?? [], id)
   const label = (id: string) => added(id)?.label ?? t(`reports.tab.${id}` as TextKey)
   const tableFor = (name: string) => added(name)?.table ?? reportTable(name as TableName)
   const storeName = (id: string | null) => findById(client.state.stores, id)?.name ?? id ?? '—'
@@ -71,8 +71,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const usual = REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))
     const own = deps.own()
     if (!own) return [...usual]
-    const all: Tab[] = [...own.kinds().map(({ id, icon }) => ({ id, icon, tables: [id] })), ...usual]
-    return all.sort((one, other) => own.order.indexOf(one.id) - own.order.indexOf(other.id))
+    const all: Tab[] = [...own.reportKinds().map(({ id, icon }) => ({ id, icon, tables: [id] })), ...usual]
+    return own.reportTabs(all.map(({ id }) => id)).flatMap((id) => findById(all, id) ?? [])
   }
 
   /** A phone shows the list of reports until one is opened; a wider screen always shows one beside it. */

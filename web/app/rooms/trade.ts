@@ -1,7 +1,7 @@
 import { pluginActive } from '../../../shared/state/hooks.ts'
 import { t } from '../../i18n.ts'
 import { countNotice, createTradeHome, tradeConfig } from '../../plugins/trade/home.ts'
-import { hides, navLabel, reports, runsShop } from '../../plugins/trade/ways.ts'
+import { createTradeUI } from '../../plugins/trade/ways.ts'
 import { html } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { skeleton } from '../../ui/states.ts'
@@ -63,14 +63,15 @@ export const trade: Room = {
   atOnce(core, till) {
     const { client, adds } = core
     const office = officeOf(core, till)
+    const ways = createTradeUI(client)
     const home = createTradeHome(client, till)
     /** The till stands where the home of the staff was. */
     let selling = false
 
-    adds.add('hides', (kind, id) => hides(client, kind, id), 'trade')
-    adds.add('navLabel', navLabel, 'trade')
-    adds.add('everywhere', () => runsShop(client), 'trade')
-    adds.add('reports', reports, 'trade')
+    adds.add('hides', ways.hides, 'trade')
+    adds.add('navLabel', ways.navLabel, 'trade')
+    adds.add('everywhere', ways.everywhere, 'trade')
+    adds.add('reports', ways, 'trade')
     adds.add('mark', () => {
       const { activeStore } = client.page
       const ready = tradeConfig(client).inventoryReady

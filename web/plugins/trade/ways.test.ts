@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../../shared/testing/shop.ts'
 import { chartPeriod, presetOf } from './period.ts'
-import { hides } from './ways.ts'
+import { createTradeUI } from './ways.ts'
 
 test.each([
   ['cashier', 1, ['dashboard', 'staff-transfers', 'tasks', 'tickets']],
@@ -12,10 +12,9 @@ test.each([
     { id: 'main', name: 'Main' },
     { id: 'ubud', name: 'Ubud', active: count > 1 },
   ]
-  const client = { role: () => role, state: shop({ stores }) }
-  const pages = ['dashboard', 'pos', 'staff-transfers', 'tasks', 'tickets', 'sales']
-  const hidden = pages.filter((page) => hides(client, 'page', page))
-  expect(hidden).toEqual(left)
+  const { allowed } = createTradeUI({ role: () => role, state: shop({ stores }) })
+  const pages = ['dashboard', 'pos', 'staff-transfers', 'tasks', 'tickets', 'sales'] as const
+  expect(pages.filter((page) => !allowed(page))).toEqual(left)
 })
 
 test.each([

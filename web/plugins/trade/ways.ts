@@ -2,7 +2,7 @@ import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/p
 import type { Client, HiddenKind } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import type { ReportData } from '../../reports/report-tables.ts'
-import type { AddedReport, OwnReports } from '../../reports/report-tabs.ts'
+import type { AddedReport } from '../../reports/report-tabs.ts'
 import type { PageKey } from '../../shell/page-list.ts'
 
 /** How the client looks in a shop that sells on notas: nothing of a restaurant or a hotel, and its own reports first. */
@@ -55,23 +55,6 @@ const REPORT_ORDER = [
   'digest',
 ]
 
-export const runsShop = (client: Pick<Client, 'role'>): boolean => ['owner', 'manager'].includes(client.role())
-
-/** Asked only while the shop works this way. */
-export function hides(client: Pick<Client, 'role' | 'state'>, kind: HiddenKind, id: string): boolean {
-  if (kind === 'report') return !REPORT_ORDER.includes(id)
-  if (kind !== 'page') return HIDDEN[kind].includes(id)
-  const page = id as PageKey
-  if (!runsShop(client)) return !STAFF_PAGES.includes(page)
-  if (page === 'staff-transfers') return client.state.stores.filter(({ active }) => active !== false).length < 2
-  return OWNER_HIDDEN.includes(page)
-}
-
-export function navLabel(id: string): string | undefined {
-  if (id === 'team') return t('plugin.trade.nav.team')
-  return id === 'customers' ? t('plugin.trade.nav.customers') : undefined
-}
-
 // ---------- its reports ----------
 
 const sold = ({ breakdown }: ReportData) => (breakdown as { trade?: TradeBreakdown }).trade
@@ -118,4 +101,32 @@ function buyerReport(): AddedReport {
   }
 }
 
-export const reports: OwnReports = { kinds: () => [productReport(), buyerReport()], order: REPORT_ORDER }
+type WaysClient = Pick<Client, 'role' | 'state'>
+
+export const runsShop = (client: Pick<Client, 'role'>): boolean => ['owner', 'manager'].includes(client.role())
+
+/** Each is asked only while the shop works this way. */
+export function createTradeUI(client: WaysClient) {
+  const everywhere = () => runsShop(client)
+
+  function allowed(page: PageKey): boolean {
+    if (!everywhere()) return STAFF_PAGES.includes(page)
+    if (page !== 'staff-transfers') return !OWNER_HIDDEN.includes(page)
+    return client.state.stores.filter(({ active }) => active !== false).length > 1
+  }
+
+  return {
+    allowed,
+    everywhere,
+    hides(kind: HiddenKind, id: string): boolean {
+      if (kind === 'page') return !allowed(id as PageKey)
+      return kind === 'report' ? !REPORT_ORDER.includes(id) : HIDDEN[kind].includes(id)
+    },
+    navLabel(id: string): string | undefined {
+      if (id === 'team') return t('plugin.trade.nav.team')
+      return id === 'customers' ? t('plugin.trade.nav.customers') : undefined
+    },
+    reportKinds: () => [productReport(), buyerReport()],
+    reportTabs: (tabs: readonly string[]) => REPORT_ORDER.filter((id) => tabs.includes(id)),
+  }
+}
