@@ -1,5 +1,6 @@
 import { createLocalRelay } from '../../device/relay/controller.ts'
 import { relayChip, relaySection } from '../../device/relay/panel.ts'
+import { html } from '../../ui/html.ts'
 import type { ActionTable } from '../client.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
@@ -50,7 +51,7 @@ function follow({ client, syncer, platform, adds }: Core, news: () => void): Act
     },
     stop: () => void relay.stop(),
   })
-  adds.add('topBar', () => relayChip(relay))
+  adds.add('topBar', () => relay.available() && html`<span data-relay-chip-slot>${relayChip(relay)}</span>`)
   adds.add('device', () =>
     isShop()
       ? relaySection(relay, {
