@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { copyOf } from './changes-since.ts'
+import { copyOf, toldOf } from './changes-since.ts'
 import type { Ticket } from './rows.ts'
 
 /** A till without its network changes table t, which the others go on with. */
@@ -17,7 +17,7 @@ const dishes = (state: State) =>
 const changed = (data: object, seen = start) => {
   const copy = ticket(seen)
   const marks = { expectedRevision: copy.revision, expectedVersion: copy.version }
-  const whole = { ...copyOf(copy), ...marks, ...data, changedFrom: copyOf(copy) }
+  const whole = { ...copyOf(copy), ...marks, ...data, changedFrom: toldOf(copy) }
   return command('ticket.save', whole, { deviceId: 'till-2', actor: 'ana' })
 }
 const add = (itemId: string) => command('ticket.lines.add', { id: 't', lines: [{ itemId, quantity: 1 }] })
@@ -37,6 +37,7 @@ test.each([
     'no tea',
     ['3 coffee, 1 tea'],
   ],
+  ['both take two of three off', [line('a', 'coffee', 1), line('b', 'tea')], 'two less', ['1 tea']],
   ['each takes the other dish off', [line('a', 'coffee', 3)], 'no coffee', []],
   [
     'one of the dishes that stayed after a split',
@@ -46,7 +47,7 @@ test.each([
   ],
   ['a dish that a split took away', [line('b', 'tea')], [split(3)], 'coffee is no longer where it was'],
   ['more than a split left', [line('b', 'tea')], [split(1)], 'coffee is no longer where it was'],
-  ['a dish that a merge renamed', [line('b', 'tea')], merge, 'coffee is no longer where it was'],
+  ['a dish that a merge renamed', [line('b', 'tea')], merge, ['5 tea, 1 tea']],
   [
     'a new dish after a merge',
     [line('a', 'coffee', 3), line('b', 'tea'), line('d', 'coffee')],
@@ -58,11 +59,20 @@ test.each([
     'one less': [line('a', 'coffee', 2), line('b', 'tea')],
     'no tea': [line('a', 'coffee', 3)],
     'no coffee': [line('b', 'tea')],
+    'two less': [line('a', 'coffee', 1), line('b', 'tea')],
   }[String(since)]
   const now = run(start, ...(others ? [command('ticket.save', { id: 't', lines: others })] : (since as object[])))
   const late = () => run(now, changed({ lines }))
   if (typeof result === 'string') expect(refusal(late)).toContain(result)
   else expect(dishes(late())).toEqual(result)
+})
+
+test('a till that joined two tables itself takes off its own dish, though another was on them when the others joined them', () => {
+  const seen = run(start, ...merge)
+  const off = changed({ lines: ticket(seen).lines.filter(({ itemId }) => itemId !== 'coffee') }, seen)
+  const [other, join] = merge as [object, object]
+  const now = run(start, other, command('ticket.lines.add', { id: 'o', lines: [line('d', 'coffee')] }), join)
+  expect(dishes(run(now, off))).toEqual(['5 tea, 1 coffee, 1 tea'])
 })
 
 test('only what the till changed is changed, whoever holds the table by now', () => {

@@ -5,7 +5,7 @@ import { assertArray, assertPlainObject, isPlainObject, type PlainObject, roundQ
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
-import { mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
+import { firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
 
 /**
  * What a till changed on its copy of a ticket, laid over the ticket as it is now: a till without its network takes a dish
@@ -16,6 +16,12 @@ import { mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
 export const copyOf = (ticket: Ticket): PlainObject => ({
   ...pricedTicket(ticket),
   ...(ticket.name !== undefined && { name: ticket.name }),
+})
+
+/** What a till tells of the copy that it changed. */
+export const toldOf = (ticket: Ticket): PlainObject => ({
+  ...copyOf(ticket),
+  ...(ticket.firstIds && { firstIds: ticket.firstIds }),
 })
 
 /** Tills write some empty members that stored tickets lack. */
@@ -48,8 +54,9 @@ const laidOverRow = (before: object | undefined, after: object | undefined, now:
 
 type Lines = ReadonlyMap<string, BasketLine>
 
-const byKey = (lines: readonly BasketLine[]): Lines =>
-  new Map(lines.map((line, index) => [ticketLineKey(line, index), line]))
+/** Lines by the names that they had before any merge. */
+const byKey = (lines: readonly BasketLine[], names: Pick<Ticket, 'firstIds'>): Lines =>
+  new Map(lines.map((line, index) => [firstId(names, ticketLineKey(line, index)), line]))
 const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
 const isDish = (one: BasketLine, other: BasketLine) => dishOf(one) === dishOf(other)
 
@@ -57,14 +64,16 @@ function refuse({ id }: Ticket, { itemId }: BasketLine): never {
   return fail('TICKET_REVISION_CONFLICT', `Ticket "${id}" changed on another till: ${itemId} is no longer where it was`)
 }
 
-/** A split took the dish of a line to another ticket, or a merge gave it another id. */
-const standsElsewhere = (state: State, { id }: Ticket, key: string, dish: BasketLine): boolean =>
-  ticketsWith(state, id).some(({ lines }) =>
-    lines.some((line) => isDish(line, dish) && line.id !== undefined && mayBeOf(line.id, [key])),
+/** A split or a merge put the dish of a line on another one, perhaps of another ticket. */
+function standsElsewhere(state: State, { id }: Ticket, key: string, dish: BasketLine): boolean {
+  const isOther = (bill: Ticket, name: string) => (bill.id !== id || name !== key) && mayBeOf(name, [key])
+  return ticketsWith(state, id).some((bill) =>
+    bill.lines.some((line) => isDish(line, dish) && line.id !== undefined && isOther(bill, firstId(bill, line.id))),
   )
+}
 
 function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): BasketLine[] {
-  const now = byKey(ticket.lines)
+  const now = byKey(ticket.lines, ticket)
   return [...new Set([...now.keys(), ...before.keys(), ...after.keys()])].flatMap((key) => {
     const [was, wanted, current] = [before.get(key), after.get(key), now.get(key)]
     if (isSame(was, wanted)) return current ?? []
@@ -79,11 +88,11 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
   })
 }
 
-function linesOf(data: PlainObject, path: string): Lines {
+function linesOf(data: PlainObject, path: string, names: PlainObject = data): Lines {
   const lines = assertArray(data.lines, `${path}.lines`)
   const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
   if (!lines.every(isLine)) fail('INVALID_LINE', `${path}.lines: each line has a quantity`)
-  return byKey(lines as BasketLine[])
+  return byKey(lines as BasketLine[], names)
 }
 
 /** What came to a ticket since the copy that somebody deleted. */
@@ -96,11 +105,12 @@ export function linesSince(state: State, ticket: Ticket, changedFrom: unknown): 
 export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket | undefined, data: Data): Data {
   const { changedFrom, ...sent } = data
   if (!ticket || changedFrom === undefined) return sent as unknown as Data
-  const before = assertPlainObject(changedFrom, 'data.changedFrom')
+  const copy = assertPlainObject(changedFrom, 'data.changedFrom')
+  const { firstIds: _names, ...before } = copy
   assertArray(sent.lines, 'data.lines', { min: 1 })
   // An older till leaves out what it does not know.
   const unknown = ['ext', 'orderTypeId'].filter((key) => sent[key] === undefined)
   const known = Object.fromEntries(unknown.map((key) => [key, before[key]]))
-  const lines = linesOver(state, ticket, linesOf(before, 'data.changedFrom'), linesOf(sent, 'data'))
+  const lines = linesOver(state, ticket, linesOf(copy, 'data.changedFrom'), linesOf(sent, 'data', copy))
   return { ...laidOverRow(before, { ...sent, ...known }, copyOf(ticket)), lines } as unknown as Data
 }

@@ -10,7 +10,15 @@ import { joinFees } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertNoParts, assertNotBilled } from './ticket-guards.ts'
-import { ancestors, lineAuthor, pricedTicket, stampTicket, ticketLineKey, ticketTotal } from './ticket-record.ts'
+import {
+  ancestors,
+  firstId,
+  lineAuthor,
+  pricedTicket,
+  stampTicket,
+  ticketLineKey,
+  ticketTotal,
+} from './ticket-record.ts'
 
 const MAX_NOTE = 1000
 
@@ -45,7 +53,10 @@ export function mergeTickets(state: State, command: Command): void {
   assertMergeable(state, tickets, target, command)
 
   const merged = tickets.flatMap((ticket) =>
-    ticket.lines.map((line, index) => ({ line, author: lineAuthor(ticket, ticketLineKey(line, index)) ?? null })),
+    ticket.lines.map((line, index) => {
+      const key = ticketLineKey(line, index)
+      return { line, author: lineAuthor(ticket, key) ?? null, first: firstId(ticket, key) }
+    }),
   )
   const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
   ticketTotal(asOrdered(state), { ...pricedTicket(target), lines }, command.at)
@@ -55,6 +66,7 @@ export function mergeTickets(state: State, command: Command): void {
     whole.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
   }
   whole.lines = lines
+  whole.firstIds = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.first ?? line.id]))
   whole.cameFrom = ancestors(tickets)
   joinFees(state, whole, tickets)
   const note = joinNotes(

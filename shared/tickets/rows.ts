@@ -44,6 +44,8 @@ export interface Ticket {
   settledPart?: string
   /** The tickets whose dishes it took in, by a split or a merge: a late till still pays them. */
   cameFrom?: string[]
+  /** What a merge renamed, by the name of now: tills that missed the merge know each line by its first one. */
+  firstIds?: Record<string, string>
   /** The bill of the same order that carries its fee. */
   feeWith?: string
 }

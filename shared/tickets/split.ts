@@ -26,6 +26,7 @@ import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
 import {
   ancestors,
+  firstId,
   lineAuthor,
   lineAuthors,
   pricedTicket,
@@ -165,9 +166,13 @@ export function splitTicket(state: State, command: Command): void {
   countNoGuests(ticket)
   takeFromStations(state, source, newId, { gone: moved, kept })
   const left = editRow(state.tickets, source)
+  const prefix = `${newId}:`
+  const original = (key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : key)
+  if (source.firstIds) {
+    const firstOf = (key: string) => `${key.startsWith(prefix) ? prefix : ''}${firstId(source, original(key))}`
+    ticket.firstIds = Object.fromEntries(moved.map(({ id = '' }) => [id, firstOf(id)]))
+  }
   if (source.lineAuthors) {
-    const prefix = `${newId}:`
-    const original = (key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : key)
     ticket.lineAuthors = lineAuthors(moved, (key) => lineAuthor(source, original(key)))
     left.lineAuthors = lineAuthors(kept, (key) => lineAuthor(source, key))
   }

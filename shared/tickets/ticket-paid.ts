@@ -9,7 +9,16 @@ import type { State } from '../state/model.ts'
 import { forgetPaid } from './hand-over.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
-import { lineAuthor, lineAuthors, mayBeOf, pricedTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
+import {
+  firstId,
+  keptFirstIds,
+  lineAuthor,
+  lineAuthors,
+  mayBeOf,
+  pricedTicket,
+  ticketLineKey,
+  ticketStamp,
+} from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
 
 /** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */
@@ -44,17 +53,21 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   const copy = copyOfLines(sale)
   // A line that never had an id is known by its place, which changes once others are paid.
   const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
+  const firstOf = (id: unknown) => firstId(sale.changedFrom ?? {}, idText(id))
   const due = sale.lines.map((line) => ({
     ...line,
+    id: firstOf(line.id),
     quantity: Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity),
   }))
-  const payable = tickets.flatMap(({ updatedAt = '' }, at) => {
+  const seen = [...(copy?.keys() ?? [])].map(firstOf)
+  const payable = tickets.flatMap((ticket, at) => {
     // What guests ordered after they paid is still to be paid, though they had the same before.
-    const isLater = copy && updatedAt > paidAt
-    return (left[at] ?? []).filter((line) => !isLater || mayBeOf(line.id, [...copy.keys()]))
+    const isLater = copy && (ticket.updatedAt ?? '') > paidAt
+    const rows = (left[at] ?? []).map((line) => ({ line, known: { ...line, id: firstId(ticket, line.id) } }))
+    return rows.filter(({ known }) => !isLater || mayBeOf(known.id, seen))
   })
   for (const kindOf of [lineOf, detailOf, dishOf]) {
-    const rows = payable.map((line) => [kindOf(line), line] as const)
+    const rows = payable.map(({ line, known }) => [kindOf(known), line] as const)
     for (const sold of due) {
       const soldKind = kindOf(sold)
       for (const [kind, line] of rows) {
@@ -102,7 +115,7 @@ function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Comman
     if (row.id !== ticket.id) return row
     if (!lines.length) return []
     const authors = ticket.lineAuthors && { lineAuthors: lineAuthors(lines, (key) => lineAuthor(ticket, key)) }
-    return { ...ticket, lines, ...authors, ...ticketStamp(ticket, command) }
+    return { ...ticket, lines, ...authors, ...keptFirstIds(ticket, lines), ...ticketStamp(ticket, command) }
   })
 }
 

@@ -1,6 +1,6 @@
 import { shopAt } from '../catalogue/as-ordered.ts'
 import { fingerprint } from '../core/digest.ts'
-import { hasOwn, idText } from '../core/validate.ts'
+import { hasOwn, idText, isPlainObject } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -39,6 +39,7 @@ export const TICKET_STATE_KEYS = [
   'claim',
   'settledPart',
   'cameFrom',
+  'firstIds',
   'feeWith',
 ] as const
 
@@ -86,9 +87,21 @@ export const ancestors = (tickets: readonly Ticket[]): string[] => [
   ...new Set(tickets.flatMap(({ id, cameFrom = [] }) => [id, ...cameFrom])),
 ]
 
-/** Whether a line may be one of these, under the id that a split or a merge has given it since. */
+/** What a line was called before a merge renamed it, on a ticket or on the copy that a till tells. */
+export function firstId({ firstIds }: { firstIds?: unknown }, key: string): string {
+  const first = isPlainObject(firstIds) && hasOwn(firstIds, key) ? firstIds[key] : key
+  return typeof first === 'string' ? first : key
+}
+
+/** The first names of the lines that stay. */
+export const keptFirstIds = (ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'firstIds'> =>
+  ticket?.firstIds
+    ? { firstIds: Object.fromEntries(lines.flatMap(({ id }) => (id ? [[id, firstId(ticket, id)]] : []))) }
+    : {}
+
+/** Whether a line may be one of these by their first names: a split puts its own before them. */
 export const mayBeOf = (lineId: string, ids: readonly string[]): boolean =>
-  /:line\d+$/.test(lineId) || ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
+  ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
 
 /** Puts a ticket back at its place among the open ones, or adds it at their end. */
 export function storeTicket(state: State, ticket: Ticket): void {

@@ -11,7 +11,15 @@ import { passFeeOn } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
-import { lineAuthor, lineAuthors, storeTicket, ticketKeys, ticketStamp, ticketTotal } from './ticket-record.ts'
+import {
+  keptFirstIds,
+  lineAuthor,
+  lineAuthors,
+  storeTicket,
+  ticketKeys,
+  ticketStamp,
+  ticketTotal,
+} from './ticket-record.ts'
 import { slipsOf } from './ticket-slips.ts'
 import { ticketLineVoid } from './voids.ts'
 
@@ -114,6 +122,7 @@ export function saveTicket(state: State, command: Command): void {
     ...(ticket?.claim && { claim: ticket.claim }),
     ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
     ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
+    ...keptFirstIds(ticket, lines),
     ...(ticket?.feeWith && !becomesOther && { feeWith: ticket.feeWith }),
   })
   if (ticket && becomesOther) passFeeOn(state, ticket)

@@ -5,7 +5,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { copyOf } from '../../shared/tickets/changes-since.ts'
+import { toldOf } from '../../shared/tickets/changes-since.ts'
 import { t } from '../i18n.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import type { Envelope } from './envelope.ts'
@@ -69,13 +69,14 @@ export function withSnapshot(
 function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const saved = type === 'ticket.save' && findById(tickets, data.id)
-  if (saved) return { ...command, data: { ...data, changedFrom: copyOf(saved) } }
+  if (saved) return { ...command, data: { ...data, changedFrom: toldOf(saved) } }
   const deleted = type === 'ticket.delete' && findById(tickets, data.id)
-  if (deleted) return { ...command, data: { ...data, changedFrom: { lines: deleted.lines } } }
+  if (deleted) return { ...command, data: { ...data, changedFrom: toldOf(deleted) } }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
   const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
-  return { ...command, data: { ...data, changedFrom: { lines } } }
+  const names = paid.firstIds && { firstIds: paid.firstIds }
+  return { ...command, data: { ...data, changedFrom: { lines, ...names } } }
 }
 
 /** The command just as it is kept and told to others. */

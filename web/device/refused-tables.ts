@@ -4,7 +4,7 @@ import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { copyOf } from '../../shared/tickets/changes-since.ts'
+import { copyOf, toldOf } from '../../shared/tickets/changes-since.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
@@ -14,6 +14,7 @@ import {
   changesOf,
   type Data,
   isAmong,
+  isThis,
   linesOf,
   lineWith,
   nextOrder,
@@ -150,27 +151,29 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   return closed ? withData(command, { expectedVersion: closed.version }) : command
 }
 
-/**
- * Dishes were taken off that somebody had put on a bill of their own meanwhile: there they are taken off. A merge gave them
- * other names, so that nobody can tell them from those of the others.
- */
+/** Dishes were taken off that somebody had put on another bill meanwhile: there they are taken off. */
 function offTheirBill(state: State, command: ClientCommand): ClientCommand | null {
   const { id, voidReason } = command.data
   const { added, takenOff, touched } = changesOf(command)
   if (added.length || !takenOff.length || takenOff.length < touched.length) return null
-  const dishOn = (bill: Ticket, line: BasketLine) =>
-    takenOff.find((dish) => dish.itemId === line.itemId && [dish.id, `${bill.id}:${dish.id}`].includes(line.id))
-  const isWhole = (bill: Ticket) =>
-    takenOff.every((dish) => bill.lines.some((line) => dishOn(bill, line) === dish && line.quantity >= dish.quantity))
-  const bill = ticketsWith(state, id).find((ticket) => ticket.id !== id && isWhole(ticket))
-  if (!bill) return null
-  const lines = bill.lines.flatMap((line) => {
-    const quantity = roundQuantity(line.quantity - (dishOn(bill, line)?.quantity ?? 0))
-    return quantity > 0 ? { ...line, quantity } : []
-  })
-  const data = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
-  if (!lines.length) return { ...command, type: 'ticket.delete', data: { ...data, changedFrom: { lines: bill.lines } } }
-  return { ...command, data: { ...copyOf(bill), ...data, lines, changedFrom: copyOf(bill) } }
+  for (const bill of ticketsWith(state, id)) {
+    const left = takenOff.map((dish) => ({ ...dish }))
+    const lines = bill.lines.flatMap((line) => {
+      let { quantity } = line
+      for (const dish of left.filter(isThis(bill, line))) {
+        const going = Math.min(quantity, dish.quantity)
+        quantity = roundQuantity(quantity - going)
+        dish.quantity = roundQuantity(dish.quantity - going)
+      }
+      return quantity > 0 ? { ...line, quantity } : []
+    })
+    if (left.some(({ quantity }) => quantity > 0)) continue
+    const data = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
+    const changedFrom = toldOf(bill)
+    if (!lines.length) return { ...command, type: 'ticket.delete', data: { ...data, changedFrom } }
+    return { ...command, type: 'ticket.save', data: { ...copyOf(bill), ...data, lines, changedFrom } }
+  }
+  return null
 }
 
 function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
@@ -213,6 +216,7 @@ export function asItFits(envelope: Envelope, refused: ClientCommand, code: strin
   const { type } = command
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
   if (ORDERS.includes(type)) return orderAsItFits(envelope, command, code)
+  if (type === 'ticket.delete') return offTheirBill(envelope.state, command) ?? command
   if (SENDS.includes(type)) return sendAsItFits(envelope, command)
   return MOVES.includes(type) ? moveAsItFits(envelope.state, command, code) : command
 }

@@ -5,7 +5,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { mayBeOf } from '../../shared/tickets/ticket-record.ts'
+import { firstId, mayBeOf } from '../../shared/tickets/ticket-record.ts'
 import { rowMade } from './sign-again.ts'
 
 /** What a command does at a table: the ticket that it is about, and the dishes. */
@@ -37,9 +37,11 @@ export const nextOrder = (id: unknown) => `${id}-2`
 
 /** The open tickets that hold some of these dishes by now, after a split or a merge. */
 export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
-  ticketsWith(state, ticketId).filter(({ lines }) =>
-    dishes.some(({ id = '', itemId }) => lines.some((line) => line.itemId === itemId && mayBeOf(line.id ?? '', [id]))),
-  )
+  ticketsWith(state, ticketId).filter((bill) => bill.lines.some((line) => dishes.some(isThis(bill, line))))
+
+/** Whether a dish of a command is on this line, whatever a split or a merge has called it since. */
+export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
+  dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
 
 export interface Changes {
   added: BasketLine[]
@@ -48,17 +50,19 @@ export interface Changes {
   touched: BasketLine[]
 }
 
-/** What a save ordered, and what it changed of the copy that it was built on. */
+/** What a save ordered, and what it changed of the copy that it was built on, each by its first name. */
 export function changesOf({ data }: ClientCommand): Changes {
-  const before = linesOf((data.changedFrom ?? {}) as Data)
+  const copy = (data.changedFrom ?? {}) as Data
+  const named = (lines: BasketLine[]) => lines.map((line) => (line.id ? { ...line, id: firstId(copy, line.id) } : line))
+  const [before, after] = [named(linesOf(copy)), named(linesOf(data))]
   const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
     lines.flatMap((line) => {
       const quantity = roundQuantity(line.quantity - (lineWith(than, line.id)?.quantity ?? 0))
       return quantity > 0 ? { ...line, quantity } : []
     })
   return {
-    added: more(linesOf(data), before),
-    takenOff: more(before, linesOf(data)),
-    touched: before.filter((line) => !sameJson(line, lineWith(linesOf(data), line.id))),
+    added: more(after, before),
+    takenOff: more(before, after),
+    touched: before.filter((line) => !sameJson(line, lineWith(after, line.id))),
   }
 }
