@@ -5,7 +5,7 @@ import { assertArray, assertPlainObject, isPlainObject, type PlainObject, roundQ
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
-import { firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
+import { dishOf, firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
 
 /**
  * What a till changed on its copy of a ticket, laid over the ticket as it is now: a till without its network takes a dish
@@ -57,7 +57,6 @@ type Lines = ReadonlyMap<string, BasketLine>
 /** Lines by the names that they had before any merge. */
 const byKey = (lines: readonly BasketLine[], names: Pick<Ticket, 'firstIds'>): Lines =>
   new Map(lines.map((line, index) => [firstId(names, ticketLineKey(line, index)), line]))
-const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
 const isDish = (one: BasketLine, other: BasketLine) => dishOf(one) === dishOf(other)
 
 function refuse({ id }: Ticket, { itemId }: BasketLine): never {

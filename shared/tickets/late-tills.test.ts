@@ -114,6 +114,15 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   expect(run(rest, pay(rest, 30_000)).sales[1]?.payments).toHaveLength(1)
 })
 
+test('guests pay a dish that somebody took off at that moment, and no like dish of others', () => {
+  const seen = run(cafe(), open(line('coffee'), line('cake')))
+  const others = run(seen, add(line('coffee')))
+  const off = save(others, ticket(others).lines.slice(1))
+  const state = run(others, off, payKnown(seen, 50_000))
+  expect(state.sales[0]?.total).toBe(50_000)
+  expect(dishes(ticket(state).lines)).toEqual([['coffee', 1]])
+})
+
 test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {
   const lines = [
     { id: 'c', ...line('coffee') },

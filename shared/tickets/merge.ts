@@ -67,6 +67,8 @@ export function mergeTickets(state: State, command: Command): void {
   }
   whole.lines = lines
   whole.firstIds = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.first ?? line.id]))
+  const takenOff = Object.assign({}, ...tickets.map((ticket) => ticket.takenOff))
+  if (Object.keys(takenOff).length) whole.takenOff = takenOff
   whole.cameFrom = ancestors(tickets)
   joinFees(state, whole, tickets)
   const note = joinNotes(

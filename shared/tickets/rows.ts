@@ -46,6 +46,8 @@ export interface Ticket {
   cameFrom?: string[]
   /** What a merge renamed, by the name of now: tills that missed the merge know each line by its first one. */
   firstIds?: Record<string, string>
+  /** How much of each line was taken off, by its first name: guests may have paid it at a till that had not heard of that. */
+  takenOff?: Record<string, number>
   /** The bill of the same order that carries its fee. */
   feeWith?: string
 }

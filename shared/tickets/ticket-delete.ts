@@ -7,7 +7,7 @@ import { linesSince } from './changes-since.ts'
 import { passFeeOn } from './order-fee.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
-import { keptFirstIds, storeTicket, ticketLineKey, ticketStamp } from './ticket-record.ts'
+import { keptFirstIds, storeTicket, takenOffWith, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketDeleteVoid } from './voids.ts'
 
 /**
@@ -32,7 +32,13 @@ export function deleteTicket(state: State, command: Command): void {
   })
   ticketDeleteVoid(state, command, { ...ticket, lines }, data.voidReason)
   if (since.length) {
-    storeTicket(state, { ...ticket, lines: since, ...keptFirstIds(ticket, since), ...ticketStamp(ticket, command) })
+    storeTicket(state, {
+      ...ticket,
+      lines: since,
+      ...keptFirstIds(ticket, since),
+      ...takenOffWith(ticket, since),
+      ...ticketStamp(ticket, command),
+    })
     return
   }
   state.tickets = state.tickets.filter((row) => row !== ticket)

@@ -10,6 +10,7 @@ import { forgetPaid } from './hand-over.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
 import {
+  dishOf,
   firstId,
   keptFirstIds,
   lineAuthor,
@@ -32,8 +33,6 @@ function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state
 
 /** Of two lines that agree in all this it doesn't matter which is paid: a merge gives them other ids. */
 const detailOf = ({ id: _id, quantity: _quantity, ...line }: BasketLine) => JSON.stringify(line)
-/** What the guests had, whatever the till that takes the money agreed on its price. */
-const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
 
 /** The very line that the guests had at that till, though somebody changed its note or options since. */
 const lineOf = (line: BasketLine) => `${line.id} ${dishOf(line)}`
@@ -45,8 +44,8 @@ function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
 }
 
 /**
- * The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there; those that
- * were added as the guests paid never were.
+ * The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there, unless
+ * somebody took them off; those that were added as the guests paid never were.
  */
 function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): BasketLine[][] {
   const sale = data as unknown as SalePayload
@@ -66,7 +65,7 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
     const rows = (left[at] ?? []).map((line) => ({ line, known: { ...line, id: firstId(ticket, line.id) } }))
     return rows.filter(({ known }) => !isLater || mayBeOf(known.id, seen))
   })
-  for (const kindOf of [lineOf, detailOf, dishOf]) {
+  const payAs = (kindOf: (line: BasketLine) => string) => {
     const rows = payable.map(({ line, known }) => [kindOf(known), line] as const)
     for (const sold of due) {
       const soldKind = kindOf(sold)
@@ -78,6 +77,14 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       }
     }
   }
+  payAs(lineOf)
+  // What somebody took off meanwhile is on no bill, and these guests have paid it: they pay no like dish of others.
+  for (const sold of copy ? due : []) {
+    const off = Math.max(0, ...tickets.map(({ takenOff = {} }) => takenOff[sold.id] ?? 0))
+    sold.quantity = roundQuantity(Math.max(0, sold.quantity - off))
+  }
+  payAs(detailOf)
+  payAs(dishOf)
   const gone = due.find((line) => line.quantity > 0)
   if (gone) {
     const dish = `${gone.quantity} × ${gone.itemId}`

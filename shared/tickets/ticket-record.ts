@@ -1,6 +1,7 @@
 import { shopAt } from '../catalogue/as-ordered.ts'
 import { fingerprint } from '../core/digest.ts'
-import { hasOwn, idText, isPlainObject } from '../core/validate.ts'
+import { sum } from '../core/money.ts'
+import { hasOwn, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -40,6 +41,7 @@ export const TICKET_STATE_KEYS = [
   'settledPart',
   'cameFrom',
   'firstIds',
+  'takenOff',
   'feeWith',
 ] as const
 
@@ -98,6 +100,27 @@ export const keptFirstIds = (ticket: Ticket | undefined, lines: readonly BasketL
   ticket?.firstIds
     ? { firstIds: Object.fromEntries(lines.flatMap(({ id }) => (id ? [[id, firstId(ticket, id)]] : []))) }
     : {}
+
+/** What the guests had, whatever it costs and however they wanted it. */
+export const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
+
+/** What was taken off a ticket, once only these lines stay. A dish that another line has by now was noted otherwise. */
+export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'takenOff'> {
+  const countOf = (rows: readonly BasketLine[], dish: string) =>
+    sum(rows, (row) => (dishOf(row) === dish ? row.quantity : 0))
+  const { takenOff: before, lines: rows = [] } = ticket ?? {}
+  const takenOff = { ...before }
+  const lost = new Map(rows.map(dishOf).map((dish) => [dish, countOf(rows, dish) - countOf(lines, dish)]))
+  for (const [index, line] of rows.entries()) {
+    const gone = line.quantity - (lines.find(({ id }) => id === line.id)?.quantity ?? 0)
+    const off = Math.min(gone, lost.get(dishOf(line)) ?? 0)
+    if (off <= 0) continue
+    lost.set(dishOf(line), (lost.get(dishOf(line)) ?? 0) - off)
+    const name = firstId(ticket ?? {}, ticketLineKey(line, index))
+    takenOff[name] = roundQuantity((takenOff[name] ?? 0) + off)
+  }
+  return Object.keys(takenOff).length ? { takenOff } : {}
+}
 
 /** Whether a line may be one of these by their first names: a split puts its own before them. */
 export const mayBeOf = (lineId: string, ids: readonly string[]): boolean =>

@@ -16,6 +16,7 @@ import {
   lineAuthor,
   lineAuthors,
   storeTicket,
+  takenOffWith,
   ticketKeys,
   ticketStamp,
   ticketTotal,
@@ -123,6 +124,7 @@ export function saveTicket(state: State, command: Command): void {
     ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
     ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
     ...keptFirstIds(ticket, lines),
+    ...takenOffWith(ticket, lines),
     ...(ticket?.feeWith && !becomesOther && { feeWith: ticket.feeWith }),
   })
   if (ticket && becomesOther) passFeeOn(state, ticket)

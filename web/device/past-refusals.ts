@@ -2,7 +2,7 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { changesOf, nextOrder, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
+import { changesOf, ELSEWHERE, nextOrder, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 
@@ -10,8 +10,6 @@ import { changesOf, nextOrder, orderedFor, SENDS, ticketsHolding } from './table
 const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
 /** The dishes of a bill that was to be divided have left it, or stand apart already. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
-/** The dishes of a table went to another, or were paid. */
-const ELSEWHERE: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
 const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
 
 function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {

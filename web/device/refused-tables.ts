@@ -13,6 +13,7 @@ import { mayCome } from './sign-again.ts'
 import {
   changesOf,
   type Data,
+  ELSEWHERE,
   isAmong,
   isThis,
   linesOf,
@@ -151,13 +152,18 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   return closed ? withData(command, { expectedVersion: closed.version }) : command
 }
 
-/** Dishes were taken off that somebody had put on another bill meanwhile: there they are taken off. */
-function offTheirBill(state: State, command: ClientCommand): ClientCommand | null {
+/**
+ * Dishes were taken off that somebody had put on other bills meanwhile: they are taken off each of these. What was paid since
+ * is past that.
+ */
+export function offTheirBills({ state }: Envelope, command: ClientCommand, code: string): ClientCommand[] {
   const { id, voidReason } = command.data
+  if (!['ticket.save', 'ticket.delete'].includes(command.type) || !ELSEWHERE.includes(code)) return []
   const { added, takenOff, touched } = changesOf(command)
-  if (added.length || !takenOff.length || takenOff.length < touched.length) return null
-  for (const bill of ticketsWith(state, id)) {
-    const left = takenOff.map((dish) => ({ ...dish }))
+  if (added.length || takenOff.length < touched.length) return []
+  const left = takenOff.map((dish) => ({ ...dish }))
+  const changes = ticketsWith(state, id).flatMap((bill) => {
+    let isHere = false
     const lines = bill.lines.flatMap((line) => {
       let { quantity } = line
       for (const dish of left.filter(isThis(bill, line))) {
@@ -165,22 +171,22 @@ function offTheirBill(state: State, command: ClientCommand): ClientCommand | nul
         quantity = roundQuantity(quantity - going)
         dish.quantity = roundQuantity(dish.quantity - going)
       }
+      isHere ||= quantity < line.quantity
       return quantity > 0 ? { ...line, quantity } : []
     })
-    if (left.some(({ quantity }) => quantity > 0)) continue
-    const data = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
-    const changedFrom = toldOf(bill)
-    if (!lines.length) return { ...command, type: 'ticket.delete', data: { ...data, changedFrom } }
-    return { ...command, type: 'ticket.save', data: { ...copyOf(bill), ...data, lines, changedFrom } }
-  }
-  return null
+    return isHere ? { bill, lines } : []
+  })
+  return changes.map(({ bill, lines }, index) => {
+    const marks = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
+    const data = { ...marks, changedFrom: toldOf(bill) }
+    const sent = { ...command, id: index ? `${command.id}-${bill.version}` : command.id }
+    if (!lines.length) return { ...sent, type: 'ticket.delete', data }
+    return { ...sent, type: 'ticket.save', data: { ...copyOf(bill), ...data, lines } }
+  })
 }
 
 function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { state } = envelope
-  const isElsewhere = command.type === 'ticket.save' && ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT'].includes(code)
-  const off = isElsewhere && offTheirBill(state, command)
-  if (off) return off
   if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return asNextOrder(state, command)
   return withLaterRounds(state, command)
 }
@@ -216,7 +222,6 @@ export function asItFits(envelope: Envelope, refused: ClientCommand, code: strin
   const { type } = command
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
   if (ORDERS.includes(type)) return orderAsItFits(envelope, command, code)
-  if (type === 'ticket.delete') return offTheirBill(envelope.state, command) ?? command
   if (SENDS.includes(type)) return sendAsItFits(envelope, command)
   return MOVES.includes(type) ? moveAsItFits(envelope.state, command, code) : command
 }

@@ -7,7 +7,7 @@ import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
-import { asItFits, dishesRefused, roundOf } from './refused-tables.ts'
+import { asItFits, dishesRefused, offTheirBills, roundOf } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 import { linesOf } from './table-work.ts'
 
@@ -79,11 +79,12 @@ export function requeued(
   // Nobody knows yet whether the sale of its guests counts.
   if (envelope.outbox.some((entry) => entry.id === row.paidBy)) return envelope
   const asked = { ...withKnownCatalogue(envelope, row), ...patch }
-  const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, asked, row.code), row.code, now))
+  const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
+  const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, first, row.code), row.code, now))
   const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
   const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
   const { sale, part, resolution } = row
-  const state = apply(envelope.state, command)
+  const state = [command, ...more].reduce((now, each) => apply(now, each), envelope.state)
   const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
   return {
     ...envelope,
@@ -91,7 +92,7 @@ export function requeued(
     state,
     // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
     pullTag: null,
-    outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command],
+    outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command, ...more],
     rejected: [
       ...withPaidOrder(others, row.command, command),
       ...(held ? [{ ...row, id: held.id, command: held }] : []),

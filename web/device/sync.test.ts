@@ -363,20 +363,24 @@ test('what a colleague held goes once their time is over; dishes taken off on a 
 })
 
 test.each([
-  ['with others', ['coffee', 'tea'], [['cola'], ['coffee']]],
-  ['alone', ['tea'], [['cola', 'coffee']]],
-])('a dish taken off offline leaves the bill that somebody put it on meanwhile, %s', async (_name, lineIds, left) => {
-  const items = [...shop().items, item('cola', 9_000)]
-  const lines = ['cola', 'coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
-  const table = applyCommand(shop({ items }), command('ticket.save', { id: 't1', lines }))
-  const server = judging(applyCommand(table, command('ticket.split', { id: 't1', newId: 't2', lineIds })))
-  const voidReason = { reason: 'Cold' }
-  const off = command('ticket.save', { id: 't1', lines: lines.slice(0, 2), expectedRevision: 1, voidReason })
-  const till = await refusedAt(server, table, [off])
-  expect(till.screen.envelope?.rejected).toHaveLength(1)
-  expect(await till.sendAgain(off)).toEqual([])
-  expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual(left)
-})
+  ['with others', ['coffee', 'tea'], 2, [['cola'], ['coffee']]],
+  ['alone', ['tea'], 2, [['cola', 'coffee']]],
+  ['one on each bill', ['tea'], 1, [['cola']]],
+])(
+  'dishes taken off offline leave the bills that somebody put them on meanwhile, %s',
+  async (_name, lineIds, kept, left) => {
+    const items = [...shop().items, item('cola', 9_000)]
+    const lines = ['cola', 'coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+    const table = applyCommand(shop({ items }), command('ticket.save', { id: 't1', lines }))
+    const server = judging(applyCommand(table, command('ticket.split', { id: 't1', newId: 't2', lineIds })))
+    const voidReason = { reason: 'Cold' }
+    const off = command('ticket.save', { id: 't1', lines: lines.slice(0, kept), expectedRevision: 1, voidReason })
+    const till = await refusedAt(server, table, [off])
+    expect(till.screen.envelope?.rejected).toHaveLength(1)
+    expect(await till.sendAgain(off)).toEqual([])
+    expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual(left)
+  },
+)
 
 test('what was taken off a bill waits until the shop has that bill', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]

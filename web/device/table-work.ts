@@ -13,6 +13,9 @@ import { rowMade } from './sign-again.ts'
 export const SENDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
 export const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
+/** The dishes of a table went to another, or were paid. */
+export const ELSEWHERE: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
+
 export type Data = ClientCommand['data']
 
 /** The ticket that a command orders for. */
