@@ -5,7 +5,7 @@ import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { followCustomer, openSession } from './open-session.ts'
-import { changeMethod } from './pay-amounts.ts'
+import { changeMethod, payFigures } from './pay-amounts.ts'
 import { addRow, type PayExtra, type PayMethod } from './pay-session.ts'
 
 test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
@@ -50,4 +50,20 @@ test('a sale that becomes somebody else’s is paid with what they have, and wit
       ['cash', 12_000],
     ],
   ])
+})
+
+test('who pays more than their share by transfer leaves the next guest less to pay, and gets no change', () => {
+  const methods = (['transfer', 'cash'] as const).map((type) => ({ id: type, name: type, type, active: true }))
+  const state = shop({ paymentMethods: methods })
+  const client = { state, page: createPageMemory('2026-03-02'), uid: () => 's1', now: () => NOON } as Client
+  const payload = { lines: [{ itemId: 'coffee', quantity: 4 }] }
+  const session = openSession(client, { payload, catalog: state, extras: [] })
+  session.rows = []
+  for (const [id, amount] of [
+    ['transfer', 60_000],
+    ['cash', 50_000],
+  ] as const) {
+    addRow(session, id, amount).share = 50_000
+  }
+  expect(payFigures(session)).toMatchObject({ remaining: 0, change: 10_000 })
 })

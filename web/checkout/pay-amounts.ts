@@ -32,11 +32,12 @@ export const onTopOf = ({ extras }: PaySession, row: PayRow): number => sum(extr
 
 const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
 
-/** What each payment settles: the change of a guest who pays their own share is theirs. */
+/** What each payment settles: the change of a guest who pays their own share is theirs, and only cash has any. */
 function settles(session: PaySession): PaidShare[] {
   return session.rows.map((row) => {
     const amount = Math.max(0, (row.amount || 0) - cashOnTop(session, row))
-    const own = row.share === null ? amount : Math.min(amount, shareDue(session, row, row.share))
+    const hasChange = row.share !== null && isCash(session, row)
+    const own = hasChange ? Math.min(amount, shareDue(session, row, row.share ?? 0)) : amount
     return { type: rowMethod(session, row)?.type ?? '', amount: own }
   })
 }

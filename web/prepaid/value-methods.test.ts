@@ -33,7 +33,7 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
   expect(methods.methods?.({ lines: [] }).map(({ name }) => name)).toEqual(['Deposit · 150000', 'Card'])
   const row = (id: number) => ({ id, methodId: 'value:deposit', amount: 60_000, notes: {} }) as unknown as PayRow
   const rows = [row(1), row(2)]
-  const session = { rows, total: 120_000, held: 0 } as unknown as PaySession
+  const session = { rows, methods: [], total: 120_000, held: 0 } as unknown as PaySession
   const payments = rows.flatMap(
     (one) => methods.splits?.({ methodId: one.methodId, amount: one.amount }, session, one) ?? [],
   )

@@ -17,6 +17,7 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
+  rowMethod,
 } from '../checkout/pay-session.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -131,6 +132,9 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
 
   function missing(row: PayRow, session: PaySession): string | null {
     if (!row.amount) return null
+    // Said before anybody is asked for money: value is sold for money alone.
+    const isOwed = rowMethod(session, row)?.type === 'account'
+    if (isOwed && sale().valueTotal) return t('error.VALUE_PAYMENT_METHOD')
     if (isCard(row) && !cardOf(row).ref) return t('prepaid.card.needsCode')
     if (!isCard(row) && !isOfCustomer(row)) return null
     if (row.amount <= most(row, session)) return null
