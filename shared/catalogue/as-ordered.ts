@@ -65,9 +65,18 @@ export const isPromised = ({ engagements }: Pick<State, 'engagements'>, itemId: 
     lines.some((line) => line.itemId === itemId && (variantId === undefined || line.variantId === variantId)),
   ) ?? false
 
-/** The tickets on which dishes of this one may stand by now: itself, then those that took some in by a split or a merge. */
+/** The order of guests who stayed after they paid, or whose table was closed before their till heard of it. */
+export const nextOrder = (ticketId: unknown): string => `${ticketId}-2`
+
+/**
+ * The tickets on which dishes of this one may stand by now: itself, then its next order and those that took some in by a
+ * split or a merge.
+ */
 export function ticketsWith({ tickets }: State, ticketId: unknown): Ticket[] {
   if (typeof ticketId !== 'string') return []
-  const heirs = tickets.filter(({ id, cameFrom }) => id !== ticketId && cameFrom?.includes(ticketId))
+  const next = nextOrder(ticketId)
+  const isHeir = ({ id, cameFrom = [] }: Ticket) =>
+    id === next || cameFrom.includes(ticketId) || cameFrom.includes(next)
+  const heirs = tickets.filter((ticket) => ticket.id !== ticketId && isHeir(ticket))
   return [...tickets.filter(({ id }) => id === ticketId), ...heirs]
 }

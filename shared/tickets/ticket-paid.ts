@@ -1,4 +1,4 @@
-import { ticketsWith } from '../catalogue/as-ordered.ts'
+import { nextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
@@ -31,11 +31,27 @@ function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state
   return type === 'percent' ? row : (rest as Row)
 }
 
-/** Of two lines that agree in all this it doesn't matter which is paid: a merge gives them other ids. */
-const detailOf = ({ id: _id, quantity: _quantity, ...line }: BasketLine) => JSON.stringify(line)
+/** A line that is paid or to be paid, by all that tells whether it is the other. */
+interface Known {
+  line: BasketLine
+  name: string
+  /** What the guests had, whatever the till that takes the money agreed on its price. */
+  dish: string
+  detail: string
+}
 
+function known(line: BasketLine, names: Parameters<typeof firstId>[0]): Known {
+  const { id, quantity: _quantity, ...detail } = line
+  return { line, name: firstId(names, idText(id)), dish: dishOf(line), detail: JSON.stringify(detail) }
+}
+
+type IsIt = (one: Known, other: Known) => boolean
 /** The very line that the guests had at that till, though somebody changed its note or options since. */
-const lineOf = (line: BasketLine) => `${line.id} ${dishOf(line)}`
+const isLine: IsIt = (one, other) => one.name === other.name && one.dish === other.dish
+/** Somebody divided that line. */
+const isPart: IsIt = (one, other) => one.dish === other.dish && mayBeOf(one.name, [other.name])
+const isAlike: IsIt = (one, other) => one.detail === other.detail
+const isDish: IsIt = (one, other) => one.dish === other.dish
 
 /** What stood on the ticket as its till knew it, by line; nothing where that till does not tell. */
 function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
@@ -52,40 +68,38 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   const copy = copyOfLines(sale)
   // A line that never had an id is known by its place, which changes once others are paid.
   const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
-  const firstOf = (id: unknown) => firstId(sale.changedFrom ?? {}, idText(id))
-  const due = sale.lines.map((line) => ({
-    ...line,
-    id: firstOf(line.id),
-    quantity: Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity),
-  }))
-  const seen = [...(copy?.keys() ?? [])].map(firstOf)
+  const names = sale.changedFrom ?? {}
+  const due = sale.lines.map((line) => {
+    const quantity = Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity)
+    return known({ ...line, quantity }, names)
+  })
+  const seen = [...(copy?.keys() ?? [])].map((id) => firstId(names, id))
   const payable = tickets.flatMap((ticket, at) => {
     // What guests ordered after they paid is still to be paid, though they had the same before.
-    const isLater = copy && (ticket.updatedAt ?? '') > paidAt
-    const rows = (left[at] ?? []).map((line) => ({ line, known: { ...line, id: firstId(ticket, line.id) } }))
-    return rows.filter(({ known }) => !isLater || mayBeOf(known.id, seen))
+    const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || ticket.id === nextOrder(sale.ticketId))
+    const rows = (left[at] ?? []).map((line) => known(line, ticket))
+    return rows.filter(({ name }) => !isLater || mayBeOf(name, seen))
   })
-  const payAs = (kindOf: (line: BasketLine) => string) => {
-    const rows = payable.map(({ line, known }) => [kindOf(known), line] as const)
+  const pay = (isIt: IsIt) => {
     for (const sold of due) {
-      const soldKind = kindOf(sold)
-      for (const [kind, line] of rows) {
-        if (kind !== soldKind) continue
-        const quantity = Math.min(line.quantity, sold.quantity)
-        line.quantity = roundQuantity(line.quantity - quantity)
-        sold.quantity = roundQuantity(sold.quantity - quantity)
+      for (const row of payable) {
+        const quantity = Math.min(row.line.quantity, sold.line.quantity)
+        if (quantity <= 0 || !isIt(row, sold)) continue
+        row.line.quantity = roundQuantity(row.line.quantity - quantity)
+        sold.line.quantity = roundQuantity(sold.line.quantity - quantity)
       }
     }
   }
-  payAs(lineOf)
+  pay(isLine)
+  pay(isPart)
   // What somebody took off meanwhile is on no bill, and these guests have paid it: they pay no like dish of others.
-  for (const sold of copy ? due : []) {
-    const off = Math.max(0, ...tickets.map(({ takenOff = {} }) => takenOff[sold.id] ?? 0))
-    sold.quantity = roundQuantity(Math.max(0, sold.quantity - off))
+  for (const { name, line } of copy ? due : []) {
+    const off = Math.max(0, ...tickets.map(({ takenOff = {} }) => takenOff[name] ?? 0))
+    line.quantity = roundQuantity(Math.max(0, line.quantity - off))
   }
-  payAs(detailOf)
-  payAs(dishOf)
-  const gone = due.find((line) => line.quantity > 0)
+  pay(isAlike)
+  pay(isDish)
+  const gone = due.find(({ line }) => line.quantity > 0)?.line
   if (gone) {
     const dish = `${gone.quantity} × ${gone.itemId}`
     fail(

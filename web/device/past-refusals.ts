@@ -1,8 +1,8 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { nextOrder, ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Envelope, RejectedRow } from './envelope.ts'
-import { changesOf, ELSEWHERE, nextOrder, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
+import { changesOf, ELSEWHERE, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 
@@ -41,9 +41,7 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   if (!ELSEWHERE.includes(code) || (type !== 'ticket.save' && type !== 'ticket.delete')) return false
   // The dishes that it changed are paid, or somebody has changed them where they went.
   const { added, touched } = changesOf(command)
-  const isHeld = data.changedFrom
-    ? [data.id, nextOrder(data.id)].some((id) => ticketsHolding(state, id, touched).length > 0)
-    : isAnywhere(data.id)
+  const isHeld = data.changedFrom ? ticketsHolding(state, data.id, touched).length > 0 : isAnywhere(data.id)
   return !added.length && !isNamed(data.id) && !isHeld
 }
 

@@ -1,4 +1,4 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { nextOrder, ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
@@ -18,7 +18,6 @@ import {
   isThis,
   linesOf,
   lineWith,
-  nextOrder,
   ORDERS,
   orderedFor,
   SENDS,
@@ -194,7 +193,7 @@ function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string)
 /** Stations hear of dishes under the ticket on which these are now, and of none that waits and left it. */
 function sendAsItFits({ state }: Envelope, command: ClientCommand): ClientCommand {
   const { ticketId, hold } = command.data
-  const open = ticketsWith(state, ticketId)[0] ?? findById(state.tickets, nextOrder(ticketId))
+  const [open] = ticketsWith(state, ticketId)
   if (!open) return command
   const { hold: _known, ...data } = command.data
   const waiting = Array.isArray(hold) ? hold.filter((id) => lineWith(open.lines, id)) : []

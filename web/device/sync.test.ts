@@ -315,6 +315,24 @@ test('a table is closed by the sale of all its dishes, also of those that the sh
   expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([40_000, []])
 })
 
+test('guests whose table others had joined to the next pay there, and what they ordered since where it is now', async () => {
+  const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })
+  const lines = [dish('a', 'coffee'), dish('b', 'tea')]
+  const opened = command('ticket.save', { id: 't1', lines: lines.slice(0, 1) })
+  const other = command('ticket.save', { id: 't2', lines: [dish('c', 'cola')] })
+  const table = [opened, other].reduce(applyCommand, shop({ items: [...shop().items, item('cola', 9_000)] }))
+  const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
+  const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
+  const payments = [{ methodId: 'cash', amount: 40_000 }]
+  const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
+  const server = judging(applyCommand(table, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })))
+  const till = await refusedAt(server, table, [round, sale])
+  expect(await till.sendAgain(sale)).toEqual(['ticket.lines.add', 'sale.complete'])
+  expect(await till.sendAgain(round)).toEqual(['sale.complete'])
+  expect(await till.sendAgain(sale)).toEqual([])
+  expect(server.shop.state.tickets.map(({ lines: left }) => left.map(({ itemId }) => itemId))).toEqual([['cola']])
+})
+
 test.each(['ticket.save', 'ticket.lines.add'])(
   'an order that was to open its table joins the rounds after it, also without its deleted customer (%s)',
   async (type) => {

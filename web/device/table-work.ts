@@ -35,9 +35,6 @@ export const withData = (command: ClientCommand, data: object): ClientCommand =>
   data: { ...command.data, ...data },
 })
 
-/** The order of guests who stayed after they paid. */
-export const nextOrder = (id: unknown) => `${id}-2`
-
 /** The open tickets that hold some of these dishes by now, after a split or a merge. */
 export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
   ticketsWith(state, ticketId).filter((bill) => bill.lines.some((line) => dishes.some(isThis(bill, line))))

@@ -10,7 +10,7 @@ import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/sign-again.ts'
-import { changesOf, linesOf, nextOrder } from '../device/table-work.ts'
+import { changesOf, linesOf } from '../device/table-work.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
@@ -72,10 +72,8 @@ function dishNames({ items }: State, lines: readonly BasketLine[]): string {
 }
 
 /** The open tables that hold these dishes by now. */
-function tablesWith({ tickets, ...state }: State, { data }: ClientCommand, dishes: readonly BasketLine[]): string {
-  const id = data.ticketId ?? data.id
-  const next = findById(tickets, nextOrder(id))
-  const holding = [...ticketsWith({ ...state, tickets }, id), ...(next ? [next] : [])].filter(({ lines }) =>
+function tablesWith(state: State, { data }: ClientCommand, dishes: readonly BasketLine[]): string {
+  const holding = ticketsWith(state, data.ticketId ?? data.id).filter(({ lines }) =>
     lines.some(({ itemId }) => dishes.some((dish) => dish.itemId === itemId)),
   )
   return [...new Set(holding.map(({ name }) => name || t('common.openTicket')))].join(', ')
