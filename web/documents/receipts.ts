@@ -93,7 +93,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
       'checkout.doneMeta',
       { total: money(total), paid },
-    )}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}</div>`
+    )}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}</div>`
   }
 
   const printLabel = (sale: ReceiptRecord): Markup =>
