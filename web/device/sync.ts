@@ -27,7 +27,6 @@ export const MAX_COMMAND_BYTES = 1_750_000
 const BATCH_COMMANDS = 100
 /** What is left goes with the next sync. */
 const PUSH_ROUNDS = 50
-const FOLLOW_MS = 3_000
 /** Another window may push while an answer is under way; it is then asked for again. */
 const PULL_TRIES = 3
 
@@ -294,9 +293,9 @@ export function createSync(deps: SyncDeps) {
     }
     const left = getEnvelope()
     if (failed || !left?.outbox.length || left.demo) return
+    const wait = relay.nextLook(left)
     if (again) void sync(false)
-    // Another till is about to bring what the rest builds on.
-    else if (relay.waiting(left).size) setTimeout(() => void sync(false), FOLLOW_MS)
+    else if (wait) setTimeout(() => void sync(false), wait)
   }
 
   return {

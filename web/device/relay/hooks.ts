@@ -45,6 +45,9 @@ const MOST_TRIED = 500
 const MOST_ASKED = 1_000
 /** A till that comes back later than this finds what built on its money refused, and sent again by hand. */
 const MONEY_WAIT_MS = 1_800_000
+const LOOK_MS = 3_000
+/** The till asks as often by itself. */
+const LONGEST_LOOK_MS = 30_000
 
 export function createRelayHooks(deps: RelayHooksDeps) {
   const { getEnvelope, persist, apply } = deps
@@ -196,6 +199,20 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return heldBack(envelope, (id) => (missing.get(id) ?? from) < from)
   }
 
+  let held = 0
+  let look = LOOK_MS
+
+  /**
+   * In how long the other tills may have brought what the rest of the queue builds on: soon, where one of them has just come
+   * back. Nothing where it doesn't wait for them, or for long already.
+   */
+  function nextLook(envelope: Envelope): number | null {
+    const { size } = waiting(envelope)
+    look = size === held ? look * 2 : LOOK_MS
+    held = size
+    return size && look < LONGEST_LOOK_MS ? look : null
+  }
+
   /** Asked before a pull: what the server takes later, the pulled state may lack. */
   async function knownIds(): Promise<KnownIds> {
     const ids = (real()?.relay?.peers ?? []).map(({ id }) => id)
@@ -222,6 +239,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     enqueue,
     knownIds,
     waiting,
+    nextLook,
     cloud: (reached: boolean) => relay?.cloud(reached),
     /** What the relay's hub and client call. */
     hooks: {
