@@ -7,7 +7,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import type { Apply } from '../enqueue.ts'
 import type { Envelope } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
-import { concerns, isRelayed } from './routing.ts'
+import { concerns, isRelayed, touchedKeys } from './routing.ts'
 import type { RelayLayer, TakenEntry } from './rows.ts'
 
 /** The others' work as it stands in this till's workspace. */
@@ -49,6 +49,14 @@ export function appliedHere(envelope: Envelope, state: State, cmd: ClientCommand
   return cmd.deviceId === envelope.deviceId ? apply(state, cmd, snapshot) : applyOfPeer(apply, state, cmd, snapshot)
 }
 
+type Seat = { restaurant?: { tableId?: string } } | undefined
+
+/** The tables of the tickets that a command is about. */
+function seatsOf({ tickets }: State, cmd: ClientCommand): string[] {
+  const about = touchedKeys(cmd).map((key) => findById(tickets, key.slice(2))?.ext as Seat)
+  return about.flatMap((seat) => seat?.restaurant?.tableId ?? [])
+}
+
 const isKnown = ({ state }: Envelope, id: string) => rowById(state.audit ?? [], id) !== undefined
 
 /**
@@ -71,7 +79,8 @@ export function withEntries(
     const isDone = isOwn && (isUnderWay(entry.id) || outbox.some(({ id }) => id === entry.id))
     if (!isDone && isKnown({ ...envelope, state }, entry.id)) continue
     held.add(entry.id)
-    peers.push(entry)
+    const tables = seatsOf(state, entry.cmd)
+    peers.push(tables.length ? { ...entry, tables } : entry)
     if (isDone) continue
     try {
       if (entry.unproven) throw new Error('Not signed by its till')
@@ -177,8 +186,9 @@ export function heldBack(
   const awaited = new Set<string>()
   const held = new Set<string>()
   if (!peers.some(isMoney)) return held
+  const entries = new Map(peers.map((entry) => [entry.id, entry]))
   const judge = (command: ClientCommand, waits = false) => {
-    const keys = [...concerns(command), `command:${command.id}`]
+    const keys = [...concerns(command, entries.get(command.id)?.tables), `command:${command.id}`]
     const { saleId, shiftId, customerId } = command.data
     const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
     if (!waits && !needs.some((key) => key !== undefined && awaited.has(key))) return

@@ -30,9 +30,12 @@ interface Seated {
 }
 
 /** The same with the tables in the room: who sits down there needs that others have left. */
-export function concerns(command: Pick<Command, 'type'> & { data?: PlainObject }): string[] {
+export function concerns(
+  command: Pick<Command, 'type'> & { data?: PlainObject },
+  seats: readonly string[] = [],
+): string[] {
   const { toTableId, ext } = (command.data ?? {}) as Seated
-  const tables = [toTableId, ext?.restaurant?.tableId]
+  const tables = [toTableId, ext?.restaurant?.tableId, ...seats]
   return [...touchedKeys(command), ...tables.flatMap((id) => (typeof id === 'string' && id ? [`at:${id}`] : []))]
 }
 
@@ -98,12 +101,13 @@ export function carriedFor(
   limit = MOST_CARRIED,
 ): Carried[] {
   const rows = entriesIn(envelope).filter(({ from, cmd }) => from !== deviceId && relayed(cmd.type)?.carried)
-  const keys = new Set(sent.flatMap(concerns))
+  const seats = new Map(entriesIn(envelope).map(({ id, tables }) => [id, tables]))
+  const keys = new Set(sent.flatMap((command) => concerns(command, seats.get(command.id))))
   const picked = new Set<(typeof rows)[number]>()
   for (let before = -1; before < picked.size; ) {
     before = picked.size
     for (const row of rows) {
-      const touched = concerns(row.cmd)
+      const touched = concerns(row.cmd, row.tables)
       if (picked.has(row) || !touched.some((key) => keys.has(key))) continue
       picked.add(row)
       for (const key of touched) keys.add(key)

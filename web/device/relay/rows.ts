@@ -13,6 +13,8 @@ export interface RelayEntry {
 export interface TakenEntry extends RelayEntry {
   /** Not signed by the till that it names: it is passed over. */
   unproven?: true
+  /** Where the guests sat when it came: whoever sat down there later needed that they had left. */
+  tables?: string[]
 }
 
 /** What a till keeps of the others' work until the shop server has it. */
