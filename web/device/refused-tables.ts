@@ -14,6 +14,7 @@ import {
   changesOf,
   type Data,
   ELSEWHERE,
+  firstNamed,
   isAmong,
   isThis,
   linesOf,
@@ -106,14 +107,19 @@ function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCo
 }
 
 /**
- * The ticket on which a sale finds its dishes: that of a split which the shop refused never came to be, and they stayed on
- * the one that was to be split. None where no bill holds them: the shop refused the order itself, say for a dish switched
+ * The ticket on which a sale finds its dishes: that of a split which the shop refused never came to be, and they stand
+ * wherever they were. None where no bill holds them: the shop refused the order itself, say for a dish switched
  * off while this till was offline, or somebody deleted it; its guests have paid all the same.
  */
 function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
   const { state, rejected = [] } = envelope
   if (!isGone(envelope, ticketId, state.tickets)) return ticketId
   if (wasDeletedWith(state, ticketId, paid)) return undefined
+  const holds = (bill: Ticket) => bill.lines.some((line) => paid.some(isThis(bill, line)))
+  if (!ticketsWith(state, ticketId).some(holds)) {
+    const holder = state.tickets.find(holds)
+    if (holder) return holder.id
+  }
   if (wasOpen(state, ticketId as string)) return ticketId
   const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
   return split && ticketPaid(envelope, split.command.data.id, paid)
@@ -144,7 +150,10 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   const { ticketId, ...data } = command.data
   // What was added as the guests paid never stood there.
   const known = linesOf((data.changedFrom ?? data) as Data)
-  const dishes = linesOf(data).filter((line) => lineWith(known, line.id))
+  const dishes = firstNamed(
+    data,
+    linesOf(data).filter((line) => lineWith(known, line.id)),
+  )
   const paid = ticketPaid(envelope, ticketId, dishes)
   if (paid !== ticketId) return { ...command, data: { ...data, ...(paid != null && { ticketId: paid }) } }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)

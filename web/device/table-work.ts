@@ -50,11 +50,14 @@ export interface Changes {
   touched: BasketLine[]
 }
 
+/** Lines of a command by the names that they had before any merge that its till knew. */
+export const firstNamed = ({ changedFrom }: Data, lines: readonly BasketLine[]): BasketLine[] =>
+  lines.map((line) => (line.id ? { ...line, id: firstId((changedFrom ?? {}) as Data, line.id) } : line))
+
 /** What a save ordered, and what it changed of the copy that it was built on, each by its first name. */
 export function changesOf({ data }: ClientCommand): Changes {
-  const copy = (data.changedFrom ?? {}) as Data
-  const named = (lines: BasketLine[]) => lines.map((line) => (line.id ? { ...line, id: firstId(copy, line.id) } : line))
-  const [before, after] = [named(linesOf(copy)), named(linesOf(data))]
+  const before = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
+  const after = firstNamed(data, linesOf(data))
   const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
     lines.flatMap((line) => {
       const quantity = roundQuantity(line.quantity - (lineWith(than, line.id)?.quantity ?? 0))
