@@ -67,8 +67,9 @@ const alike = new WeakMap<readonly Item[], readonly Item[]>()
 export function saysTheSame(frozen: readonly Item[], items: readonly Item[]): boolean {
   if (alike.get(items) === frozen) return true
   const isAlike = (item: Item, place: number): boolean => {
-    const known = frozen[place]
-    if (!known || (frozenOnce(item) !== known && !same(frozenOnce(item), known))) return false
+    const [own, known] = [frozenOnce(item), frozen[place]]
+    if (own === known) return true
+    if (!known || !same(own, known)) return false
     frozenItems.set(item, known)
     return true
   }

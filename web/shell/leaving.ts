@@ -5,13 +5,6 @@ export const ACCELERATE = 'cubic-bezier(0.3, 0, 0.8, 0.15)'
 export const EXIT = 180
 export const FADE = 160
 
-export interface LeaveOptions {
-  /** What it was, for whoever looks at the page. */
-  kind: string
-  duration?: number
-  easing?: string
-}
-
 export function createLeaving(page: Document, live: () => boolean) {
   /** Out of reach of the page's own look-ups, of the fingers and of whoever has the page read aloud. */
   let ghosts: ShadowRoot | undefined
@@ -45,11 +38,13 @@ export function createLeaving(page: Document, live: () => boolean) {
     leaving.clear()
   }
 
-  /** Takes an element out of the page and lets it go from there; without a movement the caller deletes it. */
-  function leave(element: Element, frames: Keyframe[], options: LeaveOptions): Animation | null {
+  /**
+   * Takes an element out of the page and lets it go from there; without a movement the caller deletes it. `kind` says what it
+   * was, for whoever looks at the page.
+   */
+  function leave(element: Element, kind: string, move: () => Animation): void {
     const dressed = styles.size > 0 && [...styles.values()].every(({ sheet }) => sheet)
-    if (!live() || !element.isConnected || !dressed) return null
-    const { kind, duration = EXIT, easing = ACCELERATE } = options
+    if (!live() || !element.isConnected || !dressed) return
     const scrolled = [...element.querySelectorAll('.modal-body')].map((body) => ({ body, top: body.scrollTop }))
     const ghost = page.createElement('div')
     ghost.className = 'motion-ghost'
@@ -58,13 +53,12 @@ export function createLeaving(page: Document, live: () => boolean) {
     layer().append(ghost)
     for (const { body, top } of scrolled) if (top) body.scrollTop = top
     leaving.add(ghost)
-    const animation = element.animate(frames, { duration, easing, fill: 'forwards' })
     const over = () => {
       ghost.remove()
       leaving.delete(ghost)
     }
-    animation.finished.then(over, over)
-    return animation
+    // What takes its place at once drops it: then nobody waits for the browser to work out how it looks.
+    queueMicrotask(() => ghost.isConnected && move().finished.then(over, over))
   }
 
   /** A notice whose time is up. */

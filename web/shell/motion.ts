@@ -99,9 +99,14 @@ export function createMotion(page: Document) {
     return { transform: modal.classList.contains('is-sheet') ? 'translateY(100%)' : 'translateX(100%)' }
   }
 
-  function modalIn(backdrop: Element, { replacing = false } = {}): void {
+  /** Once the sheet holds all it shows: a movement has the browser work out every style of the page, and that takes time. */
+  function modalIn(backdrop: Element, options: { replacing?: boolean } = {}): void {
+    if (live()) queueMicrotask(() => backdrop.isConnected && moveIn(backdrop, options))
+  }
+
+  function moveIn(backdrop: Element, { replacing = false }): void {
     const modal = backdrop.querySelector('.modal')
-    if (!modal || !live()) return
+    if (!modal) return
     const body = modal.querySelector('.modal-body')
     if (replacing) {
       if (body) play(body, [{ opacity: 0 }, {}], { duration: DURATION.fade, easing: STANDARD })
@@ -115,13 +120,15 @@ export function createMotion(page: Document) {
     page.defaultView?.requestIdleCallback?.(warm)
   }
 
-  function modalOut(backdrop: Element): Animation | null {
+  function modalOut(backdrop: Element): void {
     const modal = backdrop.querySelector('.modal')
-    if (!modal) return null
+    if (!modal) return
     const kind = ['sheet', 'dialog'].find((name) => modal.classList.contains(`is-${name}`)) ?? 'page'
-    const out = leave(backdrop, [{}, { opacity: 0 }], { kind: `modal-${kind}` })
-    if (out) modal.animate([{}, beyond(modal)], { duration: DURATION.exit, easing: ACCELERATE, fill: 'forwards' })
-    return out
+    const options = { duration: DURATION.exit, easing: ACCELERATE, fill: 'forwards' } as const
+    leave(backdrop, `modal-${kind}`, () => {
+      modal.animate([{}, beyond(modal)], options)
+      return backdrop.animate([{}, { opacity: 0 }], options)
+    })
   }
 
   // ---------- pages ----------
