@@ -51,6 +51,8 @@ export interface Adds {
   bill: (bill: PrintedBill) => void
   /** In the sheet of a customer. */
   customer: (customerId: string) => Content
+  /** In the same sheet, after the entries of their account. */
+  customerPast: (customerId: string) => Content
   /** Beside the figures of a shift, open or closed. */
   shift: (shift: Shift) => Content
   /** Pages of the settings that have their place in the list. */

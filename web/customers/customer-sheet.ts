@@ -31,6 +31,8 @@ export interface CustomerDeps {
   ensureCustomer(id: string): Promise<void>
   /** What other subjects add, and then what plugins do. */
   more(customer: Customer): Content
+  /** What they did, between the entries of their account and their receipts. */
+  past(customerId: string): Content
 }
 
 const KINDS = ['charge', 'refund', 'settlement', 'carry'] as const
@@ -116,7 +118,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       client.can('customers.write') &&
       ghost(t('customer.edit'), 'edit-entity', { id, attrs: { 'data-entity': 'customers' } })
     const sell = client.canView('pos') && primary(t('customer.useInSale'), 'use-customer', id)
-    const main = html`${deps.more(customer)}${activity(id)}${receipts(id)}`
+    const main = html`${deps.more(customer)}${activity(id)}${deps.past(id)}${receipts(id)}`
     client.showModal(
       customer.name,
       deal({ side: html`${balance(id)}${contact(customer)}${facts}`, next: html`${sell}${edit}`, main }),

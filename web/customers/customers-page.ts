@@ -5,7 +5,7 @@ import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
-import { t } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
@@ -64,7 +64,7 @@ export function createCustomersPage(
       const { count, total } = statsOf(id)
       const balance = receivableBalance(state, customerAccountId(id))
       return listCells(
-        html`<tr><td data-cell="title">${name}${email && html`<small>${email}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: points ?? 0 })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${textButton(t('common.open'), 'customer-detail', { id, small: true })}</td></tr>`,
+        html`<tr><td data-cell="title">${name}${email && html`<small>${email}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${textButton(t('common.open'), 'customer-detail', { id, small: true })}</td></tr>`,
       )
     }
 

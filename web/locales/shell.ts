@@ -70,7 +70,7 @@ export const shell = {
   'nav.group.operations': { en: 'OPERATIONS', id: 'OPERASIONAL', fr: 'OPÉRATIONS' },
   'nav.group.mine': { en: 'MY SPACE', id: 'RUANG SAYA', fr: 'MON ESPACE' },
   'nav.group.management': { en: 'MANAGEMENT', id: 'MANAJEMEN', fr: 'GESTION' },
-  'nav.family.tickets': { en: 'Tickets & tables', id: 'Pesanan & meja', fr: 'Tickets et tables' },
+  'nav.family.tickets': { en: 'Tickets & tables', id: 'Tiket & meja', fr: 'Tickets et tables' },
   'nav.family.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'nav.family.team': { en: 'Team', id: 'Tim', fr: 'Équipe' },
   'nav.family.accounts': { en: 'Accounts & balances', id: 'Akun & saldo', fr: 'Comptes et soldes' },

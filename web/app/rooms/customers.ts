@@ -10,6 +10,7 @@ async function pages({ client, adds, slots, platform }: Core, { older }: Till) {
   return createCustomerPages(client, {
     document: platform.page,
     ensureCustomer: older.ensureCustomer,
+    past: (id) => adds.to('customerPast').map((draw) => draw(id)),
     more: (customer) =>
       html`${adds.to('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
     newCustomer: (typed, saved) => newPerson(client, 'customers', typed.trim() ? customerDraft(typed) : {}, saved),

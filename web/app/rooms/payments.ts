@@ -95,7 +95,7 @@ export const payments: Room = {
     const later = createTipLater(client, { document, showReceipt: till.receipts.showReceipt })
     adds.add('receipt', later.button)
     adds.add('receipt', proofs.section)
-    adds.add('customer', (id) => customerPaymentsSection(client, id))
+    adds.add('customerPast', (id) => customerPaymentsSection(client, id))
     adds.add('session', { synced: proofs.synced })
     return [proof, proofs, ...tips, later, ...provided(core, till)]
   },
