@@ -151,6 +151,7 @@ export function createTill(core: Core, hands: TillHands) {
     app: page.defaultView ?? page,
     isBusy,
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(core.sheets.modalName()),
+    inRoom: core.syncer.inRoom,
   })
   const kitchen = createKitchen(client, {
     productionSheet: production.send,

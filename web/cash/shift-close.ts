@@ -256,11 +256,15 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     if (!shift) throw new Error(t('error.UNKNOWN_SHIFT'))
     const threshold = Number(findById(state.stores, shift.storeId)?.maxCashDifference) || 0
     const shown = state.settings.showExpectedAtClose === true
+    const listed = openTickets(state, shift.storeId)
     const sheet: CountSheet = {
       shift,
       grid: gridValues(state),
       slips: slipMethods(state, shift),
-      tickets: openTickets(state, shift.storeId),
+      // Another till may take their money while this one counts.
+      get tickets() {
+        return listed.filter(({ id }) => findById(client.state.tickets, id))
+      },
       money,
     }
     const expectedNow = (): ReviewContext['expected'] =>

@@ -73,9 +73,13 @@ export function roundShares(session: PaySession): void {
 export const cashLast = (session: PaySession, rows: readonly PayRow[]): PayRow[] =>
   rows.toSorted((one, other) => Number(isCash(session, one)) - Number(isCash(session, other)))
 
+/** What a guest hands over beside the share that is theirs. */
+const handedMore = (session: PaySession, row: PayRow): number =>
+  row.share === null || !isCash(session, row) ? 0 : Math.max(0, row.amount - shareDue(session, row, row.share))
+
 /**
  * The payments as the sale takes them. Where there is change, or a tip in cash, cash settles last: notes that come once all
- * is paid go with those before.
+ * is paid go with those before. A large note settles after the others, whose money would pay for its change.
  */
 export function settlingRows(session: PaySession): PayRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)
@@ -83,7 +87,8 @@ export function settlingRows(session: PaySession): PayRow[] {
   if (!change && !rows.some((row) => cashOnTop(session, row))) return rows
   const settling: PayRow[] = []
   let left = target
-  for (const row of cashLast(session, rows)) {
+  const ordered = cashLast(session, rows).sort((one, other) => handedMore(session, one) - handedMore(session, other))
+  for (const row of ordered) {
     const last = settling.at(-1)
     if (last && left <= 0 && isCash(session, last))
       settling.splice(-1, 1, { ...last, amount: last.amount + row.amount })

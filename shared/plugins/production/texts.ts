@@ -61,6 +61,11 @@ export const texts = {
   },
   'plugin.production.send.update': { en: 'Note changed', id: 'Catatan diubah', fr: 'Note modifiée' },
   'plugin.production.send.done': { en: 'Sent to {stations}', id: 'Dikirim ke {stations}', fr: 'Envoyé à {stations}' },
+  'plugin.production.send.unheard': {
+    en: 'No connection: {stations} will only see this once this device is back online. Tell them yourself.',
+    id: 'Tanpa koneksi: {stations} baru melihatnya setelah perangkat ini tersambung lagi. Sampaikan langsung.',
+    fr: 'Pas de connexion : {stations} ne le verra qu’au retour du réseau sur cet appareil. Prévenez de vive voix.',
+  },
   'plugin.production.send.holdTitle': {
     en: 'Hold until released',
     id: 'Tahan sampai dilepas',

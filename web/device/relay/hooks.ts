@@ -246,6 +246,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       attachRelay(controller: AttachedRelay): void {
         relay = controller
       },
+      /** The other tills hear at once what is done here, whatever the internet does. */
+      inRoom: () => mode() === 'relay',
       validate,
       ingest,
       ingestSnapshot,

@@ -30,6 +30,9 @@ function till(state = restaurant()) {
     state,
     answers: true,
     saving: true,
+    offline: false,
+    /** The bar has a printer. */
+    paper: true,
     /** What a colleague did, unseen here before the next sync. */
     news: null as State | null,
     submit: async (_form: HTMLFormElement): Promise<unknown> => undefined,
@@ -48,7 +51,8 @@ function till(state = restaurant()) {
         return { ok: true }
       },
     },
-    queue: { available: () => true, submit: async (job: { id: string }) => queued.push(job.id) },
+    inRoom: () => false,
+    queue: { available: () => world.paper, submit: async (job: { id: string }) => queued.push(job.id) },
   } as unknown as ProductionDeps
   const client = {
     get state() {
@@ -67,7 +71,7 @@ function till(state = restaurant()) {
     sync: async () => {
       world.state = world.news ?? world.state
     },
-    networkDown: () => false,
+    networkDown: () => world.offline,
     showModal: (_title: string, _body: unknown, submit: typeof world.submit) => {
       world.submit = submit
     },
@@ -119,6 +123,17 @@ test('"Save & send" saves a round, then tells and prints it at each station, onc
   await save(4, { expectedRevision: 2 })
   await soon()
   expect(types().slice(4)).toEqual(['ticket.save'])
+})
+
+test('without a network only paper reaches a station, and the waiter is told of the others', async () => {
+  const { ui, world, save, notices } = till()
+  Object.assign(world, { offline: true, paper: false })
+  await save(1)
+  ui.send('t1')
+  await world.submit(fakeForm({}))
+  expect(notices.at(-1)).toBe(
+    'Sent to Kitchen · No connection: Bar will only see this once this device is back online. Tell them yourself.',
+  )
 })
 
 test('two waiters who send the same table have it cooked once', async () => {

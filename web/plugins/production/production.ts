@@ -25,6 +25,8 @@ export interface ProductionDeps {
   queue: PrintQueue
   isBusy(): boolean
   isSaving(): boolean
+  /** The screens of the kitchen hear of it without the internet. */
+  inRoom(): boolean
 }
 
 type ProductionClient = NewsClient &
@@ -33,13 +35,23 @@ type ProductionClient = NewsClient &
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
   const { isBusy, isSaving } = deps
   const network = createNetworkPrinter(deps.bridge, deps.app)
-  const { printSlips, failedSlips, slipsHere, retry, reprint } = createSlipPrinting(client, { ...deps, network })
+  const { printSlips, comesOut, failedSlips, slipsHere, retry, reprint } = createSlipPrinting(client, {
+    ...deps,
+    network,
+  })
 
   /** Says which stations got what a command wrote, and prints it there. */
   function sent({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
     const slips = client.state.kitchenOrders.filter((slip) => slip.sendId === id)
+    // A cook who only has a screen would never start, while the waiter believes they do.
+    const unheard = client.networkDown() && !deps.inRoom() ? slips.filter((slip) => !comesOut(slip)) : []
+    const heard = slips.filter((slip) => !unheard.includes(slip))
+    const words = [
+      (heard.length > 0 || !unheard.length) && t(text, { stations: stationNames(heard) }),
+      unheard.length > 0 && t('plugin.production.send.unheard', { stations: stationNames(unheard) }),
+    ]
     client.render()
-    client.toast(t(text, { stations: stationNames(slips) }))
+    client.toast(words.filter(Boolean).join(' · '), { error: unheard.length > 0 })
     void printSlips(slips)
   }
 

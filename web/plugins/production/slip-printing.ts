@@ -108,6 +108,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return queue.available() ? { lane: 'queue', print: () => printQueued(queue, slip, copy) } : null
   }
 
+  /** Its station gets it on paper from here, by itself. */
+  const comesOut = (slip: KitchenOrder): boolean => printsByItself(client.state) && wayOf(slip, 0) !== null
+
   /**
    * A cook can't cancel what never came out, and would cook it once it does: the paper that a dish still waits for goes
    * first, unless the kitchen has begun it from its screen.
@@ -228,5 +231,5 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     report({ ok: all.flatMap(({ ok }) => ok), failed: [] })
   }
 
-  return { printSlips, failedSlips, slipsHere, retry, reprint }
+  return { printSlips, comesOut, failedSlips, slipsHere, retry, reprint }
 }
