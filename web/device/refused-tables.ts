@@ -115,11 +115,8 @@ function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly Basket
   const { state, rejected = [] } = envelope
   if (!isGone(envelope, ticketId, state.tickets)) return ticketId
   if (wasDeletedWith(state, ticketId, paid)) return undefined
-  const holds = (bill: Ticket) => bill.lines.some((line) => paid.some(isThis(bill, line)))
-  if (!ticketsWith(state, ticketId).some(holds)) {
-    const holder = state.tickets.find(holds)
-    if (holder) return holder.id
-  }
+  const [holder] = ticketsHolding(state, ticketId, paid)
+  if (holder && !ticketsWith(state, ticketId).includes(holder)) return holder.id
   if (wasOpen(state, ticketId as string)) return ticketId
   const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
   return split && ticketPaid(envelope, split.command.data.id, paid)
@@ -170,7 +167,7 @@ export function offTheirBills({ state }: Envelope, command: ClientCommand, code:
   const { added, takenOff, touched } = changesOf(command)
   if (added.length || takenOff.length < touched.length) return []
   const left = takenOff.map((dish) => ({ ...dish }))
-  const changes = ticketsWith(state, id).flatMap((bill) => {
+  const changes = ticketsHolding(state, id, takenOff).flatMap((bill) => {
     let isHere = false
     const lines = bill.lines.flatMap((line) => {
       let { quantity } = line

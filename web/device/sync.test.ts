@@ -400,6 +400,22 @@ test.each([
   },
 )
 
+test('a dish taken off tables that only this till had joined leaves the table where it stands', async () => {
+  const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })
+  const open = (id: string, ...lines: object[]) => command('ticket.save', { id, lines })
+  const table = [open('t1', dish('a', 'coffee')), open('t2', dish('b', 'tea'), dish('c', 'coffee'))].reduce(
+    applyCommand,
+    shop(),
+  )
+  const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
+  const lines = applyCommand(table, join).tickets[0]?.lines.filter(({ itemId }) => itemId !== 'tea')
+  const off = command('ticket.save', { id: 't1', lines, expectedRevision: 2 })
+  const server = judging(applyCommand(table, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } })))
+  const till = await refusedAt(server, table, [join, off])
+  expect(await till.sendAgain(off)).toEqual([])
+  expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual([['coffee']])
+})
+
 test('what was taken off a bill waits until the shop has that bill', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))

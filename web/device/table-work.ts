@@ -35,9 +35,14 @@ export const withData = (command: ClientCommand, data: object): ClientCommand =>
   data: { ...command.data, ...data },
 })
 
-/** The open tickets that hold some of these dishes by now, after a split or a merge. */
+/**
+ * The open tickets that hold some of these dishes by now, those of their own table first: after a split or a merge, or where
+ * the shop refused one that this till had made.
+ */
 export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
-  ticketsWith(state, ticketId).filter((bill) => bill.lines.some((line) => dishes.some(isThis(bill, line))))
+  [...new Set([...ticketsWith(state, ticketId), ...state.tickets])].filter((bill) =>
+    bill.lines.some((line) => dishes.some(isThis(bill, line))),
+  )
 
 /** Whether a dish of a command is on this line, whatever a split or a merge has called it since. */
 export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
