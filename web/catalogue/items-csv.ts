@@ -64,11 +64,24 @@ export function createItemsCSV(client: CsvClient) {
     return count > 0 && notice(t('import.uncounted', { count }))
   }
 
+  function named(text: 'import.namesakes' | 'import.priceless', all: readonly string[]): Markup | false {
+    const some = all.slice(0, NAMES_IN_SIGHT)
+    const names = [...some, ...(all.length > some.length ? ['…'] : [])].join(', ')
+    return some.length > 0 && notice(t(text, { count: all.length, names }), 'warn')
+  }
+
   /** A price list that comes again would sell everything twice. */
-  function doubled({ namesakes }: ItemImport): Markup | false {
-    const some = namesakes.slice(0, NAMES_IN_SIGHT)
-    const names = [...some, ...(namesakes.length > some.length ? ['…'] : [])].join(', ')
-    return some.length > 0 && notice(t('import.namesakes', { count: namesakes.length, names }), 'warn')
+  const doubled = ({ namesakes }: ItemImport) => named('import.namesakes', namesakes)
+
+  /** An empty cell is a price of 0, and the till would give it away. */
+  function priceless({ rows, items }: ItemImport): Markup | false {
+    const changed = new Set(rows.map(({ id }) => id))
+    const isFree = ({ id, price, variablePrice, variants }: Item) =>
+      changed.has(id) && !price && !variablePrice && !variants?.length
+    return named(
+      'import.priceless',
+      items.filter(isFree).map(({ name }) => name),
+    )
   }
 
   /** Whoever typed a count into the file must not take it for done. */
@@ -146,7 +159,7 @@ export function createItemsCSV(client: CsvClient) {
       client.toast(t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summary(result)}${doubled(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summary(result)}${doubled(result)}${priceless(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
     const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
     if (submit) submit.disabled = !ready

@@ -590,6 +590,17 @@ export const catalogue = {
         '{count} articles de ces noms existent déjà : {names}. L’import les ajoute une fois de plus. Pour modifier les articles existants, exportez le catalogue et gardez leur colonne id.',
     },
   },
+  'import.priceless': {
+    en: {
+      one: '{count} item has no price: {names}. The till would sell it for nothing.',
+      other: '{count} items have no price: {names}. The till would sell them for nothing.',
+    },
+    id: '{count} produk belum punya harga: {names}. Kasir akan menjualnya seharga Rp 0.',
+    fr: {
+      one: '{count} article n’a pas de prix : {names}. La caisse le vendrait pour rien.',
+      other: '{count} articles n’ont pas de prix : {names}. La caisse les vendrait pour rien.',
+    },
+  },
   'import.moreErrors': {
     en: { one: '… and {count} more.', other: '… and {count} more.' },
     id: '… dan {count} lagi.',
