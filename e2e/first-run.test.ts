@@ -32,6 +32,7 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   await page.getByRole('dialog').getByText('30.250').first().waitFor()
   await confirm(page, 'Konfirmasi pembayaran')
   await page.getByRole('article').getByText('Warung Senja').first().waitFor()
+  await page.getByRole('article').getByText('Tunai').first().waitFor()
 
   const office = await open()
   await connect(office.page, first, 'console')
