@@ -7,7 +7,7 @@ import { type ItemImport, itemImport } from '../../shared/setup/item-import.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
-import { t } from '../i18n.ts'
+import { type TextKey, t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -20,6 +20,15 @@ const MAX_BYTES = 10 * 1024 * 1024
 const ERRORS_IN_SIGHT = 50
 const ROWS_IN_SIGHT = 20
 const NAMES_IN_SIGHT = 8
+/** Columns as the item's own form calls them. */
+const FIELDS: Record<string, TextKey | undefined> = {
+  name: 'item.name',
+  price: 'item.price',
+  cost: 'item.cost',
+  category: 'common.category',
+  trackStock: 'item.trackStock',
+  variants: 'item.variants',
+}
 
 /** A spreadsheet on Windows saves in its own alphabet unless it is told otherwise. */
 async function textOf(file: File): Promise<string> {
@@ -132,7 +141,11 @@ export function createItemsCSV(client: CsvClient) {
   /** What the till read in place of what can't be read, for the owner to look over. */
   const offer = (fault: Fault) => {
     const submit = () => review(true)
-    client.showModal(t('import.title'), notice(client.errorText(fault), 'warn'), submit, {
+    const columns = String(fault.values.columns).replace(
+      /→ (\w+)/g,
+      (_, name) => `→ ${FIELDS[name] ? t(FIELDS[name]) : name}`,
+    )
+    client.showModal(t('import.title'), notice(t('import.headings', { columns })), submit, {
       ...{ kind: 'dialog', name: 'import-headings', submit: t('import.readSo') },
     })
   }

@@ -571,6 +571,11 @@ export const catalogue = {
     fr: 'L’import est appliqué en une seule opération ; aucune ligne n’est importée tant qu’il reste des erreurs.',
   },
   'import.rowError': { en: 'Row {row}: {message}', id: 'Baris {row}: {message}', fr: 'Ligne {row} : {message}' },
+  'import.headings': {
+    en: 'The headings of this file would be read like this: {columns}. You check the items before anything is stored.',
+    id: 'Judul kolom di file ini akan dibaca begini: {columns}. Anda memeriksa produknya dulu sebelum disimpan.',
+    fr: 'Les en-têtes de ce fichier seraient lus ainsi : {columns}. Vous vérifiez les articles avant tout enregistrement.',
+  },
   'import.readSo': { en: 'Read it so', id: 'Baca seperti itu', fr: 'Lire ainsi' },
   'import.writeAs': {
     en: '“{typed}”: write {write}',
