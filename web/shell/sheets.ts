@@ -61,6 +61,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   let open: Open[] = []
   /** Where the keys, or a scanner, were at work before a sheet came over it. */
   let opener: HTMLElement | null = null
+  let covered = false
   const layer = () => page.getElementById('modal-root') as HTMLElement
   const top = () => open.at(-1)
 
@@ -69,16 +70,21 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   /** The keyboard stays in the sheet, and goes back to its place afterwards. */
   function cover(on: boolean): void {
-    page.getElementById('app')?.toggleAttribute('inert', on)
+    covered = on
     if (on) {
       opener = focusedBy(':focus-visible')
+      focusedBy('#app *')?.blur()
       // An Undo from before would change the basket under its payment, or move the line that is being edited.
       for (const offer of page.querySelectorAll('#toasts .has-action')) offer.remove()
       return
     }
+    shutOff()
     opener?.focus({ preventScroll: true })
     opener = null
   }
+
+  /** The browser works out every style of the page for it: a sheet that opens is seen before. */
+  const shutOff = () => page.getElementById('app')?.toggleAttribute('inert', covered)
 
   function takeFocus(autofocus: SheetOptions['autofocus']): void {
     const modal = layer().querySelector<HTMLElement>('.modal')
@@ -188,7 +194,10 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     if (stays) page.getElementById(stays)?.focus({ preventScroll: true })
     if (scrolled) backdrop.querySelector('.modal-body')?.scrollTo(0, scrolled)
     if (!again) motion.modalIn(backdrop, { replacing: before !== undefined && !over })
-    setTimeout(() => takeFocus(options.autofocus), FOCUS_DELAY)
+    setTimeout(() => {
+      shutOff()
+      takeFocus(options.autofocus)
+    }, FOCUS_DELAY)
   }
 
   function showModal(title: string, body: Content, submit: SubmitHandler | null, options: SheetOptions = {}): void {
