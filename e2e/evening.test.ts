@@ -89,7 +89,7 @@ test('two tills and a waiter share an evening of bad network, and every drawer a
   await floor.setOffline(true)
   await atTable('Table 1', /^Open the ticket/)
   await order('gurame')
-  await says(phone, /^No connection: grill/)
+  await says(phone, 'No connection: grill')
   await shop.upsert('stations', { id: 'grill', name: 'grill', active: false })
   await floor.setOffline(false)
   await expect.poll(tables).toEqual(['Table 1: bir gurame gurame rawon | gurame gurame rawon | bir | '])

@@ -276,9 +276,9 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
         : undefined
 
     const submit: SubmitHandler = async (form) => {
-      const data = readCount(sheet, formValues(form))
-      // Another till may have sold or refunded into this shift a moment ago.
+      // Another till may have sold or refunded into this shift a moment ago, or taken the money of an open table.
       await news(client)
+      const data = readCount(sheet, formValues(form))
       await deps.readShift(shiftId)
       // Whoever left the sheet on a slow network closes no shift.
       if (form.isConnected === false) return
