@@ -1,4 +1,5 @@
-import { addDays, weekStartOf, witaDay } from '../shared/plugins/team/wita.ts'
+import { shiftDay } from '../shared/core/business-day.ts'
+import { weekStartOf, witaDay } from '../shared/plugins/team/wita.ts'
 import { calculateSale } from '../shared/sale/basket.ts'
 import type { Client } from '../web/app/client.ts'
 
@@ -38,8 +39,8 @@ export async function openTeam(client: Client): Promise<void> {
     selfie: { [storeId]: 'required' },
     plannedStart: { laksmi: '15:00' },
   })
-  const first = addDays(weekStartOf(today), -7)
-  const days = Array.from({ length: 14 }, (_, at) => addDays(first, at)).filter((day) => day < today)
+  const first = shiftDay(weekStartOf(today), -7)
+  const days = Array.from({ length: 14 }, (_, at) => shiftDay(first, at)).filter((day) => day < today)
   for (const [at, day] of days.entries()) {
     for (const [index, [staffId, , , from, to]] of CREW.entries()) {
       const forgot = staffId === 'yoga' && day === days.at(-1)

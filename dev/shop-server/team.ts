@@ -1,10 +1,10 @@
 import { roleBase } from '../../shared/access/roles.ts'
-import { isDay } from '../../shared/core/business-day.ts'
+import { isDay, shiftDay } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { payrollCsv } from '../../shared/plugins/team/pool-files.ts'
-import { addDays, dayStartMs } from '../../shared/plugins/team/wita.ts'
+import { dayStartMs } from '../../shared/plugins/team/wita.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
@@ -48,7 +48,7 @@ export function teamRoutes(shop: Shop): Routes {
   function timesheet({ query, principal }: Call) {
     const week = query.get('week')
     if (!isDay(week)) return refuse(400, 'INVALID_FILTER', 'week must be a day')
-    const [from, to] = [dayStartMs(week), dayStartMs(addDays(week, WEEK))]
+    const [from, to] = [dayStartMs(week), dayStartMs(shiftDay(week, WEEK))]
     const isOwn = ofShops(shop.state, readShops(shop, principal))
     const entries = (shop.state.timeEntries ?? []).filter((entry) => {
       const at = Date.parse(entry.clockIn)

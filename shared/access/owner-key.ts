@@ -5,6 +5,8 @@ import { type Rows, rowsOf } from '../schemas/fields.ts'
 export const OWNER_KEY = 'owner'
 /** What the papers of the staff call them. */
 export const DEPLOYMENT_OWNER = 'deployment-owner'
+/** Whoever works with the owner's key may stand in a record under either. */
+export const OWNER_KEYS: readonly string[] = [OWNER_KEY, DEPLOYMENT_OWNER]
 
 /** Who signs a paper of the staff. */
 export function staffActor(state: Rows, actor: string): string {

@@ -11,7 +11,7 @@ import {
   hasOwn,
   type PlainObject,
 } from '../core/validate.ts'
-import type { LimitPolicy } from '../schemas/stores.ts'
+import { LIMIT_POLICIES, type LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { accountChildren } from './model.ts'
 import { accountNamed, assertOpen } from './named.ts'
@@ -19,7 +19,6 @@ import type { AccountKind, OpenedAccount } from './rows.ts'
 
 /** What an account may be given, and the groups it may stand in. */
 
-export const LIMIT_POLICIES: readonly LimitPolicy[] = ['warn', 'block']
 /** Who may share one bill: a master, and members who keep their own accounts. */
 export const GROUP_KINDS: readonly AccountKind[] = ['folio', 'agent', 'company']
 

@@ -90,7 +90,7 @@ export function settlementPieces(state: State): AccountSettlement[] {
 }
 
 /** Money received in a shift against what accounts owe. */
-export const shiftSettlements = (state: State, shiftId: string): Settlement[] => [
+export const settledInShift = (state: State, shiftId: string): Settlement[] => [
   ...rowsWith(state.accountPayments, 'shiftId', shiftId),
   ...rowsWith(state.valueReceipts, 'shiftId', shiftId).filter(
     (row): row is AccountSettlement => row.type === 'SETTLEMENT' && !isCopied(state, row),

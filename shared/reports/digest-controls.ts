@@ -1,3 +1,4 @@
+import { OWNER_KEYS } from '../access/owner-key.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { ReasonType } from '../schemas/reasons.ts'
@@ -7,9 +8,6 @@ import type { SalesBreakdown } from './breakdown.ts'
 import type { ControlRow, ControlType } from './control.ts'
 import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-rows.ts'
 import { amountsOf, groupBy } from './groups.ts'
-
-/** The actors of what was done with the owner's access key, where no member has that id. */
-export const OWNER_KEYS: readonly string[] = ['owner', 'deployment-owner']
 
 export function personOf(state: State, id: string | null | undefined): Person {
   const name = findById(state.staff, id)?.name ?? null

@@ -1,4 +1,4 @@
-import { shiftSettlements as received, rowAccount } from '../accounts/ledger.ts'
+import { rowAccount, settledInShift } from '../accounts/ledger.ts'
 import { findAccount } from '../accounts/model.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -166,7 +166,7 @@ export function createImputations(state: State) {
 /** Money received against what accounts owe. */
 export function shiftSettlements(state: State, shiftId: string) {
   const methods = new Map<string, SettlementMethodRow>()
-  const rows = received(state, shiftId)
+  const rows = settledInShift(state, shiftId)
   let cashSettlements = 0
   for (const { methodId, name, type, ...row } of rows.flatMap((settled) => settled.payments ?? [])) {
     const make = () => ({ methodId, name: name || methodId, type: type || 'other', amount: 0, surcharge: 0 })

@@ -1,4 +1,4 @@
-import { shiftSettlements } from '../accounts/ledger.ts'
+import { settledInShift } from '../accounts/ledger.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -37,7 +37,7 @@ const beside = (state: State, shiftId: string): DrawerPiece[] =>
 
 /** The pieces of a shift; a settlement that was copied counts once. */
 const piecesOf = (state: State, shiftId: string): DrawerPiece[] => [
-  ...shiftSettlements(state, shiftId).map((row) => ({ ...row, type: 'SETTLEMENT' as const })),
+  ...settledInShift(state, shiftId).map((row) => ({ ...row, type: 'SETTLEMENT' as const })),
   ...beside(state, shiftId),
 ]
 

@@ -211,7 +211,8 @@ export function createTill(core: Core, hands: TillHands) {
     store: platform.preferences,
   })
 
-  const chatSheet = createChatSheet(client, createOpenExternal(page, bridge))
+  const openExternal = createOpenExternal(page, bridge)
+  const chatSheet = createChatSheet(client, openExternal)
   const ticketTotal = createOpenTotals(client)
   const bills = createBills(client, {
     onBill(bill) {
@@ -342,6 +343,9 @@ export function createTill(core: Core, hands: TillHands) {
     hardware,
     printers,
     prints,
+    dispatch,
+    chatSheet,
+    openExternal,
     fleet,
     appUpdate,
     production,

@@ -3,6 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ValueTargets } from '../../shared/schemas/items.ts'
+import type { State } from '../../shared/state/model.ts'
 import { cardTail } from '../../shared/value/cards.ts'
 import { lineEligible, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
@@ -16,6 +17,17 @@ import type { CardSheet } from './card-sheet.ts'
  * Lines of the basket that a punch card or a voucher pays. What stands on a line is a wish: it counts as long as there is a
  * customer with enough uses, so that the basket keeps its price in any case. `null` declines the card for good.
  */
+
+const MINUTE = 60_000
+
+/** What may pay lines of the basket, and of which moment that was. */
+interface Offers {
+  state: State
+  customerId: string
+  minute: number
+  cards: PrepaidLot[]
+  vouchers: ValueTargets[]
+}
 
 type PunchClient = Pick<Client, 'state' | 'page' | 'now' | 'render'>
 
@@ -44,9 +56,31 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     return lots.filter((lot) => !lot.expired && (lot.remainingUnits ?? 0) > 0)
   }
 
+  /** What punch cards that are sold as vouchers pay for. */
+  function serviceVouchers(): ValueTargets[] {
+    if (!isOn()) return []
+    return client.state.items.flatMap((item) => {
+      const isOffered = item.active !== false && isServiceVoucher(item)
+      return (isOffered && item.value?.targets) || []
+    })
+  }
+
+  let known: Offers | undefined
+
+  /** A basket is priced many times a tap: its cards are looked up again once the shop, the customer or the minute is another. */
+  function offers(): Offers {
+    const { state } = client
+    const { customerId } = page
+    const minute = Math.floor(Date.parse(client.now()) / MINUTE)
+    if (known?.state !== state || known.customerId !== customerId || known.minute !== minute) {
+      known = { state, customerId, minute, cards: ownCards(), vouchers: serviceVouchers() }
+    }
+    return known
+  }
+
   /** The lines as they are sold. Naming the card lets a sale pass whose last use another till was quicker to take. */
   function lines(given: readonly BasketLine[]): BasketLine[] {
-    const lots = ownCards()
+    const { cards: lots } = offers()
     if (!lots.length && !given.some(codeOf)) return given.map(({ redeem: _, ...line }) => line)
     const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
     const taken = new Map<string, number>()
@@ -77,31 +111,15 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   const pill = (text: string, action: string, index: number, on = false): Markup =>
     html`<button type="button" class="chip line-pill${on && ' active'}" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(on) })}>${text}</button>`
 
-  /** The same for all lines of one drawing. */
-  let drawing: { cards: PrepaidLot[]; sold: BasketLine[]; vouchers: ValueTargets[] } | null = null
-
-  function drawn() {
-    if (drawing) return drawing
-    const vouchers = client.state.items.flatMap((item) => {
-      const isOffered = item.active !== false && isServiceVoucher(item)
-      return (isOffered && item.value?.targets) || []
-    })
-    drawing = { cards: ownCards(), sold: lines(page.basket), vouchers }
-    queueMicrotask(() => {
-      drawing = null
-    })
-    return drawing
-  }
-
   /** What a line of the basket offers, or how it is paid. */
   function linePill(index: number): Content {
     const line = page.basket[index]
     if (!line || !isOn() || !keepsPrice(line)) return ''
     const code = codeOf(line)
     if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
-    const { cards: own, sold, vouchers } = drawn()
+    const { cards: own, vouchers } = offers()
     const left = sum(cardsFor(line, own), ({ remainingUnits }) => remainingUnits)
-    if (sold[index]?.redeem) {
+    if (own.length && lines(page.basket)[index]?.redeem) {
       return pill(t('prepaid.pill.using', { count: Math.max(0, left - line.quantity) }), 'punch-off', index, true)
     }
     if (left >= line.quantity) return pill(t('prepaid.pill.use', { count: left }), 'punch-use', index)

@@ -1,3 +1,4 @@
+import { OWNER_KEYS } from '../../access/owner-key.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import {
@@ -13,7 +14,6 @@ import {
   findById,
   type PlainObject,
 } from '../../core/validate.ts'
-import { OWNER_KEYS } from '../../reports/digest-controls.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'

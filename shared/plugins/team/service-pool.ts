@@ -1,5 +1,6 @@
 import { saleAccountParts } from '../../accounts/ledger.ts'
 import { createUnpaid } from '../../accounts/unpaid.ts'
+import { shiftDay } from '../../core/business-day.ts'
 import { EngineError } from '../../core/errors.ts'
 import { allocate, sum, wholePercentOf } from '../../core/money.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
@@ -14,7 +15,7 @@ import { dayFormatter } from './commissions.ts'
 import { POOL_PRESETS, type PoolInput, type PoolOptions, poolOptions } from './pool-options.ts'
 import type { PoolShare, ServicePool } from './rows.ts'
 import { isLive } from './time-entries.ts'
-import { addDays, dayStartMs, MINUTE_MS, witaDay } from './wita.ts'
+import { dayStartMs, MINUTE_MS, witaDay } from './wita.ts'
 
 /** The service money of a period and who gets how much of it, to the rupiah: nothing is lost, the rest is carried on. */
 
@@ -93,7 +94,7 @@ export interface Presence {
 
 /** Who was at work in a period, and how long. Somebody who is still in counts their day and no minute yet. */
 export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string, { from, to }: Period) {
-  const [start, end] = [dayStartMs(from), dayStartMs(addDays(to, 1))]
+  const [start, end] = [dayStartMs(from), dayStartMs(shiftDay(to, 1))]
   const members = new Map<string, Presence>()
   for (const entry of (state.timeEntries ?? []).filter(isLive)) {
     const clockIn = Date.parse(entry.clockIn)

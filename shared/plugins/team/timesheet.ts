@@ -1,10 +1,11 @@
+import { shiftDay } from '../../core/business-day.ts'
 import { toCSV } from '../../core/csv.ts'
 import { findById } from '../../core/validate.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import type { TimeEntry } from './rows.ts'
 import { clockConfig, isLive } from './time-entries.ts'
-import { addDays, dayStartMs, MINUTE_MS, weekStartOf, witaDay, witaTime } from './wita.ts'
+import { dayStartMs, MINUTE_MS, weekStartOf, witaDay, witaTime } from './wita.ts'
 
 /** Recorded time as hours to pay: by entry, by member and week, and by shift of the drawer. */
 
@@ -95,7 +96,7 @@ function firstArrivals(entries: readonly TimeEntry[]): Set<TimeEntry> {
 export function timesheet(state: People, options: SheetOptions = {}): Timesheet {
   const { week, storeId, staffId, now = Date.now() } = options
   const start = weekStartOf(week || witaDay(now))
-  const [from, to] = [dayStartMs(start), dayStartMs(addDays(start, 7))]
+  const [from, to] = [dayStartMs(start), dayStartMs(shiftDay(start, 7))]
   const ofWeek = (state.timeEntries ?? []).filter((entry) => {
     const at = Date.parse(entry.clockIn)
     return at >= from && at < to && (!staffId || entry.staffId === staffId)
@@ -110,7 +111,7 @@ export function timesheet(state: People, options: SheetOptions = {}): Timesheet 
       day: witaDay(entry.clockIn),
       lateMinutes: first.has(entry) ? lateMinutes(state, entry) : 0,
     }))
-  return { week: { start, end: addDays(start, 6) }, entries, rows: sheetRows(state, entries) }
+  return { week: { start, end: shiftDay(start, 6) }, entries, rows: sheetRows(state, entries) }
 }
 
 function sheetRows(state: People, entries: readonly SheetEntry[]): SheetRow[] {

@@ -25,8 +25,6 @@ export function fromWitaInput(text: string): string | null {
   return new Date(time - WITA_OFFSET_MS).toISOString()
 }
 
-export const addDays = shiftDay
-
 /** The Monday on or before a day. */
 export function weekStartOf(day: string): string {
   return shiftDay(day, -((new Date(`${day}T00:00:00Z`).getUTCDay() + 6) % 7))

@@ -3,22 +3,16 @@ import { createChargeRow } from '../../accounts/charge-row.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
 import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
-import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
-import { createChatSheet, createOpenExternal } from '../../documents/whatsapp.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
 import type { Till } from '../till.ts'
 
-async function folios({ client, platform }: Core, { hardware: queue, receipts }: Till) {
+async function folios({ client, platform }: Core, { dispatch, chatSheet, receipts }: Till) {
   const { createFolioUI } = await import('../../accounts/folios.ts')
-  const { page: document, bridge, preferences: store } = platform
-  const print = (markup: string) => printBrowser(document, markup, client.state.settings.paperWidth)
+  const { page: document, preferences: store } = platform
   return createFolioUI(client, {
-    document,
-    store,
-    dispatch: createDispatch(client, { bridge, queue, printBrowser: print }),
-    chatSheet: createChatSheet(client, createOpenExternal(document, bridge)),
+    ...{ document, store, dispatch, chatSheet },
     showReceipt: (id) => receipts.showReceipt(id),
   })
 }

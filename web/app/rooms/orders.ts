@@ -1,5 +1,3 @@
-import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
-import { createOpenExternal } from '../../documents/whatsapp.ts'
 import { customerOrders } from '../../orders/customer-orders.ts'
 import { createPickupPayment } from '../../orders/pickup-payment.ts'
 import type { Core } from '../core.ts'
@@ -7,18 +5,19 @@ import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
 import type { Till } from '../till.ts'
 
-async function pages({ client, platform, resetBasket, cart }: Core, { hardware: queue, basket, chooseCustomer }: Till) {
+async function pages(
+  { client, platform, resetBasket, cart }: Core,
+  { dispatch, openExternal, basket, chooseCustomer }: Till,
+) {
   const [{ createOrdersUI }, { createOrderExport }, { createOrderPapers }] = await Promise.all([
     import('../../orders/orders.ts'),
     import('../../orders/export-orders.ts'),
     import('../../documents/order-papers.ts'),
   ])
   const { page: document, bridge, apiUrl } = platform
-  const print = (markup: string) => printBrowser(document, markup, client.state.settings.paperWidth)
   return createOrdersUI(client, {
-    ...{ document, resetBasket, chooseCustomer },
-    ...createOrderPapers(client, createDispatch(client, { bridge, queue, printBrowser: print })),
-    openExternal: createOpenExternal(document, bridge),
+    ...{ document, resetBasket, chooseCustomer, openExternal },
+    ...createOrderPapers(client, dispatch),
     catalog: basket.catalogState,
     total: () => basket.safeSale().total,
     freezeCatalog: basket.freezeCatalog,

@@ -1,7 +1,5 @@
 import { PAPER_CSS } from '../../../shared/documents/paper.ts'
 import { cardCodes as codes } from '../../documents/card-codes.ts'
-import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
-import { createChatSheet, createOpenExternal } from '../../documents/whatsapp.ts'
 import { t } from '../../i18n.ts'
 import { createBatchSheet } from '../../prepaid/batch-sheet.ts'
 import { createCardFaces } from '../../prepaid/card-faces.ts'
@@ -19,11 +17,7 @@ import type { Till } from '../till.ts'
 const FACE_CSS =
   '.card-face{margin:0 0 24px;text-align:center}.card-face svg{display:block;width:60%;margin:0 auto 8px}'
 
-function faces({ client, platform }: Core, { hardware: queue, receipts }: Till) {
-  const { page, bridge } = platform
-  const print = (markup: string) => printBrowser(page, markup, client.state.settings.paperWidth)
-  const dispatch = createDispatch(client, { bridge, queue, printBrowser: print })
-  const chatSheet = createChatSheet(client, createOpenExternal(page, bridge))
+function faces({ client }: Core, { dispatch, chatSheet, receipts }: Till) {
   return createCardFaces(client, {
     codes,
     print(markup, text, qr) {

@@ -1,5 +1,4 @@
 import { printBrowser } from '../../documents/dispatch.ts'
-import { createOpenExternal } from '../../documents/whatsapp.ts'
 import { punchButton, punchIcon, shiftAttendanceHtml } from '../../plugins/team/attendance.ts'
 import { commissionsButton, commissionsRow } from '../../plugins/team/commissions-row.ts'
 import type { Core } from '../core.ts'
@@ -21,17 +20,17 @@ async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }:
   })
 }
 
-async function earnings({ client, platform }: Core) {
+async function earnings({ client, platform }: Core, { openExternal }: Till) {
   const [{ createServicePoolUI }, { createCommissionsUI }] = await Promise.all([
     import('../../plugins/team/service-pool.ts'),
     import('../../plugins/team/commissions.ts'),
   ])
-  const { page: document, bridge } = platform
+  const { page: document } = platform
   const pool = createServicePoolUI(client, {
     document,
     commissions: () => commissionsButton(client),
     print: (markup, width) => printBrowser(document, markup, width),
-    openExternal: createOpenExternal(document, bridge),
+    openExternal,
   })
   return { parts: [pool, createCommissionsUI(client, { document })] } satisfies Screen
 }
@@ -46,6 +45,6 @@ export const team: Room = {
   },
   whenAsked: (core, till) => [
     whenOpened(['timeclock'], () => timeclock(core, till)),
-    whenOpened(['service-pool'], () => earnings(core)),
+    whenOpened(['service-pool'], () => earnings(core, till)),
   ],
 }

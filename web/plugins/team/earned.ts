@@ -1,5 +1,5 @@
+import { OWNER_KEYS } from '../../../shared/access/owner-key.ts'
 import { findById } from '../../../shared/core/validate.ts'
-import { OWNER_KEYS } from '../../../shared/reports/digest-controls.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { Client } from '../../app/client.ts'
 import { formatDate, t } from '../../i18n.ts'

@@ -1,5 +1,6 @@
+import { shiftDay } from '../../../shared/core/business-day.ts'
 import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
-import { addDays, witaDay } from '../../../shared/plugins/team/wita.ts'
+import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { TIMESHEET_DAYS } from '../../../shared/state/lists.ts'
 import type { Client } from '../../app/client.ts'
 import { withParams } from '../../device/transport.ts'
@@ -20,7 +21,7 @@ export function createOlderWeeks(client: OlderClient) {
 
   /** A shop that has kept little, and a demo, hold every week there is. */
   function holds(start: string): boolean {
-    const first = addDays(witaDay(client.now()), 1 - TIMESHEET_DAYS)
+    const first = shiftDay(witaDay(client.now()), 1 - TIMESHEET_DAYS)
     return client.envelope?.demo === true || !client.state.history || start > first
   }
 

@@ -1,6 +1,6 @@
+import { shiftDay } from '../../../shared/core/business-day.ts'
 import { MAX_POOL_DAYS, POOL_BASES, POOL_ROUNDINGS } from '../../../shared/plugins/team/pool-options.ts'
 import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
-import { addDays } from '../../../shared/plugins/team/wita.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { field, switchRow } from '../../ui/fields.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -24,9 +24,9 @@ export interface Terms {
 
 /** The days since the last pool, up to yesterday, shared as then. */
 export function usualTerms(last: ServicePool | undefined, today: string): Terms {
-  const yesterday = addDays(today, -1)
-  const from = last ? addDays(last.to, 1) : `${yesterday.slice(0, 8)}01`
-  const [last31 = from] = [yesterday, addDays(from, MAX_POOL_DAYS - 1)].sort()
+  const yesterday = shiftDay(today, -1)
+  const from = last ? shiftDay(last.to, 1) : `${yesterday.slice(0, 8)}01`
+  const [last31 = from] = [yesterday, shiftDay(from, MAX_POOL_DAYS - 1)].sort()
   const [, to = from] = [from, last31].sort()
   const { basis = 'hours', rounding = 1000, includeUnsettled = false } = last?.options ?? {}
   // Whoever counted double counts double again; hours that were typed were of those days.

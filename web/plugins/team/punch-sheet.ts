@@ -1,9 +1,10 @@
 import '../../ui/styles/punch.css'
+import { shiftDay } from '../../../shared/core/business-day.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { DEMO_PIN } from '../../../shared/engine/demo.ts'
 import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
 import { selfieMode } from '../../../shared/plugins/team/time-entries.ts'
-import { addDays, fromWitaInput, witaDay, witaInput } from '../../../shared/plugins/team/wita.ts'
+import { fromWitaInput, witaDay, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { pinPadHtml, retryPin } from '../../access/pin-pad.ts'
 import { opensWithDemoPin } from '../../access/staff-grants.ts'
 import { activeStaff } from '../../access/staff-login.ts'
@@ -48,7 +49,7 @@ export interface PunchDeps {
 function leftAt({ clockIn, breaks }: TimeEntry, time: string): string | null {
   const last = breaks.at(-1)?.end ?? breaks.at(-1)?.start ?? clockIn
   const day = witaDay(last)
-  const later = `${day}T${time}` > witaInput(last) ? day : addDays(day, 1)
+  const later = `${day}T${time}` > witaInput(last) ? day : shiftDay(day, 1)
   return fromWitaInput(`${later}T${time}`)
 }
 

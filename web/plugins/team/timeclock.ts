@@ -1,8 +1,9 @@
 import '../../ui/styles/clock.css'
+import { shiftDay } from '../../../shared/core/business-day.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { isLive } from '../../../shared/plugins/team/time-entries.ts'
 import { type Timesheet, timesheet, timesheetCsv } from '../../../shared/plugins/team/timesheet.ts'
-import { addDays, weekStartOf, witaDay } from '../../../shared/plugins/team/wita.ts'
+import { weekStartOf, witaDay } from '../../../shared/plugins/team/wita.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { Client } from '../../app/client.ts'
@@ -103,7 +104,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     const step = (by: number, icon: IconName, label: TextKey) =>
       html`<button type="button" class="icon-button" ${clockAction('week', { 'data-shift': by })} aria-label="${t(label)}">${uiIcon(icon)}</button>`
     const short = { day: '2-digit', month: 'short' } as const
-    const [start, end] = [noon(monday()), noon(addDays(monday(), 6))]
+    const [start, end] = [noon(monday()), noon(shiftDay(monday(), 6))]
     const range = `${formatDate(start, short)} – ${formatDate(end, { ...short, year: 'numeric' })}`
     const people = client.state.staff.toSorted((one, other) => one.name.localeCompare(other.name))
     const options = [{ id: '', name: t('timeclock.allStaff') }, ...people]
@@ -148,7 +149,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   }
 
   function moveWeek(shift: number): void {
-    week = shift ? addDays(monday(), shift) : ''
+    week = shift ? shiftDay(monday(), shift) : ''
     client.render()
   }
 

@@ -1,7 +1,8 @@
+import { shiftDay } from '../../../shared/core/business-day.ts'
 import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
 import { isForgotten, isLive } from '../../../shared/plugins/team/time-entries.ts'
 import { nameOfStaff, type SheetEntry, type SheetRow, type Timesheet } from '../../../shared/plugins/team/timesheet.ts'
-import { addDays, witaDay } from '../../../shared/plugins/team/wita.ts'
+import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { formatDate, type TextKey, t } from '../../i18n.ts'
 import { attributes, type Content, classes, html, type Markup } from '../../ui/html.ts'
@@ -57,7 +58,7 @@ export function weekTotals(view: WeekView): Markup {
   if (!sheet.rows.length) {
     return html`<section class="panel"><h3>${t('timeclock.summary')}</h3><p class="muted">${t('timeclock.noEntries')}</p></section>`
   }
-  const days = Array.from({ length: 7 }, (_, at) => addDays(sheet.week.start, at))
+  const days = Array.from({ length: 7 }, (_, at) => shiftDay(sheet.week.start, at))
   const today = witaDay(now)
   const heads = days.map(
     (day) =>
