@@ -17,7 +17,8 @@ beforeAll(async () => {
 })
 
 test('a new version waits for the cashier, and one that does not start is taken back with the basket still there', async () => {
-  const { page, context } = await open()
+  // The app brings its files itself: a worker from the first, plain load would answer with the old ones.
+  const { page, context } = await open({ serviceWorkers: 'block' })
   await context.addInitScript({ content: app })
   const published = { versionCode: 1441, versionName: '1.1441', notes: { en: ['Faster receipts'] } }
   await context.route('**/api/app/latest', (route) =>
