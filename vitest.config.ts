@@ -23,6 +23,8 @@ export default defineConfig({
           globalSetup: 'e2e/setup.ts',
           testTimeout: 120_000,
           hookTimeout: 60_000,
+          // What a till does reaches the shop's server in its own time.
+          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],

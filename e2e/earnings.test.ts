@@ -58,7 +58,8 @@ test('service money is shared by hours and commissions by sales, to the rupiah, 
   await page.getByText('BCA 0412').waitFor()
 
   await sell()
-  const { servicePools, commissionStatements } = await shop.state()
-  expect(servicePools).toMatchObject([{ distributable: 90_000, shared: 90_000, carriedOut: 0 }])
-  expect(commissionStatements).toMatchObject([{ total: 20_000, status: 'paid' }])
+  await expect
+    .poll(async () => (await shop.state()).commissionStatements)
+    .toMatchObject([{ total: 20_000, status: 'paid' }])
+  expect((await shop.state()).servicePools).toMatchObject([{ distributable: 90_000, shared: 90_000, carriedOut: 0 }])
 })

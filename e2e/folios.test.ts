@@ -69,7 +69,7 @@ test('a guest stays, eats on the room, signs and leaves; the agency takes over t
   await sheet(cafe).getByText('New sale').waitFor()
   await inCafe.setOffline(false)
   const folio = (await shop.state()).accounts?.find((row) => row.kind === 'folio')?.id ?? ''
-  await expect.poll(() => owed(folio), { timeout: 20_000 }).toBe(90_000)
+  await expect.poll(() => owed(folio)).toBe(90_000)
 
   // The reception sees it as soon as it opens the folio. The guest reads, and signs.
   await page.getByRole('button', { name: /^Villa 3 · Weber/ }).click()

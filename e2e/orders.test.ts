@@ -60,7 +60,7 @@ test('a cake is ordered with a deposit, found by the end of a phone number, and 
   await close(page)
   await shop.upsert('items', { id: 'cake', name: 'Cake', price: 500_000, trackStock: false })
   await context.setOffline(false)
-  await expect.poll(async () => (await ordered()).length, { timeout: 20_000 }).toBe(1)
+  await expect.poll(async () => (await ordered()).length).toBe(1)
 
   await page.reload()
   await unlock(page, 'Ana')
@@ -167,7 +167,7 @@ test('two tills change one order, one of them without the network: both changes 
   await close(desk)
   await context.setOffline(false)
   const cake = async () => (await ordered()).find(({ id }) => id === 'cake-wayan')
-  await expect.poll(async () => (await cake())?.status, { timeout: 20_000 }).toBe('ready')
+  await expect.poll(async () => (await cake())?.status).toBe('ready')
   expect((await cake())?.lines).toHaveLength(2)
   await desk.waitForTimeout(Math.max(0, due - Date.now()))
 
@@ -178,7 +178,8 @@ test('two tills change one order, one of them without the network: both changes 
   await desk.getByLabel('Reason').fill('Nobody came')
   await confirm(desk, /^Cancel the order/)
   await says(desk, 'Order cancelled')
-  const { sales, engagementArchive } = await shop.state()
-  expect(engagementArchive?.at(-1)?.cancellation).toMatchObject({ phase: 'noShow', kept: 100_000, returned: 100_000 })
-  expect(sales.at(-1)).toMatchObject({ system: 'deposit_kept', total: 100_000 })
+  await expect
+    .poll(async () => (await shop.state()).engagementArchive?.at(-1)?.cancellation)
+    .toMatchObject({ phase: 'noShow', kept: 100_000, returned: 100_000 })
+  expect((await shop.state()).sales.at(-1)).toMatchObject({ system: 'deposit_kept', total: 100_000 })
 })

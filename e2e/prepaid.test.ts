@@ -160,7 +160,7 @@ test('offline a card pays up to the limit of the shop; the owner sees what is ow
   await next(page)
   await context.setOffline(false)
   await expect
-    .poll(async () => (await sales()).at(-1)?.payments, { timeout: 20_000 })
+    .poll(async () => (await sales()).at(-1)?.payments)
     .toMatchObject([
       { type: 'prepaid', amount: 50_000 },
       { type: 'cash', amount: 100_000 },

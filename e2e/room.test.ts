@@ -99,7 +99,7 @@ test('from noon to the evening without the internet, a phone, a till and the kit
 
   await context.unroute('**/api/**')
   for (const page of [phone, bar, kitchen]) await page.evaluate(() => dispatchEvent(new Event('online')))
-  await expect.poll(() => shop.receiptNumbers(), { timeout: 20_000 }).toEqual([number])
+  await expect.poll(() => shop.receiptNumbers()).toEqual([number])
   const { tickets, sales } = await shop.state()
   expect([tickets, sales.map(({ total }) => total)]).toEqual([[], [70_000]])
 })

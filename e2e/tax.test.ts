@@ -132,8 +132,10 @@ test('a menu of three photos is checked, corrected and on sale', async () => {
   await sheet.getByAltText('Menu page 3').waitFor()
   await confirm(page, 'Create 30 items')
   await says(page, '30 items created')
+  const created = async () => (await shop.state()).items.find(({ name }) => name === 'Young coconut')
+  await expect.poll(created).toBeTruthy()
   const { items, categories } = await shop.state()
-  const coconut = items.find(({ name }) => name === 'Young coconut')
+  const coconut = await created()
   expect([coconut?.price, items.some(({ name }) => name === 'Affogato')]).toEqual([33_000, false])
   // It is taxed as the shop's other dishes are.
   expect(categories.find(({ id }) => id === coconut?.categoryId)?.taxClass).toBe('food_beverage')

@@ -66,7 +66,7 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
   // The basket is where it was, and so is its cashier.
   await page.getByRole('button', { name: 'Menu of Ana' }).waitFor()
   await payCash(page)
-  expect((await shop.state()).timeEntries).toHaveLength(7)
+  await expect.poll(async () => (await shop.state()).timeEntries).toHaveLength(7)
 
   // From the locked till too, which stays locked. A PIN that is checked after its sheet was closed records nothing.
   await page.getByRole('button', { name: 'Lock', exact: true }).first().click()

@@ -71,7 +71,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await sheet(till).getByRole('button', { name: 'Tempo' }).click()
   await confirm(till, /^Confirm payment/)
   await confirm(till, 'New sale')
-  await expect.poll(owed, { timeout: 20_000 }).toBe(130_000)
+  await expect.poll(owed).toBe(130_000)
 
   // Friday: they send a part of it, and show it on their phone.
   await till.goBack()
@@ -88,7 +88,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await sheet(till).getByRole('img', { name: 'Photo / screenshot' }).waitFor()
   await confirm(till, /^Record payment/)
   await says(till, 'Payment recorded')
-  await expect.poll(owed, { timeout: 20_000 }).toBe(30_000)
+  await expect.poll(owed).toBe(30_000)
 
   await phone.reload()
   await button(phone, /^Main store.*130\.000/).waitFor()
