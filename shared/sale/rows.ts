@@ -124,6 +124,8 @@ export interface PaymentInput {
   routes?: AccountRoute[]
   tip?: number
   proof?: PaymentProof
+  /** What was handed over, where the change of it is this guest's own; otherwise the last cash brings all change. */
+  tendered?: number
 }
 
 export interface LotShare {

@@ -76,6 +76,8 @@ describe('settling payments', () => {
     ],
     ['a system method', 100, [{ methodId: 'value:deposit', amount: 100 }], 'UNKNOWN_PAYMENT_METHOD'],
     ['a due date on cash', 100, [cash(100, { dueAt: '2026-03-02T00:00:00Z' })], 'INVALID_PAYMENT'],
+    ['less cash than it pays', 100, [cash(100, { tendered: 50 })], 'INSUFFICIENT_PAYMENT'],
+    ['a note for a transfer', 100, [transfer(100, { tendered: 200 })], 'OVERPAYMENT'],
     ['a tip where none is taken', 100, [cash(200, { tip: 50 })], 'TIP_INVALID'],
     ['an attempt on a manual method', 100, [cash(100, { attemptId: 'attempt-1' })], 'PAYMENT_ATTEMPT_UNEXPECTED'],
     ['a payment that is no object', 100, [null], 'INVALID_TYPE'],

@@ -37,6 +37,7 @@ export const SALE_PAYMENT_KEYS = [
   'routes',
   'tip',
   'proof',
+  'tendered',
 ] as const
 
 const MAX_CODE = 200
@@ -90,11 +91,22 @@ function appliedAmount(payment: PaymentInput, method: Method, left: number, path
   return Math.min(amount, left)
 }
 
+/** Cash handed over for an amount: what is above it comes back. */
+export function cashTendered(value: unknown, { type }: { type: string }, collected: number, path: string): number {
+  if (value === undefined) return collected
+  if (type !== 'cash') fail('OVERPAYMENT', 'only cash may be tendered above the amount')
+  const tendered = assertMoney(value, path, { min: 1 })
+  if (tendered < collected) {
+    fail('INSUFFICIENT_PAYMENT', `tendered ${tendered} is below the ${collected} to collect`)
+  }
+  return tendered
+}
+
 function paymentRow(
   state: State,
   payment: PaymentInput,
   method: Method,
-  amount: number,
+  { amount, tendered }: { amount: number; tendered: number },
   part: SplitPart | null | undefined,
   path: string,
 ): PaymentRow {
@@ -108,7 +120,7 @@ function paymentRow(
     name: method.name,
     type: method.type,
     amount,
-    ...(payment.amount !== amount && { tendered: payment.amount }),
+    ...(tendered !== amount && { tendered }),
     ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
     ...(note && { reference: note }),
     ...(confirmed && { verified: true as const }),
@@ -157,10 +169,11 @@ export function settlePayments(
     const at = `${path}[${index}]`
     const payment = allowKeys(input, SALE_PAYMENT_KEYS, at) as unknown as PaymentInput
     const method = paymentMethod(state, payment, at, value)
-    const applied = appliedAmount(payment, method, left, at)
-    left -= applied
-    tendered += payment.amount
-    const row = paymentRow(state, payment, method, applied, parts[index], at)
+    const amount = appliedAmount(payment, method, left, at)
+    const handed = cashTendered(payment.tendered, method, payment.amount, `${at}.tendered`)
+    left -= amount
+    tendered += handed
+    const row = paymentRow(state, payment, method, { amount, tendered: handed }, parts[index], at)
     runHooks('payment.validate', state, row, { storeId, method, provider: paymentProvider(method), payment, path: at })
     const tip = settleTip(state, row, payment, method, at, { storeId, tips })
     if (method.type === 'cash') cashTips += tip

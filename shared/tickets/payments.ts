@@ -13,7 +13,7 @@ import {
 import { paymentProof } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { ticketPaid, ticketParts } from '../sale/held-parts.ts'
-import { surchargeRate } from '../sale/settlement.ts'
+import { cashTendered, surchargeRate } from '../sale/settlement.ts'
 import { resolveShift } from '../sale/shift.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { Command } from '../state/command.ts'
@@ -95,21 +95,6 @@ function partMethod(state: State, value: unknown): PaymentMethod {
   return method
 }
 
-/** The cash handed over for a part, and what goes back. */
-function cashTendered(
-  value: unknown,
-  method: PaymentMethod,
-  collected: number,
-): Pick<TicketPart, 'tendered' | 'change'> {
-  if (value === undefined) return {}
-  if (method.type !== 'cash') fail('OVERPAYMENT', 'only cash may be tendered above the amount')
-  const tendered = assertMoney(value, 'data.tendered', { min: 1 })
-  if (tendered < collected) {
-    fail('INSUFFICIENT_PAYMENT', `tendered ${tendered} is below the ${collected} to collect`)
-  }
-  return { tendered, change: tendered - collected }
-}
-
 /** Whose drawer the money moves through, and who moved it. */
 function trail(state: State, command: Command, storeId: string) {
   const shift = resolveShift(state, command.data.shiftId, storeId, command.deviceId)
@@ -148,7 +133,8 @@ export function payTicket(state: State, command: Command): TicketPart {
 
   // Small coins are only missing when the ticket is cleared: the shares before that are paid as they are.
   const rounding = amount === due ? cashRoundingFor(amount, [method], storeCashRounding(state, storeId)) : 0
-  const cash = cashTendered(data.tendered, method, amount + rounding)
+  const collected = amount + rounding
+  const tendered = cashTendered(data.tendered, method, collected, 'data.tendered')
   const lineShares = data.lineShares === undefined ? null : partShares(state, ticket, data.lineShares)
   const taken = trail(state, command, storeId)
   const rate = surchargeRate(method)
@@ -163,7 +149,7 @@ export function payTicket(state: State, command: Command): TicketPart {
     type: method.type,
     amount,
     ...(rounding !== 0 && { rounding }),
-    ...cash,
+    ...(data.tendered !== undefined && { tendered, change: tendered - collected }),
     ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
     ...notes,
     ...(lineShares && { lineShares }),

@@ -289,6 +289,22 @@ describe('a sale', () => {
     expect([sale().change, byCard?.amount]).toEqual([75_000, 25_000])
   })
 
+  test('books the large notes of two guests with the change of each', async () => {
+    const { tap, type, see, confirm, sale } = till(state)
+    tap('checkout')
+    tap('split-open')
+    type(1, '100000')
+    type(3, '50000')
+    expect([see('#pay-note-1'), see('#pay-note-3')]).toEqual(['Change due 75000', 'Change due 25000'])
+    await confirm()
+    expect(sale().change).toBe(100_000)
+    expect(sale().payments.map(({ amount, tendered }) => [amount, tendered])).toEqual([
+      [25_000, undefined],
+      [25_000, 50_000],
+      [25_000, 100_000],
+    ])
+  })
+
   test('asks no code for more than is due', () => {
     const { tap, type, see } = till(state)
     tap('checkout')

@@ -28,7 +28,8 @@ function shareDue(session: PaySession, row: PayRow, share: number): number {
 }
 
 /** What a payment brings beside its share. Cash brings it in the notes that are handed over. */
-export const onTopOf = ({ extras }: PaySession, row: PayRow): number => sum(extras, (extra) => extra.onTop?.(row) ?? 0)
+export const onTopOf = (session: PaySession, row: PayRow): number =>
+  sum(session.extras, (extra) => extra.onTop?.(row, session) ?? 0)
 
 const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
 
@@ -69,33 +70,57 @@ export function roundShares(session: PaySession): void {
   last.amount = Math.max(last.amount, rowDue(session, last))
 }
 
-/** Only cash may be more than what the others leave. */
-export const cashLast = (session: PaySession, rows: readonly PayRow[]): PayRow[] =>
-  rows.toSorted((one, other) => Number(isCash(session, one)) - Number(isCash(session, other)))
+/** Only cash may be more than what the others leave, and first of all that of guests who pay their own share. */
+export function cashLast(session: PaySession, rows: readonly PayRow[]): PayRow[] {
+  const place = (row: PayRow) => (isCash(session, row) ? (row.share === null ? 2 : 1) : 0)
+  return rows.toSorted((one, other) => place(one) - place(other))
+}
 
-/** What a guest hands over beside the share that is theirs. */
-const handedMore = (session: PaySession, row: PayRow): number =>
-  row.share === null || !isCash(session, row) ? 0 : Math.max(0, row.amount - shareDue(session, row, row.share))
+/** What each payment takes off the bill. The rest of the cash that was handed over is its guest's own change. */
+function takenOff(session: PaySession): Map<PayRow, number> {
+  const settled = new Map(settles(session).map(({ amount }, at) => [session.rows[at], amount]))
+  let left = payFigures(session).target
+  const take = (row: PayRow): [PayRow, number] => {
+    const own = settled.get(row) ?? 0
+    const amount = isCash(session, row) ? Math.min(own, Math.max(0, left)) : own
+    left -= amount
+    return [row, amount]
+  }
+  return new Map(cashLast(session, session.rows).map(take))
+}
+
+/** Whether the bill needs this payment. */
+export const isNeeded = (session: PaySession, row: PayRow): boolean => (takenOff(session).get(row) ?? 0) > 0
+
+/** What goes back to the guest who pays their own share. */
+export function ownChange(session: PaySession, row: PayRow): number {
+  if (row.share === null || !isCash(session, row)) return 0
+  return Math.max(0, (row.amount || 0) - cashOnTop(session, row) - (takenOff(session).get(row) ?? 0))
+}
+
+export interface SettlingRow extends PayRow {
+  /** Handed over, where another guest's larger note settles after it. */
+  tendered?: number
+}
 
 /**
- * The payments as the sale takes them. Where there is change, or a tip in cash, cash settles last: notes that come once all
- * is paid go with those before. A large note settles after the others, whose money would pay for its change.
+ * The payments as the sale takes them. Where there is change, or a tip in cash, the largest note settles last: notes that
+ * weren't needed go with it.
  */
-export function settlingRows(session: PaySession): PayRow[] {
+export function settlingRows(session: PaySession): SettlingRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)
-  const { target, change } = payFigures(session)
-  if (!change && !rows.some((row) => cashOnTop(session, row))) return rows
-  const settling: PayRow[] = []
-  let left = target
-  const ordered = cashLast(session, rows).sort((one, other) => handedMore(session, one) - handedMore(session, other))
-  for (const row of ordered) {
-    const last = settling.at(-1)
-    if (last && left <= 0 && isCash(session, last))
-      settling.splice(-1, 1, { ...last, amount: last.amount + row.amount })
-    else settling.push(row)
-    left -= row.amount - cashOnTop(session, row)
-  }
-  return settling
+  if (!payFigures(session).change && !rows.some((row) => cashOnTop(session, row))) return rows
+  const taken = takenOff(session)
+  const over = (row: PayRow) => row.amount - (taken.get(row) ?? 0)
+  const ordered = cashLast(session, rows).sort((one, other) => over(one) - over(other))
+  const needed = ordered.filter((row) => taken.get(row) || !isCash(session, row))
+  const last = needed.at(-1)
+  if (!last || !isCash(session, last)) return ordered
+  const beside = sum(ordered, (row) => (needed.includes(row) ? 0 : row.amount))
+  return needed.map((row) => {
+    if (row === last) return { ...row, amount: row.amount + beside }
+    return over(row) > 0 ? { ...row, amount: row.amount - over(row), tendered: row.amount } : row
+  })
 }
 
 /** More of the ticket was paid meanwhile: of a divided bill, the last guests who have not paid owe that much less. */

@@ -110,7 +110,7 @@ export interface PayExtra {
   /** A payment has just taken this method: what has to be chosen first is asked now. True when it asked. */
   chosen?(row: PayRow, session: PaySession): boolean
   /** What is collected with a payment beside its share of the bill, as a tip is. */
-  onTop?(row: PayRow): number
+  onTop?(row: PayRow, session: PaySession): number
   /** Why the sale can't be made yet. */
   missing?(row: PayRow, session: PaySession): string | null
   /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */

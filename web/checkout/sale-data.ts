@@ -3,7 +3,7 @@ import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { payFigures, settlingRows } from './pay-amounts.ts'
+import { payFigures, type SettlingRow, settlingRows } from './pay-amounts.ts'
 import {
   isManualQris,
   isVerified,
@@ -22,12 +22,13 @@ const CENT_NOISE = 0.001
 export const rowReference = ({ edcReference, reference }: PayRow): string =>
   (edcReference.trim() || reference.trim()).slice(0, MAX_REFERENCE)
 
-function paymentInput(session: PaySession, row: PayRow): PaymentInput {
+function paymentInput(session: PaySession, row: SettlingRow): PaymentInput {
   const attemptId = rowAttempt(row)
   const reference = rowReference(row)
   return {
     methodId: row.methodId,
     amount: row.amount,
+    ...(row.tendered && { tendered: row.tendered }),
     ...(attemptId && { attemptId }),
     ...(reference && { reference }),
     ...(isManualQris(rowMethod(session, row)) && isVerified(row) && { verified: true }),
@@ -37,7 +38,7 @@ function paymentInput(session: PaySession, row: PayRow): PaymentInput {
 }
 
 /** A payment as its extras want it stored, which may be in several pieces. */
-function paymentInputs(session: PaySession, row: PayRow): PaymentInput[] {
+function paymentInputs(session: PaySession, row: SettlingRow): PaymentInput[] {
   const pieces = (payments: readonly PaymentInput[], { splits }: PayExtra) =>
     splits ? payments.flatMap((payment) => splits(payment, session, row)) : payments
   return [...session.extras.reduce(pieces, [paymentInput(session, row)])]

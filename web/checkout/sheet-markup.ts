@@ -9,7 +9,7 @@ import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { tag } from '../ui/states.ts'
-import { type PayFigures, payDue, payFigures, rowDue } from './pay-amounts.ts'
+import { ownChange, type PayFigures, payDue, payFigures, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
@@ -113,11 +113,11 @@ function methodChip(row: PayRow, method: PayMethod | undefined, { t }: Texts): M
 
 function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number], texts: Texts): Markup {
   const method = rowMethod(session, row)
-  const own = row.share === null ? 0 : row.amount - rowDue(session, row)
+  const own = ownChange(session, row)
   const { t, money } = texts
   const params = { rate: formatNumber(fee.rate), fee: money(fee.fee), charge: money(fee.charge) }
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
-  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && method?.type === 'cash' && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
+  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
     isManualQris(method) &&
     (isVerified(row) ? tag(seen, 'green') : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
   }`

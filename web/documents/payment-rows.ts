@@ -26,6 +26,16 @@ export const withPaymentNames = (paper: Paper, sale: ReceiptRecord): ReceiptReco
 export const handedOver = (row: PaymentRow): number =>
   row.tendered && row.tendered > row.amount && !heldPart(row) ? row.tendered : 0
 
+/** Of several guests who hand over notes, each gets their own change. */
+export function guestChanges(payments: readonly PaymentRow[]): PaymentRow[] {
+  const changes = payments.map((row) => {
+    const change = handedOver(row) - row.amount - (row.rounding ?? 0) - (row.tip ?? 0)
+    return { ...row, amount: Math.max(0, change) }
+  })
+  const guests = changes.filter(({ amount }) => amount > 0)
+  return guests.length > 1 ? guests : []
+}
+
 /** What the till collected beyond the total, then each payment with what was handed over. */
 export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPaymentRow[] {
   const { t, money } = paper.words

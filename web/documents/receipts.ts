@@ -16,6 +16,7 @@ import { showsCardCode } from './card-codes.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
 import { receiptRecord, withPresentation } from './paper.ts'
+import { guestChanges } from './payment-rows.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
 import { createReceiptEmail } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
@@ -90,10 +91,13 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const total = (sale.total ?? 0) + valueTotal
     const paid = money(total + surcharge + rounding + tip + change)
     const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
+    const guests = guestChanges(sale.payments ?? []).map(
+      ({ amount, part }) => html`<li>${part?.label} <b class="amount">${money(amount)}</b></li>`,
+    )
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
       'checkout.doneMeta',
       { total: money(total), paid },
-    )}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}</div>`
+    )}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
   }
 
   const printLabel = (sale: ReceiptRecord): Markup =>

@@ -211,6 +211,11 @@ export const checkout = {
     id: 'Uang tunai yang diterima harus cukup untuk tagihan dan tip.',
     fr: 'Les espèces reçues doivent couvrir le montant dû et le pourboire.',
   },
+  'tip.afterwards': {
+    en: 'The bill is paid without this payment: add its tip on the receipt afterwards.',
+    id: 'Tagihan sudah lunas tanpa pembayaran ini: tambahkan tipnya di struk sesudahnya.',
+    fr: 'L’addition est réglée sans ce paiement : ajoutez son pourboire sur le reçu ensuite.',
+  },
   'tip.offAccount': {
     en: 'A tip cannot go on an account: pay it with another method.',
     id: 'Tip tidak dapat dibebankan ke akun: bayar dengan metode lain.',

@@ -30,6 +30,7 @@ export function createTipLater(
     return (
       sale?.type === 'SALE' &&
       !sale.archived &&
+      sale.total > 0 &&
       client.can('sale.complete') &&
       tipsEnabled(client.state, sale.storeId) &&
       !refundedSoFar(client.state, sale.id).some((refund) => refund.void || refund.tip)

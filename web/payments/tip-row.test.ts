@@ -37,7 +37,8 @@ function sheet() {
     session,
     tip,
     sold,
-    gaps: () => extras.flatMap((extra) => extra.missing?.(session.rows[0] as never, session) ?? []),
+    drawn: () => String(extras[0]?.whole?.(session)),
+    gaps: (at = 0) => extras.flatMap((extra) => extra.missing?.(session.rows[at] as never, session) ?? []),
   }
 }
 
@@ -86,4 +87,13 @@ test('guests who pay apart each give their own', () => {
     [15_000, 3_000, 0],
     [25_000, 2_000, 27_000],
   ])
+})
+
+test('a tip comes with a payment that the bill needs: what is free or paid already gets it on the receipt', () => {
+  const { session, tip, gaps, drawn } = sheet()
+  addRow(session, 'cash')
+  tip(5_000)
+  expect([gaps(0), gaps(1)]).toEqual([[], [t('tip.afterwards')]])
+  session.total = 0
+  expect([drawn(), payFigures(session).onTop, gaps(1)]).toEqual(['', 0, []])
 })

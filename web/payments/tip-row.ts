@@ -5,7 +5,7 @@ import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { payDue, payFigures, settlingRows } from '../checkout/pay-amounts.ts'
+import { isNeeded, payDue, payFigures } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   noteOf,
@@ -28,7 +28,8 @@ type TipClient = Pick<Client, 'state' | 'page' | 'money'>
 
 export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (PayExtra & Screen)[] {
   const { page, money } = client
-  const isOn = () => tipsEnabled(client.state, page.activeStore)
+  /** Where nothing is due, no payment could bring one. */
+  const isOn = (session: PaySession) => payDue(session) > 0 && tipsEnabled(client.state, page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
   /** Whose tip is being given: the payment at hand, where money comes by it. */
@@ -68,7 +69,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   }
 
   function whole(session: PaySession): Markup {
-    const row = isOn() && tipTarget(session)
+    const row = isOn(session) && tipTarget(session)
     if (!row) return html``
     const tip = tipOf(row)
     const store = findById(client.state.stores, page.activeStore)
@@ -98,34 +99,27 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   }
 
   const isTyping = (session: PaySession) => {
-    const row = isOn() && tipTarget(session)
+    const row = isOn(session) && tipTarget(session)
     return row && tipOf(row).typed
-  }
-
-  /** Cash tips come out of the change, which the last notes bring. */
-  function sends(row: PayRow, session: PaySession) {
-    if (rowMethod(session, row)?.type !== 'cash') return tipOf(row).amount
-    const cash = (each: PayRow) => rowMethod(session, each)?.type === 'cash'
-    const isLast = settlingRows(session).findLast(cash)?.id === row.id
-    return isLast ? sum(session.rows.filter(cash), (each) => tipOf(each).amount) : 0
   }
 
   const chips: PayExtra & Screen = {
     name: 'tip',
     whole,
-    onTop: (row) => (isOn() ? tipOf(row).amount : 0),
+    onTop: (row, session) => (isOn(session) ? tipOf(row).amount : 0),
     missing(row, session) {
       const { amount } = tipOf(row)
-      if (!amount || !isOn()) return null
+      if (!amount || !isOn(session)) return null
       if (!isMoney(session, row)) return t('tip.offAccount')
-      return rowMethod(session, row)?.type === 'cash' && payFigures(session).remaining > 0 ? t('tip.cashShort') : null
+      if (payFigures(session).remaining > 0) return rowMethod(session, row)?.type === 'cash' ? t('tip.cashShort') : null
+      return isNeeded(session, row) ? null : t('tip.afterwards')
     },
     sends(row, session) {
-      const tip = isOn() ? sends(row, session) : 0
-      return tip > 0 ? { tip } : {}
+      const { amount: tip } = tipOf(row)
+      return tip > 0 && isOn(session) ? { tip } : {}
     },
     sale(session) {
-      const given = session.rows.filter((row) => isOn() && tipOf(row).amount > 0)
+      const given = session.rows.filter((row) => isOn(session) && tipOf(row).amount > 0)
       const staff = [...new Set(given.flatMap((row) => tipOf(row).staff))]
       return staff.length ? { tipStaff: staff.map((staffId) => ({ staffId })) } : {}
     },
