@@ -105,12 +105,16 @@ test('the till says where an order will cost something else, and leaves a deposi
 })
 
 /** An order that stands in the shop since before the story. */
-const promise = (id: string, more: object = {}) =>
-  shop.order('engagement.save', {
-    ...{ id, kind: 'order', customerId: 'wayan', lines: [{ itemId: 'cake', quantity: 1 }] },
-    dueAt: new Date(Date.now() + HOUR).toISOString(),
-    ...more,
-  })
+const promise = (id: string, more: object = {}, at = new Date()) =>
+  shop.order(
+    'engagement.save',
+    {
+      ...{ id, kind: 'order', customerId: 'wayan', lines: [{ itemId: 'cake', quantity: 1 }] },
+      dueAt: new Date(+at + HOUR).toISOString(),
+      ...more,
+    },
+    { at: at.toISOString() },
+  )
 
 test('goods that arrive are set aside for who waits, and the customer hears of it', async () => {
   await shop.upsert('suppliers', { id: 'atelier', name: 'Atelier' })
@@ -140,9 +144,9 @@ test('goods that arrive are set aside for who waits, and the customer hears of i
 })
 
 test('two tills change one order, one of them without the network: both changes count; then nobody comes for it', async () => {
-  const due = Date.now() + 12_000
-  const dueAt = new Date(due).toISOString()
-  await promise('cake-wayan', { dueAt })
+  // It was to be fetched an hour ago.
+  const at = new Date(Date.now() - 2 * HOUR)
+  await promise('cake-wayan', {}, at)
   const { page: desk } = await till('Dewi', 1280, 800)
   const { page: oven, context } = await till('Ana')
   const openOrder = async (page: Page) => {
@@ -158,7 +162,7 @@ test('two tills change one order, one of them without the network: both changes 
     { id: 1, itemId: 'cake', quantity: 1 },
     { itemId: 'candle', quantity: 7 },
   ]
-  await promise('cake-wayan', { dueAt, lines })
+  await promise('cake-wayan', { lines }, at)
   await openOrder(desk)
   await confirm(desk, 'Take a deposit')
   await desk.getByLabel('Amount').fill('200000')
@@ -169,7 +173,6 @@ test('two tills change one order, one of them without the network: both changes 
   const cake = async () => (await ordered()).find(({ id }) => id === 'cake-wayan')
   await expect.poll(async () => (await cake())?.status).toBe('ready')
   expect((await cake())?.lines).toHaveLength(2)
-  await desk.waitForTimeout(Math.max(0, due - Date.now()))
 
   await openOrder(desk)
   await confirm(desk, 'Mark no-show')
