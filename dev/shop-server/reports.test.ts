@@ -32,6 +32,10 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await told()).toContain('1 penjualan · Rp 25.000, termasuk tunai Rp 25.000')
   await push({ ...sold, grant })
   expect(await told()).not.toContain('Penjualan ditolak')
+  // Two tills gave back the same coffee: the second one's cash is gone all the same.
+  const back = () => ({ saleId: sold.data.id ?? sold.id, lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
+  for (const _ of [1, 2]) await owner('POST /api/commands', { commands: [command('sale.refund', back())] })
+  expect(await told()).toContain('1 refund · Rp 25.000, termasuk tunai Rp 25.000')
   expect(await owner('GET /api/reports?kind=summary&from=2026-02-30')).toMatchObject([400, { code: 'INVALID_FILTER' }])
   const restocking = `storeId=main&days=60&at=2026-03-03T00:00:00.000Z`
   expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])

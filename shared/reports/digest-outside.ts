@@ -26,17 +26,21 @@ export interface ServerFacts {
 
 const numberOr0 = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-/** Refused sales that nobody settled. */
-export function refusedSales(rows: readonly RejectedRow[] | null | undefined): Digest['rejected'] {
-  if (!Array.isArray(rows)) return null
-  const pending = (rows as readonly RejectedRow[]).filter(
-    (row) => row.accepted !== true && row.type === 'sale.complete',
-  )
-  return {
-    count: pending.length,
-    amount: sum(pending, (row) => numberOr0(row.amount)),
-    cash: sum(pending, (row) => numberOr0(row.cash)),
+/** Refused sales that nobody settled, and refunds, whose money is below zero. */
+export function refusedMoney(
+  rows: readonly RejectedRow[] | null | undefined,
+): Pick<Digest, 'rejected' | 'refusedRefunds'> {
+  if (!Array.isArray(rows)) return { rejected: null }
+  const pending = (type: string) => {
+    const open = (rows as readonly RejectedRow[]).filter((row) => row.accepted !== true && row.type === type)
+    return {
+      count: open.length,
+      amount: sum(open, (row) => numberOr0(row.amount)),
+      cash: sum(open, (row) => numberOr0(row.cash)),
+    }
   }
+  const refusedRefunds = pending('sale.refund')
+  return { rejected: pending('sale.complete'), ...(refusedRefunds.count && { refusedRefunds }) }
 }
 
 /** On the last day of a month, the month whose taxes are still to close. */

@@ -156,6 +156,8 @@ export interface Digest {
   prepaid?: PrepaidOfDay
   /** Sales that the server refused and nobody settled; null when the device can't know. */
   rejected: { count: number; amount: number; cash: number } | null
+  /** Refunds that it refused, below zero: their money left the drawer all the same. */
+  refusedRefunds?: { count: number; amount: number; cash: number }
   lowStock: Array<{ itemId: string; name: string; quantity: number; variantId?: string }>
   approvals: { count: number; offline: number; self: number; selfBy: Array<{ staff: Person; count: number }> }
   keyItemsUnsold?: Array<Favorite & { name: string }>

@@ -201,7 +201,7 @@ function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormat
 function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
   const { section } = writer
   const { tr, money, time, shortDay } = fmt
-  const { rejected, incidents, integrations, fiscal } = digest
+  const { rejected, refusedRefunds, incidents, integrations, fiscal } = digest
   const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
   const keys = (integrations?.keysExpired ?? []).map(({ name, expiresAt }) =>
     tr('digest.keyExpiredRow', { name, date: shortDay(expiresAt.slice(0, 10)) }),
@@ -225,6 +225,9 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
     ...prepaidLines(digest, fmt, writer),
     ...section(tr('digest.rejected'), rejected?.count ? [rejected] : [], ({ count, amount, cash }) =>
       tr('digest.rejectedRow', { count, amount: money(amount), cash: money(cash) }),
+    ),
+    ...section(tr('digest.refusedRefunds'), refusedRefunds ? [refusedRefunds] : [], ({ count, amount, cash }) =>
+      tr('digest.refusedRefundsRow', { count, amount: money(-amount), cash: money(-cash) }),
     ),
     ...section(
       tr('digest.incidents'),

@@ -233,6 +233,22 @@ export const digestTexts = {
       other: '{count} ventes · {amount}, dont {cash} en espèces',
     },
   },
+  'digest.refusedRefunds': {
+    en: 'Refused refunds: this cash is missing in the drawer',
+    id: 'Refund ditolak: tunai ini tidak ada lagi di laci',
+    fr: 'Remboursements refusés : ces espèces manquent dans le tiroir',
+  },
+  'digest.refusedRefundsRow': {
+    en: {
+      one: '{count} refund · {amount}, of which {cash} cash',
+      other: '{count} refunds · {amount}, of which {cash} cash',
+    },
+    id: '{count} refund · {amount}, termasuk tunai {cash}',
+    fr: {
+      one: '{count} remboursement · {amount}, dont {cash} en espèces',
+      other: '{count} remboursements · {amount}, dont {cash} en espèces',
+    },
+  },
   'digest.incidents': {
     en: 'Open device incidents',
     id: 'Masalah perangkat belum selesai',

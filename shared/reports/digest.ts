@@ -18,7 +18,7 @@ import {
   incidentsOf,
   integrationsOf,
   pluginSections,
-  refusedSales,
+  refusedMoney,
   type ServerFacts,
 } from './digest-outside.ts'
 import type { CashOutToJustify, ConsolidatedDigest, DayFigures, Digest, OpenTicketRow, ZRow } from './digest-rows.ts'
@@ -251,7 +251,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
     accounts: ageingTabs(state, store.id, today.end),
     ...(orders && { orders }),
     ...(prepaid && { prepaid }),
-    rejected: refusedSales(options.rejected),
+    ...refusedMoney(options.rejected),
     lowStock: lowStock(state, store),
     approvals: {
       ...approvals.totals,

@@ -115,6 +115,19 @@ export function refundPreview(state: State, value: unknown): RefundPreview {
   }
 }
 
+/** The money that goes back, with the fees and the coins that go along. */
+export function refundMoney(
+  state: State,
+  sale: EffectiveSale,
+  payments: unknown,
+  { lines, total, valueTotal = 0 }: Pick<RefundPreview, 'lines' | 'total' | 'valueTotal'>,
+): PaymentRow[] {
+  const rows = refundPayments(state, sale, payments, total + valueTotal, lines, valueTotal)
+  refundSurcharges(state, sale, rows)
+  refundRoundings(state, sale, rows)
+  return rows
+}
+
 function refundReason(state: State, data: PlainObject, voided: boolean): { reason: string; reasonId: string | null } {
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
   if (data.reasonId == null) return { reason, reasonId: null }

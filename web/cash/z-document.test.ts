@@ -4,6 +4,7 @@ import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { formatMoney, formatNumber, translator } from '../i18n.ts'
 import { textLine, type ZOptions, zReportDocument } from './z-document.ts'
+import type { RefusedMoney } from './z-sections.ts'
 
 const options: ZOptions = {
   tr: translator('en'),
@@ -17,7 +18,8 @@ const options: ZOptions = {
   printedAt: '2026-03-02T09:00:00.000Z',
 }
 const NONE = { count: 0, amount: 0, cash: 0 }
-const documentOf = (state: State, rejected = NONE) => zReportDocument(shiftReport(state, 's'), rejected, options)
+const documentOf = (state: State, rejected: RefusedMoney = NONE) =>
+  zReportDocument(shiftReport(state, 's'), rejected, options)
 
 test.each([
   ['a label and its value', ['Sales incl. tax', 'Rp 1.250.000', 32], ['Sales incl. tax     Rp 1.250.000']],
@@ -101,8 +103,10 @@ describe('a closed shift', () => {
     expect(html.text).toContain('− Ice · &lt;b&gt;')
   })
 
-  it('adds refused sales to what is in the drawer', () => {
-    const { share } = documentOf(closed, { count: 1, amount: 30_000, cash: 10_000 })
-    expect(share).toContain('*Expected + refused cash: Rp\u00a0130.000*')
+  it('adds refused sales to what is in the drawer, and takes off what refused refunds gave away', () => {
+    const refused = { count: 1, amount: 30_000, cash: 10_000 }
+    expect(documentOf(closed, refused).share).toContain('*Expected + refused cash: Rp\u00a0130.000*')
+    const refunds = { count: 1, amount: -25_000, cash: -25_000 }
+    expect(documentOf(closed, { ...refused, refunds }).share).toContain('*Expected + refused cash: Rp\u00a0105.000*')
   })
 })

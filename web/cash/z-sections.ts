@@ -12,6 +12,8 @@ export interface RefusedMoney {
   count: number
   amount: number
   cash: number
+  /** Refunds that it refused, below zero: their money is gone. */
+  refunds?: Omit<RefusedMoney, 'refunds'>
 }
 
 export interface ZWords {
@@ -212,11 +214,24 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ]
   }
 
+  const { refunds = { count: 0, amount: 0, cash: 0 } } = rejected
+  const inDrawer = row(
+    tr('zreport.drawerWithRejected'),
+    money(report.expectedCash + rejected.cash + refunds.cash),
+    strong,
+  )
   const refused: ZRow[] = rejected.count
     ? [
         row(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount), { look: 'z-rejected' }),
         row(tr('zreport.rejectedCash'), money(rejected.cash)),
-        row(tr('zreport.drawerWithRejected'), money(report.expectedCash + rejected.cash), strong),
+        ...(refunds.count ? [] : [inDrawer]),
+      ]
+    : []
+  const givenBack: ZRow[] = refunds.count
+    ? [
+        row(tr('zreport.rejectedRefunds', { count: refunds.count }), signed(refunds.amount), { look: 'z-rejected' }),
+        row(tr('zreport.missingCash'), signed(refunds.cash)),
+        inDrawer,
       ]
     : []
 
@@ -281,6 +296,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ['zreport.controlSection', voidsAndComps()],
     ['zreport.cashSection', cash()],
     ['zreport.rejectedSection', refused],
+    ['zreport.refundsSection', givenBack],
     ['zreport.denominationsSection', counted],
     ['zreport.methodCountsSection', slips],
     ['zreport.movementsSection', movements],

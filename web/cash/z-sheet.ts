@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { pendingRefusals } from '../device/refused-money.ts'
+import { pendingRefunds, pendingRefusals } from '../device/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { ShareText } from '../documents/share-text.ts'
@@ -40,20 +40,25 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const { state, envelope } = client
     const { settings } = state
     const words = receiptWords(settings)
-    const rejected = pendingRefusals(envelope?.demo ? [] : envelope?.rejected, { shiftId })
-    return zReportDocument(shiftReport(state, shiftId), rejected, {
-      tr: words.t,
-      money: words.money,
-      number: words.number,
-      date: words.date,
-      staffName: (id) => findById(state.staff, id)?.name || id || '—',
-      storeName: (id) => findById(state.stores, id)?.name || id,
-      methodName: (row) => methodName(state, row, words.t),
-      reasonName: (id, text) => deps.reasonLabel(id, text, words.t),
-      ...(settings.businessName && { businessName: settings.businessName }),
-      width: settings.paperWidth === 58 ? NARROW_COLUMNS : WIDE_COLUMNS,
-      printedAt: client.now(),
-    })
+    const rejected = envelope?.demo ? [] : envelope?.rejected
+    const refunds = pendingRefunds(rejected, { shiftId })
+    return zReportDocument(
+      shiftReport(state, shiftId),
+      { ...pendingRefusals(rejected, { shiftId }), refunds },
+      {
+        tr: words.t,
+        money: words.money,
+        number: words.number,
+        date: words.date,
+        staffName: (id) => findById(state.staff, id)?.name || id || '—',
+        storeName: (id) => findById(state.stores, id)?.name || id,
+        methodName: (row) => methodName(state, row, words.t),
+        reasonName: (id, text) => deps.reasonLabel(id, text, words.t),
+        ...(settings.businessName && { businessName: settings.businessName }),
+        width: settings.paperWidth === 58 ? NARROW_COLUMNS : WIDE_COLUMNS,
+        printedAt: client.now(),
+      },
+    )
   }
 
   async function showZReport(shiftId: string): Promise<void> {

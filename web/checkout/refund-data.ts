@@ -4,8 +4,8 @@ import { findById } from '../../shared/core/validate.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
-import { isQris, refundPayments, refundRoundings, refundSurcharges } from '../../shared/sale/refund-payments.ts'
-import { type RefundPreview, refundPreview } from '../../shared/sale/refunds.ts'
+import { isQris } from '../../shared/sale/refund-payments.ts'
+import { type RefundPreview, refundMoney, refundPreview } from '../../shared/sale/refunds.ts'
 import type { PaymentRow, SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
@@ -193,17 +193,8 @@ export function moneyBack(
   preview: RefundPreview,
   methodId: string,
 ): Map<string, number> {
-  const rows = refundPayments(
-    state,
-    sale,
-    refundRows(preview, methodId),
-    refundedTotal(preview),
-    preview.lines,
-    preview.valueTotal,
-  )
-  refundSurcharges(state, sale, rows)
-  refundRoundings(state, sale, rows)
   const back = new Map<string, number>()
+  const rows = refundMoney(state, sale, refundRows(preview, methodId), preview)
   for (const { name, amount, surcharge = 0, rounding = 0 } of rows) {
     back.set(name, (back.get(name) ?? 0) + amount + surcharge + rounding)
   }

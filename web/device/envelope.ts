@@ -16,7 +16,7 @@ export interface Principal {
   [member: string]: unknown
 }
 
-/** What a refused sale had taken. */
+/** What a refused sale had taken, or a refund given back: that is below zero. */
 export interface SaleFacts {
   total: number
   cash: number

@@ -3,11 +3,12 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
+import { refundableSale, refundMoney, refundPreview } from '../../shared/sale/refunds.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
-import type { MoneyFacts, MoneyResolution, PartFacts, RejectedRow } from './envelope.ts'
+import type { MoneyFacts, MoneyResolution, PartFacts, RejectedRow, SaleFacts } from './envelope.ts'
 
 /** Money of refused commands: it is in the drawer although no receipt counts it. */
 
@@ -16,15 +17,17 @@ export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 const number = (value: unknown) => Number(value) || 0
 const text = (...values: unknown[]) => values.find((value): value is string => typeof value === 'string') ?? null
 
+type Paid = { payments?: readonly PaymentRow[] }
+
 /** The cash of a sale as the drawer counts it: a part paid earlier on its ticket was counted then. */
-export function cashShare(sale: { payments?: readonly PaymentRow[] }): number {
+export function cashShare(sale: Paid): number {
   const cash = (sale.payments ?? []).filter((row) => row.type === 'cash' && !heldPart(row))
-  return sum(cash, (row) => row.amount + (row.rounding ?? 0))
+  return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0))
 }
 
 /** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
-const takenNow = ({ payments = [] }: { payments?: readonly PaymentRow[] }): number =>
-  sum(payments, (row) => (heldPart(row) ? 0 : row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)))
+const takenNow = ({ payments = [] }: Paid): number =>
+  sum(payments, (row) => (heldPart(row) ? 0 : row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0) + (row.tip ?? 0)))
 
 export function partFacts(state: State, command: ClientCommand): PartFacts | null {
   if (command.type !== 'ticket.pay') return null
@@ -48,6 +51,22 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   }
 }
 
+/** What a refused refund gave back, below zero. Another till may have given back the same: it is worked out without that. */
+export function refundFacts(state: State, { id, type, data, at }: ClientCommand): SaleFacts | null {
+  if (type !== 'sale.refund') return null
+  const made = findById(state.sales, data.id ?? id)
+  const sales = state.sales.filter((row) => row.type !== 'REFUND' || row.originalSaleId !== data.saleId)
+  const alone = { ...state, sales }
+  const sale = refundableSale(alone, data.saleId)
+  const payments = made?.payments ?? refundMoney(alone, sale, data.payments, refundPreview(alone, { ...data, at }))
+  return {
+    total: -takenNow({ payments }),
+    cash: -cashShare({ payments }),
+    storeId: sale.storeId,
+    shiftId: text(made?.shiftId, data.shiftId),
+  }
+}
+
 /**
  * What a refused command had taken. Its sale may have left the till already, with the state that the server gave: it is
  * then priced again, on the catalogue it was rung up with.
@@ -55,6 +74,8 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
 export function saleFacts(state: State, command: ClientCommand, snapshot?: CatalogSnapshot): MoneyFacts | null {
   const part = partFacts(state, command)
   if (part) return { part }
+  const refund = refundFacts(state, command)
+  if (refund) return { sale: refund }
   if (command.type !== 'sale.complete') return null
   const { data, at } = command
   const made = findById(state.sales, data.id ?? command.id)
@@ -117,10 +138,15 @@ function moneyOf({ sale, part, command }: RejectedRow, price?: (command: ClientC
   }
 }
 
-/** Refused money that nobody has settled yet, of one shift, one shop or all. */
-export function pendingRefusals(
+interface Where {
+  shiftId?: string | null
+  storeId?: string | null
+}
+
+function pending(
+  types: readonly string[],
   rows: readonly RejectedRow[] = [],
-  { shiftId, storeId }: { shiftId?: string | null; storeId?: string | null } = {},
+  { shiftId, storeId }: Where = {},
   price?: (command: ClientCommand) => Price | null,
 ) {
   const wanted = (row: RejectedRow): boolean => {
@@ -129,9 +155,17 @@ export function pendingRefusals(
     if (shiftId) return text(facts?.shiftId, data.shiftId) === shiftId
     return !storeId || (text(facts?.storeId, data.storeId) ?? 'main') === storeId
   }
-  const open = rows.filter(
-    (row) => !row.resolution && ['sale.complete', 'ticket.pay'].includes(row.command.type) && wanted(row),
-  )
+  const open = rows.filter((row) => !row.resolution && types.includes(row.command.type) && wanted(row))
   const money = open.map((row) => moneyOf(row, price))
   return { count: open.length, amount: sum(money, (row) => row.total), cash: sum(money, (row) => row.cash) }
 }
+
+/** Refused money that nobody has settled yet, of one shift, one shop or all. */
+export const pendingRefusals = (
+  rows?: readonly RejectedRow[],
+  where?: Where,
+  price?: (command: ClientCommand) => Price | null,
+) => pending(['sale.complete', 'ticket.pay'], rows, where, price)
+
+/** The same of money that left the drawer, below zero: no receipt counts that it was given back. */
+export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(['sale.refund'], rows, where)

@@ -10,6 +10,7 @@ import { openWindow } from './fake-window.ts'
 import { createMemoryStorage } from './memory-storage.ts'
 import { nextReceiptNumber } from './numbering.ts'
 import { markExported, settled } from './quarantine.ts'
+import { pendingRefunds, refundFacts } from './refused-money.ts'
 import { pendingCount, SYNC_BATCH_BYTES, syncBatch, utf8Size } from './sync.ts'
 
 const workspace = (more: Partial<Envelope> = {}): Envelope => ({
@@ -526,6 +527,26 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
     ['r1', 'late'],
     ['s2', 'late'],
   ])
+})
+
+test('cash that went out for a refund which another till had given too stays known, sent again or not', async () => {
+  const shifts = [openShift('mine'), { ...openShift('theirs'), deviceId: 'till-2' }]
+  const sold = applyCommand(shop({ shifts }), coffee('s1', { shiftId: 'mine' }))
+  const back = (id: string, shiftId: string) =>
+    command('sale.refund', { id, saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', shiftId })
+  const { routes } = judging(applyCommand(sold, back('r1', 'theirs')))
+  const till = await openWindow(createMemoryStorage(workspace({ state: sold })), routes(buildCatalogSnapshot(sold)))
+  const again = back('r2', 'mine')
+  await till.enqueue(again)
+  for (const _ of [1, 2]) {
+    await till.sync(false)
+    const { rejected, state } = till.screen.envelope as Envelope
+    expect(rejected).toMatchObject([{ code: 'REFUND_EXCEEDS_SOLD' }])
+    expect(pendingRefunds(rejected, { shiftId: 'mine' })).toEqual({ count: 1, amount: -25_000, cash: -25_000 })
+    // As the shop's server works it out, which never had it.
+    expect(refundFacts(state, again)).toMatchObject({ cash: -25_000, shiftId: 'mine' })
+    await till.requeue(again.id)
+  }
 })
 
 test('rounds taken offline for a table that was paid meanwhile become its next order once they are sent again', async () => {

@@ -168,6 +168,19 @@ export const cash = {
         'Ventes refusées en attente : {count}, {amount}, espèces {cash}. Ces espèces sont dans le tiroir mais pas dans les espèces attendues.',
     },
   },
+  'shift.rejectedRefunds': {
+    en: {
+      one: 'Refused refund: {count}, {amount}, cash {cash}. This cash has left the drawer but is still in the expected cash.',
+      other:
+        'Refused refunds: {count}, {amount}, cash {cash}. This cash has left the drawer but is still in the expected cash.',
+    },
+    id: 'Refund ditolak: {count}, {amount}, tunai {cash}. Uang ini sudah keluar dari laci tetapi masih termasuk tunai seharusnya.',
+    fr: {
+      one: 'Remboursement refusé : {count}, {amount}, espèces {cash}. Ces espèces ont quitté le tiroir mais comptent encore dans les espèces attendues.',
+      other:
+        'Remboursements refusés : {count}, {amount}, espèces {cash}. Ces espèces ont quitté le tiroir mais comptent encore dans les espèces attendues.',
+    },
+  },
   'shift.openTickets': {
     en: { one: '{count} ticket still open', other: '{count} tickets still open' },
     id: '{count} pesanan masih terbuka',

@@ -100,6 +100,22 @@ export const device = {
   },
   'money.returned': { en: 'Money given back', id: 'Uang dikembalikan', fr: 'Argent rendu' },
   'money.repaid': { en: 'Taken again', id: 'Diterima lagi', fr: 'Encaissé à nouveau' },
+  'money.given': {
+    en: 'Money given back: {amount} · {method}',
+    id: 'Uang yang dikembalikan: {amount} · {method}',
+    fr: 'Argent rendu : {amount} · {method}',
+  },
+  'money.givenHelp': {
+    en: 'No receipt counts this refund. If it was paid in cash, the drawer is short by it.',
+    id: 'Refund ini tidak tercatat di struk mana pun. Bila dibayar tunai, uang di laci kurang sebesar itu.',
+    fr: 'Aucun reçu ne compte ce remboursement. S’il a été payé en espèces, il manque dans le tiroir.',
+  },
+  'money.back': { en: 'The money is back', id: 'Uangnya sudah kembali', fr: 'L’argent est revenu' },
+  'money.resolvedBack': {
+    en: 'Resolved: the money is back · {time}',
+    id: 'Selesai: uangnya sudah kembali · {time}',
+    fr: 'Résolu : l’argent est revenu · {time}',
+  },
   'money.resolvedReturned': {
     en: 'Resolved: money given back · {time}',
     id: 'Selesai: uang dikembalikan · {time}',

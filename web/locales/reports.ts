@@ -758,6 +758,21 @@ export const reports = {
     id: 'Termasuk tunai (di laci)',
     fr: 'Dont espèces (dans le tiroir)',
   },
+  'zreport.refundsSection': {
+    en: 'Refused refunds pending',
+    id: 'Refund ditolak belum diurus',
+    fr: 'Remboursements refusés en attente',
+  },
+  'zreport.rejectedRefunds': {
+    en: { one: 'Refused refund ({count})', other: 'Refused refunds ({count})' },
+    id: 'Refund ditolak ({count})',
+    fr: { one: 'Remboursement refusé ({count})', other: 'Remboursements refusés ({count})' },
+  },
+  'zreport.missingCash': {
+    en: 'Of which cash (gone from the drawer)',
+    id: 'Termasuk tunai (sudah keluar dari laci)',
+    fr: 'Dont espèces (sorties du tiroir)',
+  },
   'zreport.drawerWithRejected': {
     en: 'Expected + refused cash',
     id: 'Tunai seharusnya + ditolak',

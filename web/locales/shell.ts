@@ -520,6 +520,11 @@ export const shell = {
     id: 'Meja ini sudah dibayar sementara itu. Kirim lagi: pesanannya menjadi pesanan baru di sana.',
     fr: 'Cette table a été payée entre-temps. Renvoyez : les plats y deviennent une nouvelle commande.',
   },
+  'syncStatus.givenTwice': {
+    en: 'Another till has given back the same. If the guest got the money twice, ask for it back.',
+    id: 'Kasir lain sudah mengembalikan uang untuk barang yang sama. Jika tamu menerimanya dua kali, minta kembali.',
+    fr: 'Une autre caisse a déjà remboursé la même chose. Si le client a reçu l’argent deux fois, redemandez-le.',
+  },
   'syncStatus.twoBills': {
     en: 'Others sit at this table by now. Send it again: the table then has two bills.',
     id: 'Tamu lain sudah duduk di meja ini. Kirim lagi: meja itu lalu punya dua tagihan.',

@@ -15,9 +15,24 @@ function methodsOf({ sale, part, command }: RejectedRow, { money, methodName }: 
   const payments = (command.data.payments ?? []) as Array<{ methodId?: string }>
   const ids = part ? [part.methodId] : payments.map(({ methodId }) => methodId)
   const names = [...new Set(ids.flatMap((id) => (id ? methodName(id) : [])))]
-  const isMixed = sale && sale.cash > 0 && sale.cash < sale.total
-  const cash = isMixed && t('syncStatus.consoleCash', { amount: money(sale.cash) })
+  const [total, inCash] = [sale?.total, sale?.cash].map((amount = 0) => Math.abs(amount)) as [number, number]
+  const cash = inCash > 0 && inCash < total && t('syncStatus.consoleCash', { amount: money(inCash) })
   return [names.join(' + ') || '—', cash].filter(Boolean).join(' · ')
+}
+
+/** Money that a refused refund gave back: the drawer lacks it until it returns. */
+function givenBox(row: RejectedRow, amount: number, tools: MoneyBoxTools): Markup {
+  const { money, time } = tools
+  const { id, resolution } = row
+  if (resolution) {
+    const text = t('money.resolvedBack', { time: time(resolution.at) })
+    return html`<div class="money-box" data-resolved="${resolution.how}">${statusLine(text, 'ok')}</div>`
+  }
+  return html`<div class="money-box">
+    ${statusLine(t('money.given', { amount: money(amount), method: methodsOf(row, tools) }), 'warn')}
+    <p>${t('money.givenHelp')}</p>
+    <div class="money-ways">${ghost(t('money.back'), 'sync-money-resolve', { id, attrs: { 'data-how': 'returned' } })}</div>
+  </div>`
 }
 
 /** What a refused command had taken, and the two ways to settle it. */
@@ -25,6 +40,7 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   const { money, time } = tools
   const taken = moneyTaken(row)
   if (!taken) return html``
+  if (taken.amount < 0) return givenBox(row, -taken.amount, tools)
   if (row.resolution) {
     const { how, at } = row.resolution
     const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })

@@ -34,6 +34,9 @@ const TABLE_CODES: readonly string[] = [
 /** A dish that was taken off the menu while its guests ordered it. */
 const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
 
+/** Somebody else gave back the same meanwhile. */
+const TWICE_CODES: readonly string[] = ['REFUND_EXCEEDS_SOLD', 'VOID_NOT_ALLOWED']
+
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 
 const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
@@ -84,6 +87,7 @@ export function createRefusedRow(client: RowClient) {
   function wayOn({ code, command, sale }: RejectedRow): string | null {
     const { state } = client
     const { type, data } = command
+    if (type === 'sale.refund' && TWICE_CODES.includes(code)) return t('syncStatus.givenTwice')
     if (code === 'TABLE_OCCUPIED') return t('syncStatus.twoBills')
     if (OFF_CODES.includes(code) && ORDERS.includes(type)) return t('syncStatus.switchedOff')
     if (!TABLE_CODES.includes(code)) return null
