@@ -1,4 +1,5 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
+import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
 import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import { changeOf } from '../../shared/core/changes.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
@@ -12,7 +13,7 @@ import { withReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
 import type { Shop } from './shop.ts'
 import { withoutEarnings } from './team.ts'
-import { createPinMarks, readShops, withBooksOf } from './views.ts'
+import { createPinMarks, ofShops, readShops, withBooksOf } from './views.ts'
 import { createWindow, windowStart } from './window.ts'
 
 /** The state as one party may see it. */
@@ -25,7 +26,8 @@ function viewFor(
 ): State {
   const { kind, deviceId, storeId } = principal
   const shops = readShops(shop, principal)
-  const held = withPrepaid(heldBy(shops), principal, shops)
+  const owed = shops ? withLedgerOf(heldBy(shops), shops, ofShops(shop.state, shops)) : heldBy()
+  const held = withPrepaid(owed, principal, shops)
   const books = shops ? withBooksOf(shop.state, held, shops) : held
   const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
   const recent = withoutEarnings(shop, principal, team)

@@ -14,6 +14,7 @@ import { growthOf, workingCopy } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
 import type { SendMail } from '../mail.ts'
+import { textOf } from './call.ts'
 import type { FileJournal, Journal, Mark } from './journal.ts'
 import { chained, type KeptState, type Memory, unchained } from './kept-state.ts'
 import { type Photos, withReferences } from './media.ts'
@@ -121,8 +122,8 @@ function freezeCatalogue(shop: Shop, version: string): void {
 }
 
 /** A till names the catalogue after its own change `command:<id>`, until the server's name for it arrives. */
-export function catalogueOf(shop: Shop, { type, catalogVersion = '' }: ClientCommand): Catalogue | undefined {
-  return freezesPrices(type) ? shop.catalogues.get(catalogVersion.replace(/^(command|shop):/, '')) : undefined
+export function catalogueOf(shop: Shop, { type, catalogVersion }: ClientCommand): Catalogue | undefined {
+  return freezesPrices(type) ? shop.catalogues.get(textOf(catalogVersion).replace(/^(command|shop):/, '')) : undefined
 }
 
 /** The state with one command more; it raises the engine's refusal. */

@@ -41,7 +41,8 @@ export function opened(more: Partial<State> = {}) {
     ): Promise<[number, PlainObject]> => {
       const [method = '', path = ''] = call.split(' ')
       const response = await fetch(path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
-      return [response.status, response.status === 304 ? {} : await response.json()]
+      const text = await response.text()
+      return [response.status, text.startsWith('{') ? JSON.parse(text) : text ? { text } : {}]
     }
   }
   const restart = () => {
@@ -83,14 +84,14 @@ export const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): Cl
 export const PASSWORD = 'correct horse'
 
 /** Mia reads the figures of both shops, and works as a cashier in the main one. */
-export async function office() {
+export async function office(more: Partial<State> = {}) {
   const staff = [
     { id: 'owner', name: 'Owner', role: 'owner', active: true },
     { id: 'ana', name: 'Ana', role: 'cashier', active: true },
     { id: 'mia', name: 'Mia', role: 'manager', active: true, storeRoles: { main: 'cashier' } },
   ]
   const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
-  const made = await openTill({ staff, stores })
+  const made = await openTill({ staff, stores, ...more })
   await made.owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
   const mia = made.browser()
   await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })

@@ -16,11 +16,11 @@ export function instantAt(at: string): number {
 }
 
 /** Indonesia never changes its clocks. Where the offset is known, a day costs a hundredth of what a formatter takes. */
-const FIXED_OFFSETS: Readonly<Record<string, number>> = {
-  'Asia/Jakarta': 7 * HOUR,
-  'Asia/Makassar': 8 * HOUR,
-  'Asia/Jayapura': 9 * HOUR,
-}
+const FIXED_OFFSETS = new Map([
+  ['Asia/Jakarta', 7 * HOUR],
+  ['Asia/Makassar', 8 * HOUR],
+  ['Asia/Jayapura', 9 * HOUR],
+])
 
 /** Making a formatter takes longer than using it a hundred times. */
 const clocks = new Map<string, Intl.DateTimeFormat>()
@@ -39,7 +39,7 @@ function wallClock(timeZone: string): Intl.DateTimeFormat {
 
 /** The calendar day (YYYY-MM-DD) that a zone's clock shows at an instant. */
 export function localDay(instant: number, timeZone: string = DEFAULT_TIME_ZONE): string {
-  const offset = FIXED_OFFSETS[timeZone]
+  const offset = FIXED_OFFSETS.get(timeZone)
   if (offset !== undefined) return new Date(instant + offset).toISOString().slice(0, 10)
   const parts = wallClock(timeZone).formatToParts(instant)
   const part = (type: string) => parts.find((entry) => entry.type === type)?.value
@@ -50,7 +50,7 @@ const readings = new Map<string, Intl.DateTimeFormat>()
 
 /** How far a zone's clock is ahead of UTC at an instant, in milliseconds. */
 export function zoneOffset(instant: number, timeZone: string = DEFAULT_TIME_ZONE): number {
-  const offset = FIXED_OFFSETS[timeZone]
+  const offset = FIXED_OFFSETS.get(timeZone)
   if (offset !== undefined) return offset
   let reading = readings.get(timeZone)
   if (!reading) {

@@ -1,5 +1,6 @@
 import { menuPartShares } from '../catalogue/menu-parts.ts'
-import { dayWindow } from '../core/business-day.ts'
+import { dayWindow, isDay } from '../core/business-day.ts'
+import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
 import { saleCharges } from '../sale/charges.ts'
@@ -76,8 +77,9 @@ export function salesInRange(
   sales: readonly ReceiptRow[],
   { from, to, storeId }: { from?: string; to?: string; storeId?: string },
 ): ReceiptRow[] {
-  const start = from ? dayWindow(from).start : null
-  const end = to ? dayWindow(to).end : null
+  const window = (day: string) => (isDay(day) ? dayWindow(day) : fail('INVALID_FILTER', 'from and to must be days'))
+  const start = from ? window(from).start : null
+  const end = to ? window(to).end : null
   return sales.filter((row) => {
     if (storeId && row.storeId && row.storeId !== storeId) return false
     const stamp = Date.parse(madeAt(row) ?? (row as Dated).date ?? '')

@@ -21,8 +21,9 @@ export interface LocalParts {
 /** What the clock of a zone shows at an instant. */
 export function localParts(at: unknown, timeZone: string): LocalParts {
   const instant = typeof at === 'string' ? instantAt(at) : Number.NaN
-  if (Number.isNaN(instant)) fail('INVALID_REPORT_DATE', 'Receipt has an invalid date')
-  const text = new Date(instant + zoneOffset(instant, timeZone)).toISOString()
+  const shown = new Date(Number.isNaN(instant) ? instant : instant + zoneOffset(instant, timeZone))
+  if (Number.isNaN(shown.getTime())) fail('INVALID_REPORT_DATE', 'Receipt has an invalid date')
+  const text = shown.toISOString()
   return { date: text.slice(0, 10), time: text.slice(11, 19), month: text.slice(0, 7) }
 }
 

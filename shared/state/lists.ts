@@ -97,8 +97,13 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     training: 'kept',
     books: 'ofShop',
   },
-  engagements: { tills: 'always', phones: 'emptied', training: 'kept' },
-  engagementArchive: { tills: { since: closedAt, receipts: ['saleId'] }, phones: 'emptied', training: 'kept' },
+  engagements: { tills: 'always', phones: 'emptied', training: 'kept', books: 'ofShop' },
+  engagementArchive: {
+    tills: { since: closedAt, receipts: ['saleId'] },
+    phones: 'emptied',
+    training: 'kept',
+    books: 'ofShop',
+  },
   stockMovements: {
     tills: { since: 'at', days: DEMAND_DAYS, receipts: ['refId'] },
     phones: 'emptied',
@@ -118,6 +123,7 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     tills: { since: 'createdAt', days: A_YEAR, open: (row) => row.status === 'expected' },
     phones: 'emptied',
     training: 'emptied',
+    books: 'ofShop',
   },
   receiptRequests: { tills: { since: 'at', receipts: ['saleId'] }, phones: 'emptied', training: 'emptied' },
   tasks: {
@@ -136,7 +142,7 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
   modifierGroups: { tills: 'always', phones: 'kept', training: 'kept' },
   paymentMethods: { tills: 'always', phones: 'kept', training: 'kept' },
   reasons: { tills: 'always', phones: 'kept', training: 'kept' },
-  tickets: { tills: 'always', phones: 'kept', training: 'emptied' },
+  tickets: { tills: 'always', phones: 'kept', training: 'emptied', books: 'ofShop' },
   shifts: {
     tills: { since: 'openedAt', days: A_YEAR, open: (row) => row.status === 'open' },
     phones: 'kept',
@@ -147,8 +153,9 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     tills: { since: 'createdAt', days: 3, tickets: ['ticketId', wentTo] },
     phones: 'kept',
     training: 'emptied',
+    books: 'ofShop',
   },
-  staffSessions: { tills: { since: 'createdAt', days: A_YEAR }, phones: 'kept', training: 'emptied' },
+  staffSessions: { tills: { since: 'createdAt', days: A_YEAR }, phones: 'kept', training: 'emptied', books: 'ofShop' },
   stations: { tills: 'always', phones: 'kept', training: 'kept' },
   restaurantZones: { tills: 'always', phones: 'kept', training: 'kept' },
   restaurantTables: { tills: 'always', phones: 'kept', training: 'kept' },

@@ -1,0 +1,54 @@
+import { findById } from '../core/validate.ts'
+import type { HistoryWindow, State } from '../state/model.ts'
+import type { ValueReceipt } from '../value/rows.ts'
+import { receivableBalances } from './ledger.ts'
+import { accountCustomerId, servesStore } from './model.ts'
+
+/** Whether a row belongs to the shops that somebody reads. */
+export type IsOwn = (row: { storeId?: string | null }) => boolean
+
+/** Money held for one of their orders is theirs, wherever it was taken, and so is what was given back of their deposits. */
+function isOwnValue(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean {
+  const orders = [...(state.engagements ?? []), ...(state.engagementArchive ?? [])]
+  const ownOrders = new Set(orders.filter(isOwn).map(({ id }) => id))
+  const isHeld = (row: ValueReceipt) =>
+    !('storeId' in row) || isOwn(row) || ('engagementId' in row && ownOrders.has(row.engagementId ?? ''))
+  const held = new Set(state.valueReceipts?.filter(isHeld).map(({ id }) => id))
+  return (row) =>
+    held.has(row.id) ||
+    (row.type === 'DEPOSIT_REFUND' && [row, ...(row.deposits ?? [])].some(({ depositId }) => held.has(depositId)))
+}
+
+/**
+ * The state for staff of these shops. What a customer owes counts in each of them: of all that others wrote down of it, the
+ * balances are left.
+ */
+export function withLedgerOf(state: State, shops: readonly string[], isOwn: IsOwn): State {
+  const { sales, accountPayments, valueEntries, valueReceipts } = state
+  const isTheirs = isOwnValue(isOwn, state)
+  const own = {
+    sales: sales.filter(isOwn),
+    ...(accountPayments && { accountPayments: accountPayments.filter(isOwn) }),
+    ...(valueEntries && { valueEntries: valueEntries.filter(isOwn) }),
+    ...(valueReceipts && { valueReceipts: valueReceipts.filter(isTheirs) }),
+  }
+  const accounts = state.accounts?.filter(
+    (row) => row.kind === 'customer' || shops.some((storeId) => servesStore(row, storeId)),
+  )
+  const accountCarry: NonNullable<HistoryWindow['accountCarry']> = {}
+  const valueCarry: NonNullable<HistoryWindow['valueCarry']> = {}
+  const seen = {
+    ...state,
+    ...own,
+    ...(accounts && { accounts }),
+    history: { ...state.history, accountCarry, valueCarry },
+  }
+  const told = receivableBalances(seen)
+  for (const [id, amount] of receivableBalances(state)) {
+    const customerId = accountCustomerId(id)
+    const untold = amount - (told.get(id) ?? 0)
+    if (untold && customerId) accountCarry[customerId] = untold
+    else if (untold && findById(accounts, id)) valueCarry[id] = { receivable: untold }
+  }
+  return seen
+}
