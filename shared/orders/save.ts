@@ -18,6 +18,7 @@ import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../tickets/reasons.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
+import { savedOver } from './changes-since.ts'
 import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
@@ -41,6 +42,7 @@ const SAVE_KEYS = [
   'note',
   'policyId',
   'deposit',
+  'changedFrom',
 ] as const
 const LINE_KEYS = [
   'id',
@@ -196,10 +198,11 @@ function depositDue(
 
 export function saveEngagement(state: State, command: Command): Engagement {
   const { at } = command
-  const data: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
-  const id = assertId(data.id ?? command.id, 'data.id')
+  const sent: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
+  const id = assertId(sent.id ?? command.id, 'data.id')
   const stored = findEngagement(state, id)
   if (stored && isClosed(stored)) fail('ENGAGEMENT_CLOSED', `data.id: engagement "${id}" is "${stored.status}"`)
+  const data: SaveData = savedOver(stored, sent)
   const place = placeOf(state, data, stored)
   const dueAt = dueTime(state, place.kind, data.dueAt, stored, at)
   const mode = data.mode == null ? 'pickup' : assertEnum(data.mode, ['pickup', 'delivery'], 'data.mode')

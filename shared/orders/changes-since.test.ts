@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
+import { findEngagement } from '../value/orders.ts'
+import { toldOf } from './changes-since.ts'
+import type { Engagement } from './rows.ts'
+
+/** Two tills opened one order; the second to save it had not heard of the first. */
+
+const DUE = '2026-03-07T09:30:00.000Z'
+const LATER = '2026-03-08T09:30:00.000Z'
+const CAKE = { itemId: 'cake', quantity: 1 }
+const CANDLES = { itemId: 'candle', quantity: 2 }
+const TEA = { itemId: 'tea', quantity: 1 }
+const [FIRST, SECOND] = [
+  { ...CAKE, id: 1 },
+  { ...CANDLES, id: 2 },
+]
+
+const save = (more: object) =>
+  command('engagement.save', { id: 'o1', kind: 'order', customerId: 'rina', dueAt: DUE, ...more })
+const order = (state: State) => findEngagement(state, 'o1') as Engagement
+
+const opened = run(
+  shop({
+    settings: { orders: { enabled: true } } as State['settings'],
+    items: [item('cake', 100_000), item('candle', 5_000), item('tea', 8_000)],
+    customers: [{ id: 'rina', name: 'Rina', active: true }] as State['customers'],
+    paymentMethods: [{ id: 'cash', name: 'Cash', type: 'cash', active: true }] as State['paymentMethods'],
+    shifts: [openShift('one')],
+  }),
+  save({ lines: [CAKE, CANDLES], pickupBy: { name: 'Bima' } }),
+)
+const changedFrom = toldOf(order(opened))
+const change = (lines: object[], more: object = {}) =>
+  save({ lines, pickupBy: { name: 'Bima', phone: '' }, changedFrom, ...more })
+const PAID = command('deposit.take', {
+  ...{ customerId: 'rina', engagementId: 'o1', amount: 20_000, payments: [{ methodId: 'cash', amount: 20_000 }] },
+})
+
+test.each<[string, Parameters<typeof run>[1], object[], string]>([
+  ['both add', change([FIRST, SECOND, TEA]), [FIRST, SECOND, CAKE], '1 cake, 2 candle, 1 tea, 1 cake'],
+  ['one removes a line, the other changes another', change([FIRST]), [{ ...FIRST, quantity: 2 }, SECOND], '2 cake'],
+  [
+    'one removes what the other wants more of',
+    change([FIRST]),
+    [FIRST, { ...SECOND, quantity: 5 }],
+    '1 cake, 3 candle',
+  ],
+  [
+    'both change the quantity',
+    change([FIRST, { ...SECOND, quantity: 6 }]),
+    [FIRST, { ...SECOND, quantity: 3 }],
+    '1 cake, 7 candle',
+  ],
+  ['both remove it', change([FIRST]), [FIRST], '1 cake'],
+  ['a line was picked up meanwhile', change([SECOND]), [FIRST, SECOND, TEA], '2 candle, 1 tea'],
+  ['a deposit was taken meanwhile', PAID, [FIRST, SECOND, TEA], '1 cake, 2 candle, 1 tea'],
+])('%s', (_, other, lines, expected) => {
+  const { lines: kept } = order(run(opened, other, change(lines)))
+  expect(kept.map(({ itemId, quantity }) => `${quantity} ${itemId}`).join(', ')).toBe(expected)
+})
+
+test('a line that is paid for stays as it was ordered, and an order that was handed over stays closed', () => {
+  expect(refusal(() => run(opened, PAID, change([SECOND])))).toContain('ENGAGEMENT_LINES_LOCKED')
+  const cancel = command('engagement.cancel', { id: 'o1', outcome: 'refund', reason: 'Ill' })
+  expect(refusal(() => run(opened, cancel, change([FIRST, SECOND, TEA])))).toContain('ENGAGEMENT_CLOSED')
+})
+
+test('one changes the day while the other writes who comes; a till that tells no copy replaces all, as ever', () => {
+  const lines = [FIRST, SECOND]
+  const moved = change(lines, { dueAt: LATER, note: 'Bima, 7' })
+  const both = order(run(opened, moved, change(lines, { pickupBy: { name: 'Sari' } })))
+  expect(both).toMatchObject({ dueAt: LATER, note: 'Bima, 7', pickupBy: { name: 'Sari' } })
+  const replaced = order(run(opened, change([FIRST, SECOND, TEA]), save({ lines })))
+  expect(replaced).toMatchObject({ dueAt: DUE, lines: [{ id: 1 }, { id: 2 }] })
+  expect(replaced.lines).toHaveLength(2)
+})

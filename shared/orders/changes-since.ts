@@ -1,0 +1,94 @@
+import { fail } from '../core/errors.ts'
+import { sameJson } from '../core/json.ts'
+import { allowKeys, assertArray, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import type { Engagement, EngagementLine } from './rows.ts'
+
+/** What a till changed on its copy of an order, laid over the order as it is now: both changes hold, and no line is lost. */
+
+const MEMBERS = ['dueAt', 'mode', 'address', 'note', 'pickupBy'] as const satisfies ReadonlyArray<keyof Engagement>
+const LINE_MEMBERS = [
+  'id',
+  'itemId',
+  'variantId',
+  'modifierIds',
+  'quantity',
+  'note',
+  'toOrder',
+  'documentId',
+] as const satisfies ReadonlyArray<keyof EngagementLine>
+
+/** A line as a save sends it. */
+export type SentLine = Partial<Pick<EngagementLine, (typeof LINE_MEMBERS)[number]>> & { discount?: unknown }
+
+/** A line that goes on as it was ordered. */
+export const asOrdered = (line: EngagementLine): SentLine =>
+  Object.fromEntries(LINE_MEMBERS.flatMap((name) => (line[name] === undefined ? [] : [[name, line[name]]])))
+
+/** What a till tells of the order that it changed. */
+export const toldOf = (order: Engagement): PlainObject => ({
+  ...Object.fromEntries(MEMBERS.flatMap((name) => (order[name] === undefined ? [] : [[name, order[name]]]))),
+  lines: order.lines.map(asOrdered),
+})
+
+const isSame = (one: unknown, other: unknown): boolean => sameJson(one || null, other || null)
+const isGoods = (one: SentLine, other: SentLine): boolean =>
+  one.itemId === other.itemId &&
+  isSame(one.variantId, other.variantId) &&
+  sameJson(one.modifierIds ?? [], other.modifierIds ?? [])
+
+/** What a save leaves out of a line stays as it is. */
+const isUntouched = (was: SentLine, wanted: SentLine): boolean =>
+  isGoods(was, wanted) &&
+  was.quantity === wanted.quantity &&
+  wanted.discount == null &&
+  (!wanted.note || wanted.note === was.note) &&
+  (['toOrder', 'documentId'] as const).every((name) => wanted[name] === undefined || isSame(wanted[name], was[name]))
+
+/** A changed line, where the order has `now` in its place; nothing once all of it is gone. */
+function changedLine(was: SentLine, wanted: SentLine | undefined, now: SentLine | undefined): SentLine[] {
+  const quantity = roundQuantity((now?.quantity ?? 0) + (wanted?.quantity ?? 0) - (was.quantity ?? 0))
+  const { id: _known, toOrder, ...goods } = wanted ?? now ?? was
+  const line = { ...goods, quantity, ...(toOrder && { toOrder: Math.min(toOrder, quantity) }) }
+  return quantity > 0 ? [{ ...line, ...(now?.id && { id: now.id }) }] : []
+}
+
+function linesOver(told: readonly SentLine[], sent: readonly SentLine[], stored: readonly EngagementLine[]) {
+  const isTold = ({ id }: SentLine) => id !== undefined && told.some((line) => line.id === id)
+  const now = new Map(stored.map((line) => [line.id, [asOrdered(line)]]))
+  const added: SentLine[] = []
+  for (const was of told) {
+    const wanted = sent.find(({ id }) => id === was.id)
+    if (wanted && isUntouched(was, wanted)) continue
+    // One that somebody changed meanwhile has another number.
+    const line = stored.find(({ id }) => id === was.id) ?? stored.find((other) => !isTold(other) && isGoods(other, was))
+    const lines = changedLine(was, wanted, line && now.get(line.id)?.[0])
+    if (line) now.set(line.id, lines)
+    else added.push(...lines)
+  }
+  const others = sent.filter((line) => !isTold(line)).map(({ id: _unknown, ...line }) => line)
+  return [...[...now.values()].flat(), ...added, ...others]
+}
+
+function toldLines(value: unknown, path: string): SentLine[] {
+  const lines = assertArray(value, path)
+  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
+  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
+  return lines as SentLine[]
+}
+
+/** A save as it holds on the order of now; as it stands where it doesn't say which copy it changed. */
+export function savedOver<Data extends { lines?: unknown; changedFrom?: unknown }>(
+  stored: Engagement | null,
+  { changedFrom, ...sent }: Data,
+): Omit<Data, 'changedFrom'> {
+  if (!stored || changedFrom === undefined) return sent
+  const before = allowKeys(changedFrom, [...MEMBERS, 'lines'], 'data.changedFrom')
+  const data: PlainObject = sent
+  const untouched = MEMBERS.filter((name) => isSame(before[name], data[name]))
+  const lines = linesOver(
+    toldLines(before.lines, 'data.changedFrom.lines'),
+    toldLines(sent.lines, 'data.lines'),
+    stored.lines,
+  )
+  return { ...sent, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }
+}
