@@ -116,14 +116,39 @@ const promise = (id: string, more: object = {}, at = new Date()) =>
     { at: at.toISOString() },
   )
 
-test('goods that arrive are set aside for who waits, and the customer hears of it', async () => {
+const openOrder = async (page: Page, id: string) => {
+  await goTo(page, 'Orders')
+  await page.getByRole('searchbox').fill('7890')
+  await page.locator(`[data-order-row="${id}"]`).click()
+}
+
+/** The large button of the till, which a tablet and a phone have in sight. */
+const orderIt = (page: Page) =>
+  page
+    .getByRole('main')
+    .getByRole('button', { name: /^Order Rp/ })
+    .click()
+
+test('goods that are not here are ordered in, set aside once they arrive, and the customer hears of it', async () => {
   await shop.upsert('suppliers', { id: 'atelier', name: 'Atelier' })
   await shop.upsert('items', { id: 'sofa', name: 'Sofa', price: 900_000, trackStock: true })
   const paper = { storeId: 'main', supplierId: 'atelier', lines: [{ itemId: 'sofa', quantity: 1, cost: 1 }] }
   await shop.order('document.save', { ...paper, id: 'po', type: 'purchase_order', status: 'ordered' })
-  const lines = [{ itemId: 'sofa', quantity: 1, toOrder: 1, documentId: 'po' }]
-  await promise('sofa-wayan', { kind: 'special_order', lines })
   const { page, context } = await till('Dewi', 1280, 800)
+  await goTo(page, 'Orders')
+  await page.getByRole('button', { name: 'Take an order' }).click()
+  await tapItem(page, 'Sofa')
+  await page.getByRole('button', { name: 'Add a customer' }).click()
+  await page.locator('#customer-search').fill('7890')
+  await page.locator('#customer-search').press('Enter')
+  await orderIt(page)
+  await sheet(page).getByText('Special order').click()
+  await sheet(page).getByText('Tomorrow').click()
+  await page.getByLabel('Pickup time').fill('17:00')
+  await page.getByLabel('Deposit (Rp)').fill('')
+  await confirm(page, /^Save the order/)
+  await close(page)
+  await expect.poll(async () => (await ordered()).length).toBe(1)
   await shop.order('document.save', {
     ...paper,
     id: 'came',
@@ -137,50 +162,54 @@ test('goods that arrive are set aside for who waits, and the customer hears of i
   await goTo(page, 'Orders')
   await page.getByRole('button', { name: /^Ready 1/ }).click()
   await page.getByRole('button', { name: /Wayan Darma/ }).click()
+  await sheet(page).getByText('Arrived').waitFor()
   const chat = context.waitForEvent('page')
   await confirm(page, 'Tell the customer (WhatsApp)')
-  expect(decodeURIComponent((await chat).url())).toMatch(/6281234567890.*WAYAN/s)
-  expect((await ordered()).find(({ id }) => id === 'sofa-wayan')?.reservations).toMatchObject([{ quantity: 1 }])
+  expect(decodeURIComponent((await chat).url())).toMatch(/6281234567890.*Wayan Darma, your order/s)
+  expect((await ordered())[0]?.reservations).toMatchObject([{ quantity: 1 }])
 })
 
-test('two tills change one order, one of them without the network: both changes count; then nobody comes for it', async () => {
-  // It was to be fetched an hour ago.
-  const at = new Date(Date.now() - 2 * HOUR)
-  await promise('cake-wayan', {}, at)
+test('two tills change one order, one of them without the network: neither loses a line', async () => {
+  await promise('cake-wayan')
   const { page: desk } = await till('Dewi', 1280, 800)
   const { page: oven, context } = await till('Ana')
-  const openOrder = async (page: Page) => {
-    await goTo(page, 'Orders')
-    await page.getByRole('searchbox').fill('7890')
-    await page.locator('[data-order-row="cake-wayan"]').click()
+  const add = async (page: Page, name: string) => {
+    await openOrder(page, 'cake-wayan')
+    await confirm(page, 'Change the items')
+    await tapItem(page, name)
+    await orderIt(page)
+    await confirm(page, 'Save the order')
   }
-  await openOrder(oven)
+  const cake = async () => (await ordered()).find(({ id }) => id === 'cake-wayan')
+  await openOrder(oven, 'cake-wayan')
+  await close(oven)
   await context.setOffline(true)
+  await add(oven, 'Candle')
   await confirm(oven, 'Mark ready')
 
-  const lines = [
-    { id: 1, itemId: 'cake', quantity: 1 },
-    { itemId: 'candle', quantity: 7 },
-  ]
-  await promise('cake-wayan', { lines }, at)
-  await openOrder(desk)
+  await add(desk, 'Cake')
   await confirm(desk, 'Take a deposit')
   await desk.getByLabel('Amount').fill('200000')
   await confirm(desk, /^Take/)
   await says(desk, /Deposit of .*200\.000/)
-  await close(desk)
+  await expect.poll(async () => (await cake())?.lines.length).toBe(2)
   await context.setOffline(false)
-  const cake = async () => (await ordered()).find(({ id }) => id === 'cake-wayan')
   await expect.poll(async () => (await cake())?.status).toBe('ready')
-  expect((await cake())?.lines).toHaveLength(2)
+  expect((await cake())?.lines.map(({ itemId }) => itemId)).toEqual(['cake', 'cake', 'candle'])
+})
 
-  await openOrder(desk)
-  await confirm(desk, 'Mark no-show')
-  await confirm(desk, 'Cancel the order')
-  await sheet(desk).getByText('The policy keeps 50 % of the deposit.').waitFor()
-  await desk.getByLabel('Reason').fill('Nobody came')
-  await confirm(desk, /^Cancel the order/)
-  await says(desk, 'Order cancelled')
+test('an order that nobody comes for is cancelled, and half of its deposit kept as promised', async () => {
+  const deposit = { amount: 200_000, payments: [{ methodId: 'cash', amount: 200_000 }], shiftId: 'day' }
+  // It was to be fetched an hour ago.
+  await promise('late-cake', { deposit }, new Date(Date.now() - 2 * HOUR))
+  const { page } = await till('Dewi')
+  await openOrder(page, 'late-cake')
+  await confirm(page, 'Mark no-show')
+  await confirm(page, 'Cancel the order')
+  await sheet(page).getByText('The policy keeps 50 % of the deposit.').waitFor()
+  await page.getByLabel('Reason').fill('Nobody came')
+  await confirm(page, /^Cancel the order/)
+  await says(page, 'Order cancelled')
   await expect
     .poll(async () => (await shop.state()).engagementArchive?.at(-1)?.cancellation)
     .toMatchObject({ phase: 'noShow', kept: 100_000, returned: 100_000 })

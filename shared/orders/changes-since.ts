@@ -18,14 +18,23 @@ const LINE_MEMBERS = [
 ] as const satisfies ReadonlyArray<keyof EngagementLine>
 
 /** A line as a save sends it. */
-export type SentLine = Partial<Pick<EngagementLine, (typeof LINE_MEMBERS)[number]>> & { discount?: unknown }
+export type SentLine = Partial<Omit<Pick<EngagementLine, (typeof LINE_MEMBERS)[number]>, 'toOrder' | 'documentId'>> & {
+  discount?: unknown
+  /** Null takes it back. */
+  toOrder?: number | null
+  documentId?: string | null
+}
 
 /** A line that goes on as it was ordered. */
 export const asOrdered = (line: EngagementLine): SentLine =>
   Object.fromEntries(LINE_MEMBERS.flatMap((name) => (line[name] === undefined ? [] : [[name, line[name]]])))
 
 /** What a till tells of the order that it changed. */
-export const toldOf = (order: Engagement): PlainObject => ({
+export interface ToldOrder extends Partial<Pick<Engagement, (typeof MEMBERS)[number]>> {
+  lines: SentLine[]
+}
+
+export const toldOf = (order: Engagement): ToldOrder => ({
   ...Object.fromEntries(MEMBERS.flatMap((name) => (order[name] === undefined ? [] : [[name, order[name]]]))),
   lines: order.lines.map(asOrdered),
 })
@@ -48,7 +57,7 @@ const isUntouched = (was: SentLine, wanted: SentLine): boolean =>
 function changedLine(was: SentLine, wanted: SentLine | undefined, now: SentLine | undefined): SentLine[] {
   const quantity = roundQuantity((now?.quantity ?? 0) + (wanted?.quantity ?? 0) - (was.quantity ?? 0))
   const { id: _known, toOrder, ...goods } = wanted ?? now ?? was
-  const line = { ...goods, quantity, ...(toOrder && { toOrder: Math.min(toOrder, quantity) }) }
+  const line = { ...goods, quantity, ...(toOrder !== undefined && { toOrder: toOrder && Math.min(toOrder, quantity) }) }
   return quantity > 0 ? [{ ...line, ...(now?.id && { id: now.id }) }] : []
 }
 

@@ -233,6 +233,23 @@ test('what a cashier gives away in an order is approved as at a sale', () => {
   expect(needs({ type: 'percent', value: 90, name: 'Friend' })).toMatchObject([{ action: 'discount', percent: 90 }])
 })
 
+test('a ticket that is ordered for another day is open no more; what another till put on it since stays', () => {
+  const [first, more] = [
+    { ...CAKE, id: 'a' },
+    { ...CAKE, id: 'b' },
+  ]
+  const ticket = (...lines: object[]) => command('ticket.save', { id: 't1', lines })
+  const opened = run(bakery(), ticket(first))
+  const order = save({ ticket: { id: 't1', changedFrom: { lines: [first] } } })
+  const taken = run(opened, order)
+  expect([taken.tickets, taken.engagements?.length, taken.voids]).toEqual([[], 1, []])
+  expect(refusal(() => run(taken, ticket(first, more)))).toContain('TICKET_CLOSED')
+  expect(run(opened, ticket(first, more), order).tickets).toMatchObject([{ lines: [{ id: 'b' }] }])
+
+  const part = { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 10_000 }
+  expect(refusal(() => run(opened, command('ticket.pay', part), order))).toContain('TICKET_HAS_PAYMENTS')
+})
+
 test('nobody failed to come before the time', () => {
   const state = run(bakery(), save())
   expect(refusal(() => run(state, send('status', { status: 'no_show' })))).toContain('NO_SHOW_TOO_EARLY')

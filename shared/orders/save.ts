@@ -16,6 +16,7 @@ import type { BasketLine, SaleLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../tickets/reasons.ts'
+import { orderTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
 import { savedOver } from './changes-since.ts'
@@ -43,6 +44,7 @@ const SAVE_KEYS = [
   'policyId',
   'deposit',
   'changedFrom',
+  'ticket',
 ] as const
 const LINE_KEYS = [
   'id',
@@ -85,7 +87,7 @@ function dueTime(state: State, kind: EngagementKind, dueAt: unknown, stored: Eng
   return due
 }
 
-const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
+export const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
   stored.itemId === line.itemId &&
   (stored.variantId ?? null) === (line.variantId ?? null) &&
   stored.quantity === line.quantity &&
@@ -93,7 +95,7 @@ const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
   line.discount == null
 
 /** The stored line that each sent one goes on with; the others are new, and priced as today. */
-function carriedLines(
+export function carriedLines(
   state: State,
   sent: readonly SentLine[],
   stored: Engagement | null,
@@ -156,6 +158,15 @@ function pricedLines(state: State, place: Place, data: unknown, stored: Engageme
     return withToOrder(state, place, row, line, `data.lines[${index}]`)
   })
   return { lines: written, total: basket.total }
+}
+
+/** What an order would come to, as the shop would write it down; nothing where that can't be told. */
+export function orderTotal(state: State, place: Place & { id?: string }, lines: readonly object[], at: string) {
+  try {
+    return pricedLines(state, place, lines, findEngagement(state, place.id), at).total
+  } catch {
+    return null
+  }
 }
 
 function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
@@ -233,6 +244,7 @@ export function saveEngagement(state: State, command: Command): Engagement {
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
   })
+  if (data.ticket != null) orderTicket(state, data.ticket, place.storeId, command)
   state.engagements ??= []
   if (stored) state.engagements[state.engagements.indexOf(stored)] = row
   else state.engagements.push(row)

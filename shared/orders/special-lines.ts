@@ -71,6 +71,15 @@ export function linkedDocument(state: State, id: string): LinkedDocument | null 
   return { id, type: 'transfer_request', storeId, status, lines: requestedLines, ordered, live: ordered }
 }
 
+/** The papers that may still bring goods into a shop, the newest first. */
+export function documentsFor(state: State, goods: Goods, storeId: string): LinkedDocument[] {
+  const papers = [...(state.staffTransfers ?? []), ...state.documents].map(({ id }) => linkedDocument(state, id))
+  return papers
+    .filter((paper) => paper !== null)
+    .filter((paper) => paper.live && paper.storeId === storeId && paper.lines.some((row) => sameGoods(row, goods)))
+    .reverse()
+}
+
 /** What a till that sends a line says of ordering it in; both absent where it knows nothing of that. */
 export interface ToOrderInput {
   toOrder?: unknown

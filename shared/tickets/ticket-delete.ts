@@ -3,17 +3,32 @@ import { allowKeys, findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { linesSince } from './changes-since.ts'
 import { passFeeOn } from './order-fee.ts'
+import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
 import { keptFirstIds, storeTicket, takenOffWith, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketDeleteVoid } from './voids.ts'
 
-/**
- * What the ticket held goes to the void trail, with a reason. Dishes that came since the copy that was deleted stay: nobody
- * there has seen them.
- */
+/** Closes a ticket whose dishes went elsewhere. What came `since` stays open: nobody there has seen it. */
+function closeTicket(state: State, ticket: Ticket, since: BasketLine[], command: Command): void {
+  if (since.length) {
+    storeTicket(state, {
+      ...ticket,
+      lines: since,
+      ...keptFirstIds(ticket, since),
+      ...takenOffWith(ticket, since),
+      ...ticketStamp(ticket, command),
+    })
+    return
+  }
+  state.tickets = state.tickets.filter((row) => row !== ticket)
+  passFeeOn(state, ticket)
+}
+
+/** What the ticket held goes to the void trail, with a reason. Dishes that came since the copy that was deleted stay. */
 export function deleteTicket(state: State, command: Command): void {
   const keys = ['id', 'voidReason', 'expectedRevision', 'expectedVersion', 'changedFrom']
   const { changedFrom, ...data } = allowKeys(command.data, keys, 'data')
@@ -31,18 +46,16 @@ export function deleteTicket(state: State, command: Command): void {
     return quantity > 0 ? { ...line, quantity: roundQuantity(quantity) } : []
   })
   ticketDeleteVoid(state, command, { ...ticket, lines }, data.voidReason)
-  if (since.length) {
-    storeTicket(state, {
-      ...ticket,
-      lines: since,
-      ...keptFirstIds(ticket, since),
-      ...takenOffWith(ticket, since),
-      ...ticketStamp(ticket, command),
-    })
-    return
-  }
-  state.tickets = state.tickets.filter((row) => row !== ticket)
-  passFeeOn(state, ticket)
+  closeTicket(state, ticket, since, command)
+}
+
+/** Its guests come another day for what stood on it: that is an order now, and no station cancels anything. */
+export function orderTicket(state: State, value: unknown, storeId: string, command: Command): void {
+  const { id, changedFrom } = allowKeys(value, ['id', 'changedFrom'], 'data.ticket')
+  const ticket = findById(state.tickets, id)
+  if (!ticket || (ticket.storeId ?? MAIN_STORE) !== storeId) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
+  assertNoParts(state, ticket)
+  closeTicket(state, ticket, linesSince(state, ticket, changedFrom), command)
 }
 
 const findLine = (lines: readonly BasketLine[], key: string) =>

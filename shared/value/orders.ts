@@ -22,6 +22,10 @@ export const findEngagement = (state: State, id: unknown): Engagement | null =>
 export const isClosed = ({ status }: Pick<Engagement, 'status'>): boolean =>
   (CLOSED_STATUSES as readonly string[]).includes(status)
 
+/** Whether somebody still had to make it when it was last looked at, also once it is closed. */
+export const wasToMake = (engagement: Engagement | null): boolean =>
+  engagement?.log.findLast(({ status }) => (OPEN_STATUSES as readonly string[]).includes(status))?.status === 'to_make'
+
 export function openEngagement(state: State, id: unknown, path: string): Engagement {
   const engagement = findEngagement(state, id)
   if (!engagement) return fail('UNKNOWN_ENGAGEMENT', `${path} references unknown engagement "${id}"`)

@@ -6,7 +6,7 @@ import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Envelope } from '../device/envelope.ts'
+import type { Envelope, Ordering } from '../device/envelope.ts'
 import type { ServerRequest } from '../device/transport.ts'
 import type { NextEnvelope } from '../device/writes.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
@@ -39,6 +39,8 @@ export interface PageMemory {
   basketNote: string
   redeemedPoints: number
   basketExt: Ext | null
+  /** The basket is an order for another day: no stock of today limits it, and nobody pays it now. */
+  ordering: Ordering | null
   basketVoidReason: unknown
   /** The catalogue frozen when the first line was rung up, and its version. */
   basketCatalog: CatalogSnapshot | null

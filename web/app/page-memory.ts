@@ -19,6 +19,7 @@ const emptyBasket = () => ({
   basketNote: '',
   redeemedPoints: 0,
   basketExt: null,
+  ordering: null,
   basketVoidReason: null,
   basketCatalog: null,
   basketCatalogVersion: null,
@@ -88,7 +89,8 @@ export const isPickup = (page: Pick<PageMemory, 'basket'>): boolean => pickedUp(
 
 /** Somebody says whom the basket is for: what was ordered is handed over to nobody else. */
 export function sellTo(page: PageMemory, customerId: string): void {
-  if (isPickup(page) && customerId !== page.customerId) throw new Error(t('error.ENGAGEMENT_MISMATCH'))
+  if ((isPickup(page) || page.ordering?.id) && customerId !== page.customerId)
+    throw new Error(t('error.ENGAGEMENT_MISMATCH'))
   attachCustomer(page, customerId)
 }
 

@@ -12,7 +12,7 @@ const PAUSE = 100
 
 function cartOf(page: PageMemory): CartSnapshot {
   const { basket, basketDiscount, ticketRevision, ticketVersion, ticketLines, currentTicket } = page
-  const { pendingTicketName, basketExt } = page
+  const { pendingTicketName, basketExt, ordering } = page
   return {
     basket: clone(basket),
     customerId: page.customerId,
@@ -28,6 +28,7 @@ function cartOf(page: PageMemory): CartSnapshot {
     ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: clone(ticketLines) }),
     ...(pendingTicketName && { pendingTicketName }),
     ...(basketExt && { basketExt: clone(basketExt) }),
+    ...(ordering && { ordering }),
   }
 }
 
@@ -49,6 +50,7 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   page.ticketLines = cart.ticketLines ?? null
   page.pendingTicketName = cart.pendingTicketName ?? ''
   page.basketExt = clone(cart.basketExt ?? null)
+  page.ordering = cart.ordering ?? null
   page.redeemedPoints = cart.redeemedPoints ?? 0
   page.basketCatalogVersion = cart.basketCatalogVersion ?? catalogVersion
   page.basketCatalog = cart.basketCatalog ?? null

@@ -1,4 +1,5 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { ToldOrder } from '../../shared/orders/changes-since.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -83,6 +84,13 @@ export interface Conflict {
 }
 
 /** The saved copy of the basket, so that a reload loses nothing. */
+/** A basket that is ordered for another day. */
+export interface Ordering {
+  /** The order that is changed, and what the till knew of it. */
+  id?: string
+  changedFrom?: ToldOrder
+}
+
 export interface CartSnapshot {
   basket: BasketLine[]
   customerId: string
@@ -101,6 +109,7 @@ export interface CartSnapshot {
   /** The table that a new order was started at: a phone that lost its page still knows whose dishes these are. */
   pendingTicketName?: string
   basketExt?: Ext | null
+  ordering?: Ordering | null
 }
 
 /** The device's whole workspace, changed only through the sync engine's `persist`. */

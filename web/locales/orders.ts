@@ -102,6 +102,38 @@ export const orders = {
   },
   'orders.policy': { en: 'Cancellation policy', id: 'Ketentuan pembatalan', fr: 'Conditions d’annulation' },
   'orders.policy.default': { en: 'Refund (default)', id: 'Refund (bawaan)', fr: 'Remboursement (par défaut)' },
+  'orders.ticketSent': {
+    en: 'The kitchen already has this ticket: charge it, and take the order from a new basket.',
+    id: 'Dapur sudah menerima pesanan ini: bayar dulu, lalu catat pesanan dari keranjang baru.',
+    fr: 'La cuisine a déjà reçu ce ticket : encaissez-le, puis prenez la commande depuis un nouveau panier.',
+  },
+  'orders.forLater': {
+    en: 'An order for another day: today’s stock doesn’t limit it.',
+    id: 'Pesanan untuk hari lain: tidak dibatasi stok hari ini.',
+    fr: 'Une commande pour un autre jour : le stock du jour ne la limite pas.',
+  },
+  'orders.sellNow': { en: 'Sell now', id: 'Jual sekarang', fr: 'Vendre maintenant' },
+  // What a supplier or another shop brings for a special order
+  'orders.in.title': { en: 'Ordered in', id: 'Dipesan dari pemasok', fr: 'À faire venir' },
+  'orders.in.quantity': { en: 'To order', id: 'Perlu dipesan', fr: 'À commander' },
+  'orders.in.with': { en: 'Comes with', id: 'Datang bersama', fr: 'Arrive avec' },
+  'orders.in.not_ordered': { en: 'Not ordered yet', id: 'Belum dipesan', fr: 'Pas encore commandé' },
+  'orders.in.ordered': { en: 'Ordered', id: 'Sudah dipesan', fr: 'Commandé' },
+  'orders.in.received': { en: 'Arrived', id: 'Sudah datang', fr: 'Arrivé' },
+  'orders.in.ready': { en: 'Arrived', id: 'Sudah datang', fr: 'Arrivé' },
+  // Changing an order
+  'orders.change': { en: 'Change the order', id: 'Ubah pesanan', fr: 'Modifier la commande' },
+  'orders.changeWhen': {
+    en: 'Change day, time or note',
+    id: 'Ubah hari, jam, atau catatan',
+    fr: 'Changer le jour, l’heure ou la note',
+  },
+  'orders.changeGoods': { en: 'Change the items', id: 'Ubah barang', fr: 'Modifier les articles' },
+  'orders.changing': {
+    en: 'You are changing an order that was taken.',
+    id: 'Anda sedang mengubah pesanan yang sudah dicatat.',
+    fr: 'Vous modifiez une commande déjà prise.',
+  },
   // One order
   'orders.sheetHeld': {
     en: 'Deposit {paid} of {total}',

@@ -1,4 +1,5 @@
-import type { Engagement } from '../../shared/orders/rows.ts'
+import type { Engagement, EngagementLine } from '../../shared/orders/rows.ts'
+import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
@@ -22,12 +23,15 @@ const WHEN: Intl.DateTimeFormatOptions = {
 
 export type OrderSheetClient = Pick<
   Client,
-  'state' | 'command' | 'money' | 'now' | 'can' | 'showModal' | 'closeModal' | 'render'
+  'state' | 'command' | 'money' | 'now' | 'can' | 'canView' | 'showModal' | 'closeModal' | 'render'
 >
 
 export interface OrderSheetDeps {
   messages: OrderMessages
   pickup(order: Engagement): unknown
+  /** Its day, who comes, and its note. */
+  changeOrder(order: Engagement): unknown
+  changeGoods(order: Engagement): unknown
   takeDeposit(order: Engagement): unknown
   cancel(order: Engagement): unknown
   showPaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
@@ -42,25 +46,44 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     return order
   }
 
-  const lines = ({ lines: rows, note }: Engagement): Markup =>
-    html`<section>${note && notice(note, 'warn', { icon: 'chat' })}${listGroup(
-      rows.map(({ quantity, name, variantName, modifiers = [], note: wish, total }) =>
-        listRow({
+  /** Whether what is ordered in has come. */
+  function coming(order: Engagement, line: EngagementLine): string | false {
+    const status = specialLineStatus(client.state, order, line)
+    const { toOrder = 0, received = 0 } = line
+    const some = received > 0 && received < toOrder
+    return (
+      !!status && `${t(`orders.in.${status}`)}${some ? ` (${formatNumber(received)}/${formatNumber(toOrder)})` : ''}`
+    )
+  }
+
+  const lines = (order: Engagement): Markup =>
+    html`<section>${order.note && notice(order.note, 'warn', { icon: 'chat' })}${listGroup(
+      order.lines.map((line) => {
+        const { quantity, name, variantName, modifiers = [], note, total } = line
+        return listRow({
           title: html`${formatNumber(quantity)} × ${[name, variantName].filter(Boolean).join(' ')}`,
-          subtitle: [...modifiers.map((option) => option.name), wish].filter(Boolean).join(' · '),
+          subtitle: [...modifiers.map((option) => option.name), note, coming(order, line)].filter(Boolean).join(' · '),
           trailing: html`<span class="amount">${money(total)}</span>`,
-        }),
-      ),
+        })
+      }),
     )}</section>`
 
-  /** The till charges what is left. */
+  /** Goods leave at a till, which charges what is left. The office has none. */
+  const atTill = () => client.canView('pos')
+
   function nextSteps({ id, status }: Engagement, left: number): Content {
     const hand = t('orders.pickup')
     if (status === 'to_make') {
-      return html`${ghost(hand, 'order-pickup', { id })}${primary(t('orders.markReady'), 'order-ready', id, {
-        attrs: { title: t('orders.markReadyHelp') },
-      })}`
+      return html`${atTill() && ghost(hand, 'order-pickup', { id })}${primary(
+        t('orders.markReady'),
+        'order-ready',
+        id,
+        {
+          attrs: { title: t('orders.markReadyHelp') },
+        },
+      )}`
     }
+    if (!atTill()) return false
     const due = left > 0 ? money(left) : t('orders.pickupPaid')
     return primary(html`<span>${hand}</span><span class="submit-amount amount">${due}</span>`, 'order-pickup', id)
   }
@@ -78,13 +101,15 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     const row = (icon: IconName, title: string, action: string, className?: string) =>
       listRow({ title, leading: uiIcon(icon), action, id, className })
     const isDue = Date.parse(client.now()) >= Date.parse(dueAt)
-    return listGroup(
-      html`${status === 'ready' && row('whatsapp', t('orders.waReady'), 'order-wa')}${
-        status !== 'to_make' && row('refunds', t('orders.markToMake'), 'order-unready')
-      }${kind === 'layaway' && left > 0 && row('whatsapp', t('orders.remind'), 'order-remind')}${
-        isDue && status !== 'no_show' && row('alert', t('orders.noShow'), 'order-noshow')
-      }${client.can('sale.refund') && row('close', t('orders.cancel'), 'order-cancel', 'danger')}`,
-    )
+    return listGroup([
+      status === 'ready' && row('whatsapp', t('orders.waReady'), 'order-wa'),
+      status !== 'to_make' && row('refunds', t('orders.markToMake'), 'order-unready'),
+      kind === 'layaway' && left > 0 && row('whatsapp', t('orders.remind'), 'order-remind'),
+      row('edit', t('orders.changeWhen'), 'order-change'),
+      atTill() && row('cart', t('orders.changeGoods'), 'order-goods'),
+      isDue && status !== 'no_show' && row('alert', t('orders.noShow'), 'order-noshow'),
+      client.can('sale.refund') && row('close', t('orders.cancel'), 'order-cancel', 'danger'),
+    ])
   }
 
   function openSheet(id: string | undefined): void {
@@ -130,6 +155,8 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     'order-noshow': mark('no_show'),
     'order-wa': (element) => deps.messages.tellReady(orderOf(element)),
     'order-remind': (element) => deps.messages.remind(orderOf(element)),
+    'order-change': (element) => deps.changeOrder(orderOf(element)),
+    'order-goods': (element) => deps.changeGoods(orderOf(element)),
     'order-pickup': (element) => deps.pickup(orderOf(element)),
     'order-deposit': (element) => deps.takeDeposit(orderOf(element)),
     'order-cancel': (element) => deps.cancel(orderOf(element)),

@@ -8,7 +8,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import { formatDate, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
-import { chips, dataAttr, ghost, listGroup, listRow } from '../ui/kit.ts'
+import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, pageSearch, phoneFold } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
@@ -25,7 +25,7 @@ const MINUTE = 60_000
 const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
 
-export type OrdersPageClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'render'>
+export type OrdersPageClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'canView' | 'render'>
 
 export interface OrdersPageDeps {
   document: Document
@@ -167,7 +167,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       value: filter,
       options: filter === 'day' ? [...options, day] : options,
     })
-    const tools = isOffice && deps.exportOrders && ghost(t('orders.export'), 'order-export', { icon: 'download' })
+    const tools = html`${isOffice && deps.exportOrders && ghost(t('orders.export'), 'order-export', { icon: 'download' })}${
+      client.canView('pos') && primary(t('orders.create'), 'order-begin', '', { icon: 'plus' })
+    }`
     // Who is looked for is found whatever the day.
     const asked = client.page.search.trim()
     const shown = asked ? rows.filter(matcher(asked)) : rows.filter((order) => shows(order, filter, now))

@@ -2,7 +2,9 @@ import '../ui/styles/orders.css'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { isPickup } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
 import { createCancelSheet } from './order-cancel.ts'
 import { createDepositSheet } from './order-deposit.ts'
 import { createOrderMessages } from './order-messages.ts'
@@ -14,7 +16,11 @@ import { createTakeOrder, type TakeOrderDeps } from './take-order.ts'
 
 /** What customers ordered for another day: taken at the till, made, and handed over there. */
 
-export interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'showPaper'> {
+export interface OrdersDeps
+  extends OrdersPageDeps,
+    PickupDeps,
+    OrderPapers,
+    Omit<TakeOrderDeps, 'showPaper' | 'openSheet'> {
   openExternal(address: string): void
 }
 
@@ -25,16 +31,36 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     if (order) paper.showPaper(order, 'deposit')
   }
   const page = createOrdersPage(client, deps)
+  const { pickup, changeGoods } = createPickup(client, deps)
   const sheet = createOrderSheet(client, {
     messages,
-    pickup: createPickup(client, deps),
+    pickup,
+    changeGoods,
+    changeOrder: (order) => taking.changeOrder(order),
     takeDeposit: createDepositSheet(client, showReceipt),
     cancel: createCancelSheet(client, deps.document),
     showPaper: (order: Engagement, variant) => paper.showPaper(order, variant),
   })
   const paper = createOrderPaper(client, { ...deps, messages, orderOf: sheet.orderOf })
-  const takeOrder = createTakeOrder(client, { ...deps, showPaper: paper.showPaper })
+  const taking = createTakeOrder(client, { ...deps, showPaper: paper.showPaper, openSheet: sheet.openSheet })
 
-  const actions: ActionTable = { 'order-create': takeOrder }
+  /** An order begins at the till, where the goods are. */
+  function begin(): void {
+    const { page } = client
+    if (isPickup(page)) throw new Error(t('orders.basketBusy'))
+    page.ordering ??= {}
+    deps.scheduleCart()
+    client.navigate('pos')
+  }
+
+  /** What was rung up stays, to be sold now; an order that was to be changed stays as it is. */
+  function leave(): void {
+    if (client.page.ordering?.id) deps.resetBasket()
+    else client.page.ordering = null
+    deps.scheduleCart()
+    client.render()
+  }
+
+  const actions: ActionTable = { 'order-create': taking.takeOrder, 'order-begin': begin, 'order-leave': leave }
   return { pages: { orders: page.renderOrders }, actions, parts: [page, sheet, paper] } satisfies Screen
 }

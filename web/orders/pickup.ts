@@ -1,11 +1,13 @@
+import { toldOf } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import type { PickupLine } from '../app/page-memory.ts'
+import type { Ordering } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 
-/** Hands an order over at the till, where more may be added to it before it is paid. */
+/** Takes an order to the till: to hand it over, or to change what was ordered. */
 
 export interface PickupDeps {
   resetBasket(): void
@@ -19,24 +21,32 @@ export function createPickup(
   { resetBasket, freezeCatalog, scheduleCart }: PickupDeps,
 ) {
   const { page } = client
-  return async function pickup({ id: pickupEngagementId }: Engagement): Promise<void> {
+
+  /** Its goods in the basket, as they were ordered. */
+  async function load(id: string, more: (order: Engagement) => { line?: Partial<PickupLine>; ordering?: Ordering }) {
     if (page.basket.length) throw new Error(t('orders.basketBusy'))
     // Handed over at another till a minute ago, it would be refused once the customer has paid.
     await news(client)
-    const { customerId, lines } = openEngagement(client.state, pickupEngagementId, 'order')
+    const order = openEngagement(client.state, id, 'order')
+    const { line, ordering = null } = more(order)
     resetBasket()
     freezeCatalog()
-    page.customerId = customerId
-    page.basket = lines.map(
-      ({ id, itemId, quantity, modifierIds = [], variantId, note }): PickupLine => ({
+    Object.assign(page, { customerId: order.customerId, ordering })
+    page.basket = order.lines.map(
+      ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): PickupLine => ({
         ...{ id: client.uid(), itemId, quantity, modifierIds: [...modifierIds] },
         ...(variantId && { variantId }),
         ...(note && { note }),
-        ...{ engagementLineId: id, pickupEngagementId },
+        ...{ engagementLineId, ...line },
       }),
     )
     scheduleCart()
     client.closeModal()
     client.navigate('pos')
+  }
+
+  return {
+    pickup: ({ id }: Engagement) => load(id, () => ({ line: { pickupEngagementId: id } })),
+    changeGoods: ({ id }: Engagement) => load(id, (order) => ({ ordering: { id, changedFrom: toldOf(order) } })),
   }
 }

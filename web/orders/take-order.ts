@@ -1,28 +1,29 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import type { Engagement } from '../../shared/orders/rows.ts'
+import { asOrdered, type SentLine, type ToldOrder, toldOf } from '../../shared/orders/changes-since.ts'
+import type { Engagement, EngagementKind } from '../../shared/orders/rows.ts'
+import { orderTotal } from '../../shared/orders/save.ts'
 import { orderSettings, ordersEnabled, policyDeposit, policyList } from '../../shared/orders/settings.ts'
-import { computeBasket } from '../../shared/sale/basket.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { findEngagement } from '../../shared/value/orders.ts'
-import type { Client } from '../app/client.ts'
-import { formatDate, t } from '../i18n.ts'
+import { engagementPaid, findEngagement, openEngagement } from '../../shared/value/orders.ts'
+import type { Client, SheetListener } from '../app/client.ts'
+
+import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { attributes, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { notice } from '../ui/states.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
 import { depositMethods } from './order-deposit.ts'
-import { dayAhead, numbered } from './order-words.ts'
+import { chip, readWhen, whenChanges, whenFields } from './order-when.ts'
+import { numbered } from './order-words.ts'
+import { orderedInFields, readOrderedIn } from './ordered-in.ts'
+import { orderOfTicket } from './ticket-order.ts'
 
-/** Turns the basket into an order for another day: when, for whom, and what is paid now. */
-
-/** Most cakes are ordered for one of these days; the date field takes any other. */
-const DAYS_IN_SIGHT = 4
-const ZONE = '+08:00'
+/** Turns the basket into an order for another day, and changes one that was taken: when, for whom, and what is paid now. */
 
 export type TakeOrderClient = Pick<
   Client,
@@ -49,13 +50,15 @@ export interface TakeOrderDeps {
   total(): number
   /** The paper that the customer takes home. */
   showPaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
+  openSheet(id: string): unknown
 }
 
 /** What an order keeps of a line of the basket: all else is of the sale. It counts in pieces, and a pack holds several. */
-export function orderedLine({ items }: State, line: BasketLine) {
-  const { itemId, quantity, unitId, variantId, modifierIds, discount, note } = line
+export function orderedLine({ items }: State, line: BasketLine): SentLine {
+  const { itemId, quantity, unitId, variantId, modifierIds, discount, note, engagementLineId: id } = line
   const { factor = 1 } = findById(rowById(items, itemId)?.units, unitId) ?? {}
   return {
+    ...(id && { id }),
     ...{ itemId, quantity: roundQuantity(quantity * factor) },
     ...(variantId && { variantId }),
     ...(modifierIds?.length && { modifierIds: [...modifierIds] }),
@@ -64,32 +67,14 @@ export function orderedLine({ items }: State, line: BasketLine) {
   }
 }
 
-const chip = (name: string, value: string, label: string, checked = false): Markup =>
-  html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
-
 const amountOf = (form: HTMLFormElement, name: string) => Number(formText(form, name) || 0)
 
 export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
   const { page, money } = client
-  const { document } = deps
-  const form = () => document.querySelector<HTMLFormElement>('#modal-form')
+  const form = () => deps.document.querySelector<HTMLFormElement>('#modal-form')
   const typed = (name: string) => form()?.querySelector<HTMLInputElement>(`[name="${name}"]`)
 
-  const lines = () => page.basket.map((line) => orderedLine(deps.catalog(), line))
-
-  /** As the shop will write it down. Where that can't be told, what the till shows. */
-  function orderTotal(): number {
-    const { activeStore: storeId, customerId } = page
-    try {
-      return computeBasket(
-        deps.catalog(),
-        { storeId, customerId: customerId || null, lines: lines() },
-        { at: client.now() },
-      ).total
-    } catch {
-      return deps.total()
-    }
-  }
+  const basketLines = () => page.basket.map((line) => orderedLine(deps.catalog(), line))
 
   const policyOf = (id: string) => findById(policyList(client.state), id)
   const asked = (id: string, total: number) => {
@@ -105,26 +90,6 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     nameAmount(open, sum > 0 ? money(sum) : '')
   }
 
-  // ---------- when ----------
-
-  function days(): Markup {
-    const now = client.now()
-    const chips = Array.from({ length: DAYS_IN_SIGHT }, (_, at) => {
-      const day = dayAhead(now, at)
-      const name = formatDate(`${day}T12:00:00${ZONE}`, { weekday: 'short', day: 'numeric' })
-      const known = [t('orders.filter.today'), t('orders.filter.tomorrow')]
-      return chip('dueDay', day, known[at] ?? name)
-    })
-    return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.dueDate')}">${chips}</div>`
-  }
-
-  function dueAt(form: HTMLFormElement): string | null {
-    const [day, time] = [formText(form, 'dueDate'), formText(form, 'dueTime')]
-    return day && time ? new Date(`${day}T${time}${ZONE}`).toISOString() : null
-  }
-
-  // ---------- the sheet ----------
-
   function payments(form: HTMLFormElement) {
     const rows = [
       { methodId: formText(form, 'methodId'), amount: amountOf(form, 'depositAmount') },
@@ -134,55 +99,23 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     return rows
   }
 
-  async function save(form: HTMLFormElement): Promise<void> {
-    const kind = formText(form, 'kind') || 'order'
-    const due = dueAt(form)
-    if (!due && kind !== 'layaway') throw new Error(t('orders.dueRequired'))
-    const paid = payments(form)
-    const amount = paid.reduce((sum, row) => sum + row.amount, 0)
-    const shift = client.currentShift()
-    if (amount > 0 && !shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
-    const [name, phone, note] = ['pickupName', 'pickupPhone', 'note'].map((field) => formText(form, field))
-    const id = client.uid()
-    await client.command('engagement.save', {
-      ...{ id, kind, customerId: page.customerId, storeId: page.activeStore, lines: lines() },
-      policyId: formText(form, 'policyId') || orderSettings(client.state).defaultPolicyId,
-      ...(due && { dueAt: due }),
-      ...((name || phone) && { pickupBy: { name, phone } }),
-      ...(note && { note }),
-      ...(amount > 0 && {
-        deposit: { id: client.uid(), amount, payments: paid, ...(shift && { shiftId: shift.id }) },
-      }),
-    })
-    deps.resetBasket()
-    client.closeModal()
-    client.render()
-    client.toast(t('orders.created', { number: numbered({ id }).slice(1) }))
-    const order = findEngagement(client.state, id)
-    if (order) await deps.showPaper(order, amount > 0 ? 'deposit' : 'voucher')
-  }
-
-  return function takeOrder(): void {
-    const { state } = client
-    if (!ordersEnabled(state)) throw new Error(t('error.ORDERS_DISABLED'))
-    if (!page.basket.length) return
-    const customer = findById(state.customers, page.customerId)
-    if (!customer) {
-      client.toast(t('orders.needCustomer'))
-      deps.chooseCustomer()
-      return
-    }
+  /** The terms, and what is paid ahead. */
+  function depositFields(total: number): { fields: Markup; change: SheetListener['run'] } {
     const methods = depositMethods(client)
-    const { layaway, defaultPolicyId } = orderSettings(state)
-    const total = orderTotal()
-    const atTill = deps.total()
-    const policies = policyList(state)
-    const policyId = (policyOf(defaultPolicyId) ?? policies[0])?.id ?? ''
+    const policies = policyList(client.state)
+    const policyId = (policyOf(orderSettings(client.state).defaultPolicyId) ?? policies[0])?.id ?? ''
     /** What stands in the field by itself; anything else was typed, and stays. */
     let proposed = asked(policyId, total)
-
-    function follow(id: string): void {
-      const next = asked(id, total)
+    const policy =
+      policies.length > 1 &&
+      html`<div data-order-policy>${field('policyId', t('orders.policy'), policyId, 'select', {
+        options: policies.map(({ id, name }) => ({ id, name: name || t('orders.policy.default') })),
+      })}</div>`
+    const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${askedWords(proposed)}</p>
+      ${field('depositAmount', t('orders.depositAmount'), proposed || '', 'number', { money: true, min: 0, help: t('orders.depositHelp') })}${methodChoice('methodId', methods)}
+      <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>`
+    const change: SheetListener['run'] = ({ value }) => {
+      const next = asked(value, total)
       const amount = typed('depositAmount')
       if (amount && Number(amount.value || 0) === proposed) amount.value = next ? String(next) : ''
       proposed = next
@@ -190,58 +123,136 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       if (help) help.textContent = askedWords(next)
       showDeposit()
     }
+    return { fields, change }
+  }
 
-    const kinds =
-      layaway &&
-      html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${chip('kind', 'order', t('orders.kind.order'), true)}${chip('kind', 'layaway', t('orders.kind.layaway'))}</div>`
+  const LISTENERS = [{ on: '[name="depositAmount"], [name="depositAmount2"]', run: showDeposit }]
+
+  /** A new order, as the basket stands. */
+  function takeNew(): void {
+    const { state } = client
+    const customer = findById(state.customers, page.customerId)
+    if (!customer) {
+      client.toast(t('orders.needCustomer'))
+      deps.chooseCustomer()
+      return
+    }
+    const ticket = orderOfTicket(client)
+    const { activeStore: storeId, customerId } = page
+    const lines = basketLines()
+    const atTill = deps.total()
+    const total = orderTotal(deps.catalog(), { kind: 'order', storeId, customerId }, lines, client.now()) ?? atTill
+    const deposit = depositFields(total)
+    // Goods that a basket holds are here; what was begun as an order may still have to come.
+    const kinds: EngagementKind[] = [
+      'order',
+      ...(orderSettings(state).layaway ? (['layaway'] as const) : []),
+      ...(page.ordering ? (['special_order'] as const) : []),
+    ]
+    const kindOf = (form: HTMLFormElement) => formText(form, 'kind') || 'order'
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const kind = kindOf(form)
+      const { note, ...when } = readWhen(form)
+      if (!when.dueAt && kind !== 'layaway') throw new Error(t('orders.dueRequired'))
+      const paid = payments(form)
+      const amount = paid.reduce((sum, row) => sum + row.amount, 0)
+      const shift = client.currentShift()
+      if (amount > 0 && !shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
+      const id = client.uid()
+      await client.command('engagement.save', {
+        ...{ id, kind, customerId: page.customerId, storeId: page.activeStore },
+        lines: kind === 'special_order' ? readOrderedIn(form, lines) : lines,
+        policyId: formText(form, 'policyId') || orderSettings(client.state).defaultPolicyId,
+        ...when,
+        ...(note && { note }),
+        ...ticket,
+        ...(amount > 0 && {
+          deposit: { id: client.uid(), amount, payments: paid, ...(shift && { shiftId: shift.id }) },
+        }),
+      })
+      deps.resetBasket()
+      client.closeModal()
+      client.render()
+      client.toast(t('orders.created', { number: numbered({ id }).slice(1) }))
+      const order = findEngagement(client.state, id)
+      if (order) await deps.showPaper(order, amount > 0 ? 'deposit' : 'voucher')
+    }
+
+    const kindChips =
+      kinds.length > 1 &&
+      html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${kinds.map((kind) => chip('kind', kind, t(`orders.kind.${kind}`), kind === 'order'))}</div>`
+    const orderedIn =
+      page.ordering && html`<div data-ordered-in hidden>${orderedInFields(state, { storeId, lines: [] }, lines)}</div>`
     const differs =
       total !== atTill && notice(t('orders.totalDiffers', { amount: money(atTill), total: money(total) }), 'warn')
-    const policy =
-      policies.length > 1 &&
-      html`<div data-order-policy>${field('policyId', t('orders.policy'), policyId, 'select', {
-        options: policies.map(({ id, name }) => ({ id, name: name || t('orders.policy.default') })),
-      })}</div>`
     const body = html`<div class="pay order-new">
       <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${differs}</div>
-      <div class="pay-main">${kinds}${days()}
-        <div class="form-grid">${field('dueDate', t('orders.dueDate'), '', 'date')}${field('dueTime', t('orders.dueTime'), '', 'time')}${field(
-          'pickupName',
-          t('orders.pickupName'),
-          '',
-          'text',
-          { autocomplete: 'off', attrs: { maxlength: 120 } },
-        )}${field('pickupPhone', t('orders.pickupPhone'), customer.phone, 'tel', { attrs: { maxlength: 40 } })}</div>
-        ${field('note', t('common.note'), '', 'textarea', { full: true, attrs: { maxlength: 1000 } })}
-      </div>
-      <div class="pay-options"><h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${askedWords(proposed)}</p>
-        ${field('depositAmount', t('orders.depositAmount'), proposed || '', 'number', { money: true, min: 0, help: t('orders.depositHelp') })}${methodChoice('methodId', methods)}
-        <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>
-      </div></div>`
+      <div class="pay-main">${kindChips}${whenFields(client, { pickupBy: { name: '', phone: customer.phone ?? '' } })}${orderedIn}</div>
+      <div class="pay-options">${deposit.fields}</div></div>`
     client.showModal(t('orders.create'), body, save, {
       wide: true,
       cta: true,
       submit: t('orders.createSubmit'),
       name: 'order-create',
-      input: [{ on: '[name="depositAmount"], [name="depositAmount2"]', run: showDeposit }],
+      input: LISTENERS,
       change: [
-        { on: '[name="policyId"]', run: ({ value }) => follow(value) },
+        { on: '[name="policyId"]', run: deposit.change },
         {
-          on: '[name="dueDay"]',
-          run({ value }) {
-            const day = typed('dueDate')
-            if (day) day.value = value
-          },
+          on: '[name="kind"]',
+          run: ({ value }) =>
+            form()
+              ?.querySelector('[data-ordered-in]')
+              ?.toggleAttribute('hidden', value !== 'special_order'),
         },
-        {
-          on: '[name="dueDate"]',
-          run({ value }) {
-            for (const chip of form()?.querySelectorAll<HTMLInputElement>('[name="dueDay"]') ?? []) {
-              chip.checked = chip.value === value
-            }
-          },
-        },
+        ...whenChanges,
       ],
     })
     showDeposit()
   }
+
+  /** An order that was taken: its day and its note, or its goods as they stand in the basket. */
+  function change(id: string, changedFrom: ToldOrder, lines: SentLine[], done: () => unknown): void {
+    const order = openEngagement(client.state, id, 'order')
+    const { kind, storeId, customerId, customerName, mode } = order
+    const isSpecial = kind === 'special_order'
+    const total = orderTotal(deps.catalog(), order, lines, client.now()) ?? order.total
+
+    async function save(form: HTMLFormElement): Promise<void> {
+      const when = readWhen(form, order.dueAt)
+      if (!when.dueAt && kind !== 'layaway') throw new Error(t('orders.dueRequired'))
+      await client.command('engagement.save', {
+        ...{ id, kind, storeId, customerId, mode, changedFrom, ...when },
+        lines: isSpecial ? readOrderedIn(form, lines) : lines,
+      })
+      done()
+      client.closeModal()
+      client.render()
+      client.toast(t('orders.created', { number: numbered(order).slice(1) }))
+      deps.openSheet(id)
+    }
+
+    const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, id)), total: money(total) })
+    const body = html`<div class="order-change"><div><small>${customerName}</small><div class="checkout-total amount" data-order-total>${money(total)}</div><p class="muted">${paid}</p></div>
+      ${whenFields(client, order)}${isSpecial && orderedInFields(client.state, order, lines)}</div>`
+    client.showModal(t('orders.change'), body, save, {
+      cta: true,
+      submit: t('orders.createSubmit'),
+      name: 'order-change',
+      change: whenChanges,
+    })
+  }
+
+  function takeOrder(): void {
+    if (!ordersEnabled(client.state)) throw new Error(t('error.ORDERS_DISABLED'))
+    if (!page.basket.length) return
+    const { id, changedFrom } = page.ordering ?? {}
+    if (id && changedFrom) change(id, changedFrom, basketLines(), deps.resetBasket)
+    else takeNew()
+  }
+
+  const changeOrder = (order: Engagement) =>
+    change(order.id, toldOf(order), order.lines.map(asOrdered), () => undefined)
+
+  return { takeOrder, changeOrder }
 }

@@ -15,6 +15,7 @@ import type { Client } from '../app/client.ts'
 import { type PickupLine, pickedUp } from '../app/page-memory.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import type { ChargeRow, TillSale } from './basket-contract.ts'
+import { changedOrder } from './ordering.ts'
 import type { TillPriceContext } from './tiles.ts'
 
 /** What the basket costs, on the catalogue that was frozen when its first line was rung up. */
@@ -179,8 +180,10 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     // Promotions start and end on the minute.
     const key = own ? JSON.stringify([payload, payload.pricedAt ? 0 : Math.floor(Date.parse(at) / MINUTE)]) : ''
     if (own && saleMemo?.state === state && saleMemo.catalog === catalog && saleMemo.key === key) return saleMemo.sale
+    const changed = own ? changedOrder(client, payload.lines) : null
     try {
-      const sale = calculateSale(own ? catalogState() : state, payload, { at })
+      const priced = changed ? { ...payload, lines: changed.lines } : payload
+      const sale = calculateSale(own ? catalogState() : state, priced, { at, frozen: changed?.frozen ?? null })
       if (own) saleMemo = { state, catalog, key, sale }
       return sale
     } catch (error) {

@@ -48,6 +48,48 @@ test('nothing is sold beyond the stock, unless the shop allows it', () => {
   expect(lenient.basket.stockMinus(lenient.page.basket[0] as never)).toBe(true)
 })
 
+test('what the shop lacks today is ordered for another day, and sold now only as far as it goes', () => {
+  const items = [item('pie', 100, { trackStock: true, stockByStore: { main: 1 } })]
+  const till = fakeTill({ items, settings: { orders: { enabled: true } } as never })
+  till.tap('pie', 'pie')
+  till.undo()
+  till.tap('pie')
+  expect([quantities(till), till.page.ordering]).toEqual([[['pie', 3]], {}])
+})
+
+test('an order that is changed keeps its price: more of it costs what it costs now, and what is paid for stays', () => {
+  const promised = { id: 1, itemId: 'tea', quantity: 2, basePrice: 10_000, unitPrice: 10_000, total: 20_000 }
+  const order = { id: 'o1', storeId: 'main', customerId: 'rina', lines: [promised] }
+  const basket = [{ id: 'a', itemId: 'tea', quantity: 2, modifierIds: [], engagementLineId: 1 }]
+  const changing = (valueReceipts: object[] = []) => {
+    const till = fakeTill({ engagements: [order], valueReceipts } as never)
+    Object.assign(till.page, {
+      basket: structuredClone(basket),
+      ordering: { id: 'o1', changedFrom: { lines: [promised] } },
+    })
+    return { ...till, press: (action: string) => till.basket.actions[action]?.({ dataset: { id: '0' } } as never) }
+  }
+  const till = changing()
+  till.press('increase')
+  till.press('increase')
+  expect(quantities(till)).toEqual([
+    ['tea', 2],
+    ['tea', 2],
+  ])
+  expect(till.basket.safeSale().total).toBe(50_000)
+  till.press('decrease')
+  expect(quantities(till)[0]).toEqual(['tea', 1])
+
+  const deposit = { id: 'd1', type: 'DEPOSIT', engagementId: 'o1', customerId: 'rina', amount: 5_000, payments: [] }
+  const paid = changing([deposit])
+  for (const action of ['decrease', 'remove-line']) expect(() => paid.press(action)).toThrow('ENGAGEMENT_LINES_LOCKED')
+  paid.press('increase')
+  expect(quantities(paid)).toEqual([
+    ['tea', 2],
+    ['tea', 1],
+  ])
+})
+
 test('a table that is asked for more of what is no longer given keeps its price', () => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1, discount: { id: 'friend' } }]
   const discounts = [{ id: 'friend', name: 'Friend', type: 'percent' as const, value: 10, active: false }]

@@ -5,10 +5,12 @@ import { lineHeld } from '../../shared/plugins/production/line-data.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, NoticeOptions } from '../app/client.ts'
+import { isPickup, type PickupLine } from '../app/page-memory.ts'
 import type { BasketController } from './basket-contract.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
+import { assertKept, takesOrders, wishOf } from './ordering.ts'
 import { createStockLimits } from './stock-limits.ts'
 import { unavailableReason } from './tiles.ts'
 import { createVariantPicker } from './variant-picker.ts'
@@ -16,7 +18,7 @@ import { createVariantPicker } from './variant-picker.ts'
 /** The basket being rung up: what a tap on an item does to it, and what it costs. */
 
 export type BasketClient = PricingClient &
-  Pick<Client, 'money' | 'toast' | 'render' | 'showModal' | 'closeModal' | 'can' | 'uid'>
+  Pick<Client, 'money' | 'toast' | 'render' | 'showModal' | 'closeModal' | 'can' | 'hidden' | 'uid'>
 
 export interface BasketDeps extends PricingDeps {
   /** Opens the line editor; without an index for a new line of the item. */
@@ -62,7 +64,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   /** Why an item can't be sold here and now, in words. */
   function refusedNow(item: Item): string {
     const reason = unavailableReason(catalogState(), item, page.activeStore, client.now())
-    if (!reason) return ''
+    if (!reason || (page.ordering && reason === 'hours')) return ''
     return t(reason === 'hours' ? 'till.notNow' : 'till.notHere', { item: item.name })
   }
 
@@ -91,28 +93,65 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   }
 
   /**
-   * Puts a line in its place, a new one at the end. One that can't be priced would take the total from the whole basket:
-   * all stays as it was then, and the error says why.
+   * What can't be priced would take the total from the whole basket, and what is promised stays: all is as it was then, and
+   * the error says why.
    */
+  function replace(place: number, count: number, ...lines: BasketLine[]): void {
+    const { basket } = page
+    const wasPriced = !pricing.unpriced()
+    const before = basket.splice(place, count, ...lines)
+    try {
+      assertKept(client)
+      const refused = pricing.unpriced()
+      if (refused && wasPriced) throw refused
+    } catch (refused) {
+      basket.splice(place, lines.length, ...before)
+      throw refused
+    }
+  }
+
+  /** More of what was ordered is a line of its own: what was promised keeps its price. */
+  function moreOf(line: BasketLine, index: number | null): boolean {
+    const before = index === null ? undefined : page.basket[index]
+    const isDish = (other: BasketLine) => wishOf(other) === wishOf(line)
+    const quantity = roundQuantity(line.quantity - (before?.quantity ?? 0))
+    if (!before?.engagementLineId || quantity <= 0 || !isDish(before)) return false
+    const { engagementLineId: _ordered, pickupEngagementId: _order, ...more } = line as PickupLine
+    const beside = page.basket.findIndex((other) => !other.engagementLineId && isDish(other))
+    const known = page.basket[beside]
+    if (known) putLine({ ...known, quantity: roundQuantity(known.quantity + quantity) }, beside)
+    else putLine({ ...more, id: client.uid(), quantity }, null)
+    return true
+  }
+
+  /** Puts a line in its place, a new one at the end. */
   function putLine(line: BasketLine, index: number | null): void {
+    if (moreOf(line, index)) return
     const { basket } = page
     // Value that is sold stays last: the lines of goods are priced by their place.
     const value = basket.findIndex((each) => isValue(basketItem(each.itemId)))
     const place = index ?? (value < 0 || isValue(basketItem(line.itemId)) ? basket.length : value)
-    const wasPriced = !pricing.unpriced()
-    const before = basket.splice(place, index === null ? 0 : 1, line)
-    const refused = pricing.unpriced()
-    if (refused && wasPriced) {
-      basket.splice(place, 1, ...before)
-      throw refused
-    }
+    replace(place, index === null ? 0 : 1, line)
     page.touchedLine = place
+  }
+
+  /** What the shop lacks today may be ordered for another day. */
+  function orderInstead(add: () => unknown): NoticeOptions {
+    const run = () => {
+      page.ordering = {}
+      add()
+    }
+    return takesOrders(client) && !isPickup(page) ? { action: { label: t('orders.button'), run } } : {}
   }
 
   function addUnit(item: Item, variant: Variant | null): void {
     const variantId = variant?.id ?? null
     if (limits.stockRoom(item.id, variantId) < 1) {
-      limits.refuseStock(item, variantId)
+      limits.refuseStock(
+        item,
+        variantId,
+        orderInstead(() => addUnit(item, variant)),
+      )
       return
     }
     const line = plainLine(item.id, variantId)
@@ -130,7 +169,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     }
     const { variantId = null, passed = false } = options
     if (known && limits.soldOut(known)) {
-      limits.refuseStock(known)
+      limits.refuseStock(
+        known,
+        null,
+        orderInstead(() => addItem(itemId, options)),
+      )
       return
     }
     const refusal = known && refusedNow(known)
@@ -139,7 +182,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       return
     }
     const retry = () => addItem(itemId, { ...options, passed: true })
-    if (known && !passed && deps.availabilityCheck(known, variantId, retry)) return
+    if (known && !passed && !page.ordering && deps.availabilityCheck(known, variantId, retry)) return
 
     freezeCatalog()
     const item = basketItem(itemId)
@@ -179,9 +222,9 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const line = basket[index]
     if (!line) return
     // An order is handed over whole.
-    if (line.engagementLineId) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
+    if (line.engagementLineId && !page.ordering) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
     const name = lineName(line)
-    basket.splice(index, 1)
+    replace(index, 1)
     changed()
     undoToast(t('till.lineRemoved', { name }), () => {
       // Paid, parked or cleared since: the line must not come back in the next customer's basket.
@@ -198,7 +241,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!line) return
     const quantity = roundQuantity(line.quantity + 1)
     if (quantity > limits.stockRoom(line.itemId, line.variantId, index)) {
-      limits.refuseStock(basketItem(line.itemId), line.variantId)
+      limits.refuseStock(
+        basketItem(line.itemId),
+        line.variantId,
+        orderInstead(() => increase(index)),
+      )
       return
     }
     // A table has what was switched off since, and gets no more of it.
@@ -210,8 +257,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const line = page.basket[index]
     if (!line) return
     const quantity = roundQuantity(line.quantity - 1)
-    if (quantity > 0 || line.engagementLineId) putLine({ ...line, quantity }, index)
-    else page.basket.splice(index, 1)
+    if (quantity > 0 || (line.engagementLineId && !page.ordering)) putLine({ ...line, quantity }, index)
+    else replace(index, 1)
     client.render()
   }
 
@@ -264,6 +311,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   return {
     ...pricing,
     ...stock,
+    refuseStock: (item: Item, variantId?: string | null) =>
+      limits.refuseStock(item, variantId, orderInstead(client.render)),
     ...picker,
     basketItem,
     optionGroups,

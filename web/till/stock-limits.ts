@@ -3,7 +3,7 @@ import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { pooledAt, stockOf } from '../../shared/stock/ledger.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, NoticeOptions } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
 import type { StockSlot, VariantRow } from './basket-contract.ts'
 
@@ -17,6 +17,8 @@ export function createStockLimits(
   const tracked = (item: Item | undefined): item is Item => !!item && item.trackStock !== false
 
   const negativeStock = (): boolean => client.state.settings.allowNegativeStock === true
+  /** What somebody orders for another day doesn't have to be here yet. */
+  const unlimited = (): boolean => negativeStock() || client.page.ordering !== null
 
   function stockSlot(itemId: string, variantId?: string | null, except: number | null = null): StockSlot | null {
     if (!tracked(basketItem(itemId))) return null
@@ -36,7 +38,7 @@ export function createStockLimits(
   }
 
   function stockRoom(itemId: string, variantId?: string | null, except?: number | null): number {
-    return negativeStock() ? Number.POSITIVE_INFINITY : stockLeft(itemId, variantId, except)
+    return unlimited() ? Number.POSITIVE_INFINITY : stockLeft(itemId, variantId, except)
   }
 
   const stockMinus = (line: BasketLine): boolean => negativeStock() && stockLeft(line.itemId, line.variantId) < 0
@@ -48,12 +50,12 @@ export function createStockLimits(
       .filter((variant) => variant.active !== false || variant.id === current)
       .map((v) => {
         const stock = live ? stockOf(live, storeId(), pooledAt(live, storeId()) ? null : v.id) : 0
-        return { v, stock, out: tracked(item) && stock <= 0 && !negativeStock() && v.id !== current }
+        return { v, stock, out: tracked(item) && stock <= 0 && !unlimited() && v.id !== current }
       })
   }
 
   function soldOut(item: Item | undefined): boolean {
-    if (!tracked(item) || negativeStock()) return false
+    if (!tracked(item) || unlimited()) return false
     const rows = item.variants?.length ? variantRows(item) : []
     if (rows.length) return rows.every(({ stock }) => stock <= 0)
     const live = rowById(client.state.items, item.id)
@@ -67,9 +69,9 @@ export function createStockLimits(
       : t('till.soldOut', { item: name })
   }
 
-  function refuseStock(item: Item | undefined, variantId?: string | null): void {
+  function refuseStock(item: Item | undefined, variantId?: string | null, options?: NoticeOptions): void {
     const slot = item && stockSlot(item.id, variantId)
-    client.toast(soldOutText(item, slot?.stock ?? 0))
+    client.toast(soldOutText(item, slot?.stock ?? 0), options)
   }
 
   return {

@@ -63,7 +63,8 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     const state = basket.tileState()
     const context = basket.tillPriceContext()
     const at = context.at.slice(0, MINUTE_PLACES)
-    const key = JSON.stringify([{ ...context, at }, getLanguage(), preferences.tileColorMode()])
+    const ordering = page.ordering !== null
+    const key = JSON.stringify([{ ...context, at }, getLanguage(), preferences.tileColorMode(), ordering])
     if (around?.state === state && around.live === live && around.key === key) return around
     const promotions = runningPromotions(state, { at: context.at, storeId: page.activeStore })
     around = { key, state, live, price: tilePricer(state, context), promotions, tiles: new Map() }

@@ -1,6 +1,5 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
-import { ordersEnabled } from '../../shared/orders/settings.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
@@ -14,11 +13,12 @@ import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { initialsTile, stockMinusMark, tileTint } from '../ui/item-tile.ts'
-import { dataAttr, ghost, iconButton, primary, stepper, summaryRow } from '../ui/kit.ts'
+import { dataAttr, ghost, iconButton, primary, stepper, summaryRow, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
 import type { TillSale } from './basket-contract.ts'
+import { takesOrders } from './ordering.ts'
 import type { TileGrid } from './tile-grid.ts'
 
 /** The ticket beside the tiles: what was rung up, what it comes to, and the way to the payment. */
@@ -103,7 +103,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
 
   function head(sale: TillSale, count: number): Markup {
     const ticket = findById(client.state.tickets, page.currentTicket)
-    const name = page.currentTicket ? ticket?.name || t('pos.savedTicket') : t('pos.newSale')
+    const fresh = t(page.ordering ? 'orders.button' : 'pos.newSale')
+    const name = page.currentTicket ? ticket?.name || t('pos.savedTicket') : fresh
     const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b> · ${t('common.items', { count: formatNumber(count) })}</p></div>`
     return live(
       'div',
@@ -126,10 +127,17 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   /** Before anybody takes the money again. */
   function closedElsewhere(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
-    const order = pickedUp(page)
+    const order = pickedUp(page) ?? page.ordering?.id
     if (order && !findById(client.state.engagements, order)) return notice(t('error.ENGAGEMENT_CLOSED'), 'warn')
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
     return notice(t('ticket.closedElsewhere', { name: name || t('common.openTicket') }), 'warn')
+  }
+
+  /** An order for another day is no sale, and whoever began one by mistake goes back from here. */
+  function ordering(): Markup | false {
+    if (!page.ordering) return false
+    const actions = textButton(t(page.ordering.id ? 'common.cancel' : 'orders.sellNow'), 'order-leave')
+    return notice(t(page.ordering.id ? 'orders.changing' : 'orders.forLater'), 'info', { icon: 'orders', actions })
   }
 
   function summary(sale: TillSale, paid: number): Markup {
@@ -164,6 +172,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     }
     const face = (text: string, amount: number) =>
       html`<span>${text}</span><span class="amount">${money(amount)}</span>`
+    if (page.ordering) return primary(face(t('orders.button'), sale.total), 'order-create', '', { className, disabled })
     if (sells) return primary(face(t('pos.charge'), toPay(sale, paid)), 'checkout', '', { className, disabled })
     return primary(face(t('common.save'), sale.total), 'save-ticket', '', { className, disabled })
   }
@@ -171,6 +180,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   function bar(sale: TillSale, paid: number, count: number): Markup {
     const disabled = !page.basket.length
     const kept = { disabled: disabled || isPickup(page) }
+    const sellsNow = !page.ordering
     const sells = client.can('sale.complete')
     /** What is put away where nobody can open it would be lost. */
     const findsAgain = (list: string) => !client.hidden('page', list)
@@ -182,12 +192,12 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`
       }</button>`,
       sells &&
+        sellsNow &&
         client.can('ticket.save') &&
         findsAgain('tickets') &&
         ghost(t('common.save'), 'save-ticket', { ...kept, attrs: { title: t('pos.hold') } }),
-      ordersEnabled(client.state) &&
-        sells &&
-        findsAgain('orders') &&
+      sellsNow &&
+        takesOrders(client) &&
         ghost(t('orders.button'), 'order-create', { ...kept, attrs: { title: t('orders.create') } }),
       nextStep(sale, paid, sells),
     )
@@ -219,6 +229,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       head(sale, count),
       context(),
       closedElsewhere(),
+      ordering(),
       content,
       summary(sale, paid),
       bar(sale, paid, count),

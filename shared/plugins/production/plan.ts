@@ -20,6 +20,7 @@ import {
 } from '../../tickets/slips.ts'
 import { type HeldDish, heldDishes, sharesSlips, stationPicture } from '../../tickets/station-picture.ts'
 import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
+import { findEngagement, wasToMake } from '../../value/orders.ts'
 import { withBegun } from './begun.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
@@ -272,9 +273,11 @@ export interface SaleSlip {
   lines: SlipLine[]
 }
 
-/** What a sale at the counter asks of each station. */
+/** What a sale at the counter asks of each station: an order that was ready when it was picked up is not made again. */
 export function planSale(state: State, sale: SaleRow): SaleSlip[] {
-  const parts = linesParts(state, saleDishes(sale), null)
+  const toMake = wasToMake(findEngagement(state, sale.engagementId))
+  const lines = sale.lines.filter(({ engagementLineId }) => toMake || engagementLineId === undefined)
+  const parts = linesParts(state, saleDishes({ ...sale, lines }), null)
   return prepStations(state).flatMap((station) => {
     const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))
     assertPrepared(state, lines)

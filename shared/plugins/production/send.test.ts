@@ -179,6 +179,27 @@ test.each([true, false])('a dish that changed tickets is neither made again nor 
   expect(told(run(gone, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -4 soup'])
 })
 
+test.each([
+  ['ready', 'pass expo 1 tea'],
+  ['to_make', 'pass expo 1 soup 1 tea'],
+])('an order that is %s when it is picked up asks of the stations: %s', (status, asked) => {
+  const state = run(
+    kitchen({}, { customers: [{ id: 'rina', name: 'Rina', active: true }] as State['customers'] }),
+    command('settings.update', { orders: { enabled: true } }),
+    command('engagement.save', {
+      ...{ id: 'o1', kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z' },
+      lines: [{ itemId: 'soup', quantity: 1 }],
+    }),
+    command('engagement.status', { id: 'o1', status }),
+    command('sale.complete', {
+      ...{ id: 's1', customerId: 'rina', engagementId: 'o1', payments: [{ methodId: 'cash', amount: 45_000 }] },
+      lines: [{ itemId: 'soup', quantity: 1, engagementLineId: 1 }, ...lines(['tea', 1])],
+    }),
+    command('production.send', { saleId: 's1' }),
+  )
+  expect(told(state).at(-1)).toBe(asked)
+})
+
 test('a sale at the counter goes out once; words, reprints and failed prints are written on slips', () => {
   const payments = [{ methodId: 'cash', amount: 60_000 }]
   const sale = command('sale.complete', { id: 's1', lines: lines(['soup', 2]), payments })

@@ -1,0 +1,41 @@
+import type { EngagementLine } from '../../shared/orders/rows.ts'
+import { carriedLines, isAsStored } from '../../shared/orders/save.ts'
+import { ordersEnabled } from '../../shared/orders/settings.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import { findEngagement } from '../../shared/value/orders.ts'
+import type { Client } from '../app/client.ts'
+
+/** The basket as an order for another day. */
+
+type OrderingClient = Pick<Client, 'state' | 'page'>
+
+/** Whether somebody may take orders here, and finds them again. */
+export const takesOrders = (client: Pick<Client, 'state' | 'can' | 'hidden'>): boolean =>
+  ordersEnabled(client.state) && client.can('sale.complete') && !client.hidden('page', 'orders')
+
+/** What a customer asked for, whatever it costs. */
+export const wishOf = ({ itemId, variantId, unitId, modifierIds, choices, discount, note }: BasketLine): string =>
+  JSON.stringify([itemId, variantId || null, unitId || null, modifierIds ?? [], choices, discount || null, note || ''])
+
+/** A line of the basket as a save of the order sends it: its id is that of the line it goes on with. */
+const sentLine = ({ engagementLineId, ...line }: BasketLine) => ({ ...line, id: engagementLineId })
+
+/** The lines of an order that is changed, each beside what it keeps of its price; nothing for any other basket. */
+export function changedOrder({ state, page }: OrderingClient, lines: readonly BasketLine[]) {
+  const order = findEngagement(state, page.ordering?.id)
+  if (!order) return null
+  const frozen = lines.map((line): EngagementLine | null => {
+    const ordered = order.lines.find(({ id }) => id === line.engagementLineId)
+    return ordered && isAsStored(sentLine(line), ordered) ? ordered : null
+  })
+  return { lines: lines.map(({ engagementLineId: _, ...line }) => line), frozen }
+}
+
+/** What is paid for, or has come for it, stays in an order. What another till added since is no part of this basket. */
+export function assertKept({ state, page }: OrderingClient): void {
+  const { id, changedFrom } = page.ordering ?? {}
+  const order = findEngagement(state, id)
+  if (!order) return
+  const known = order.lines.filter((line) => changedFrom?.lines.some((told) => told.id === line.id))
+  carriedLines(state, page.basket.map(sentLine), { ...order, lines: known })
+}
