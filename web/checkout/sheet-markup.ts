@@ -1,3 +1,4 @@
+import { sum } from '../../shared/core/money.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
 import { cashNotes, dueLine } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
@@ -123,6 +124,10 @@ function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number],
   }`
 }
 
+/** No money changes hands for what a deposit pays. */
+const paidAhead = (session: PaySession): number =>
+  sum(session.rows, (row) => (rowMethod(session, row)?.type === 'deposit' ? row.amount : 0))
+
 /** Everything on the sheet that follows from its rows, by the place where it stands. */
 export function paintedParts(session: PaySession, texts: Texts): Record<string, Markup> {
   const { t, money } = texts
@@ -131,7 +136,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
   const parts: Record<string, Markup> = {
     '#pay-summary': summary(figures, texts),
     '.quick-amounts': quickButtons(session, texts) || html``,
-    '.submit-amount': html`${money(figures.collect ?? payDue(session))}`,
+    '.submit-amount': html`${money((figures.collect ?? payDue(session)) - paidAhead(session))}`,
     '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
   }
   for (const [index, row] of session.rows.entries()) {

@@ -115,7 +115,7 @@ export const orders = {
   'orders.sellNow': { en: 'Sell now', id: 'Jual sekarang', fr: 'Vendre maintenant' },
   // What a supplier or another shop brings for a special order
   'orders.in.title': { en: 'Ordered in', id: 'Dipesan dari pemasok', fr: 'À faire venir' },
-  'orders.in.quantity': { en: 'To order', id: 'Perlu dipesan', fr: 'À commander' },
+  'orders.in.quantity': { en: 'To order', id: 'Dipesan', fr: 'À commander' },
   'orders.in.with': { en: 'Comes with', id: 'Datang bersama', fr: 'Arrive avec' },
   'orders.in.not_ordered': { en: 'Not ordered yet', id: 'Belum dipesan', fr: 'Pas encore commandé' },
   'orders.in.ordered': { en: 'Ordered', id: 'Sudah dipesan', fr: 'Commandé' },
@@ -124,9 +124,9 @@ export const orders = {
   // Changing an order
   'orders.change': { en: 'Change the order', id: 'Ubah pesanan', fr: 'Modifier la commande' },
   'orders.changeWhen': {
-    en: 'Change day, time or note',
-    id: 'Ubah hari, jam, atau catatan',
-    fr: 'Changer le jour, l’heure ou la note',
+    en: 'Change day or note',
+    id: 'Ubah hari atau catatan',
+    fr: 'Changer le jour ou la note',
   },
   'orders.changeGoods': { en: 'Change the items', id: 'Ubah barang', fr: 'Modifier les articles' },
   'orders.changing': {
@@ -215,6 +215,11 @@ export const orders = {
     en: 'The policy keeps {percent} % of the deposit.',
     id: 'Menurut ketentuan, {percent} % uang muka ditahan.',
     fr: 'Les conditions conservent {percent} % de l’acompte.',
+  },
+  'orders.kept': {
+    en: '{kept} stays with the shop, {back} becomes store credit.',
+    id: '{kept} ditahan toko, {back} menjadi kredit toko.',
+    fr: '{kept} restent à la boutique, {back} deviennent un avoir.',
   },
   'orders.keepNeedsManager': {
     en: 'The policy keeps the deposit: only a manager or the owner can cancel this order.',

@@ -1,3 +1,4 @@
+import { percentOf } from '../../shared/core/money.ts'
 import { allowedOutcomes, policyOutcome } from '../../shared/orders/policy.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
@@ -60,7 +61,11 @@ export function createCancelSheet(client: CancelClient, document: Document) {
       return
     }
     const about = [customerName, numbered(order), t(`orders.phase.${proposal.phase}`)].join(' · ')
-    const says = t(`orders.policySays.${proposal.outcome}`, { percent: proposal.percent })
+    const kept = percentOf(held, proposal.percent)
+    const says = [
+      t(`orders.policySays.${proposal.outcome}`, { percent: proposal.percent }),
+      kept > 0 && t('orders.kept', { kept: money(kept), back: money(held - kept) }),
+    ]
     const methods = client.state.paymentMethods.filter((method) => isByHand(method) && !ONE_WAY.includes(method.type))
     const refunds = (outcome: unknown) => held > 0 && outcome === 'refund'
     const choice =
@@ -74,7 +79,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
       full: true,
       attrs: { maxlength: 300 },
     })
-    const body = html`${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says}</p>${choice}${way}${reason}`
+    const body = html`${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reason}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const why = formText(form, 'reason')

@@ -7,6 +7,7 @@ import type { Client } from '../app/client.ts'
 import { pickedUp } from '../app/page-memory.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import { t } from '../i18n.ts'
+import { ticketPaidLine } from '../tickets/ticket-words.ts'
 
 /** What was paid ahead pays first for an order that is picked up; the till asks for the rest. */
 
@@ -50,6 +51,11 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
     ahead(payload, due) {
       const amount = Math.min(due, total(payload))
       return amount > 0 ? { methodId: DEPOSIT_METHOD_ID, amount } : null
+    },
+    // The cashier asks for the rest, and not for the price.
+    headline(session) {
+      const paid = Math.min(session.total, sum(pool(pickedUp(session)), left))
+      return ticketPaidLine({ paid, due: session.total - paid }, { t, money: client.money })
     },
     sale() {
       taken = new Map()

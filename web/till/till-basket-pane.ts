@@ -6,6 +6,7 @@ import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { engagementHeld } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { isPickup, pickedUp } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
@@ -212,7 +213,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const lines = page.basket
     const sale = basket.safeSale()
     const count = roundQuantity(lines.reduce((total, line) => total + line.quantity, 0))
-    const paid = ticketPaid(client.state, page.currentTicket)
+    const order = pickedUp(page)
+    const paid = order ? engagementHeld(client.state, order) : ticketPaid(client.state, page.currentTicket)
     const names = classes('basket', page.basketExpanded && 'expanded', !lines.length && 'is-empty')
     const content = lines.length
       ? live(
