@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
+import { type Call, type Routes, refuse, textOf } from './call.ts'
 import { issue, typedCode } from './secrets.ts'
 import { keep, type Shop } from './shop.ts'
 
 const CODE_LENGTH = 6
 const CODE_MS = 10 * 60_000
+/** So many wrong codes end the ones that wait. One in a million finds one by then, and nobody mistypes as often. */
+const MOST_GUESSES = 1_000
 /** A till publishes every 15 seconds; a display asks again as soon as it was answered. */
 const ALIVE_MS = 40_000
 const WAIT_MS = 20_000
@@ -21,7 +23,7 @@ interface Stage {
   seq: number
   publishedAt: number
   snapshot?: unknown
-  pairing?: { code: string; expiresAt: number }
+  pairing?: { code: string; expiresAt: number; guesses: number }
   displays: Map<string, Display>
   signatures: Map<string, string>
   waiting: Set<() => void>
@@ -29,7 +31,6 @@ interface Stage {
 
 export function displayRoutes(shop: Shop): Routes {
   const stages = new Map<string, Stage>()
-  const guarded = createAttempts(shop.now)
 
   function stageOf(tillId: string): Stage {
     const known = stages.get(tillId)
@@ -64,7 +65,7 @@ export function displayRoutes(shop: Shop): Routes {
   function pair(call: Call) {
     const code = typedCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
-    tillOf(call).pairing = { code, expiresAt }
+    tillOf(call).pairing = { code, expiresAt, guesses: 0 }
     return { code, expiresAt: new Date(expiresAt).toISOString() }
   }
 
@@ -111,10 +112,13 @@ export function displayRoutes(shop: Shop): Routes {
   function claim({ body }: Call) {
     // The till shows it in two halves.
     const typed = textOf(body.code).toUpperCase().replace(/[\s-]/g, '')
-    const found = guarded('display', () => {
-      return [...stages].find(([, stage]) => isPending(stage) && stage.pairing?.code === typed) ?? null
-    })
-    if (!found) return refuse(404, 'NOT_FOUND', 'Unknown or expired code')
+    const found = [...stages].find(([, stage]) => isPending(stage) && stage.pairing?.code === typed)
+    if (!found) {
+      for (const stage of stages.values()) {
+        if (stage.pairing && ++stage.pairing.guesses >= MOST_GUESSES) delete stage.pairing
+      }
+      return refuse(404, 'NOT_FOUND', 'Unknown or expired code')
+    }
     const [tillId, stage] = found
     const id = randomUUID()
     delete stage.pairing

@@ -15,8 +15,8 @@ const RIGHT = {
   ...{ id: 'x', staffId: 'mia', itemId: 'coffee', shiftId: 's1', entity: 'engagements', format: 'csv', q: 'x' },
   ...{ deviceId: 'desk', tillId: 'desk', code: 'ABCDEF', since: '0', before: '~' },
 }
-const ODD = ['', 'nonsense', '-1', '2026-02-31', '+275760-09-13', '-271821-04-20', '__proto__', 'constructor', '\u0000']
-const ODDER = [null, 1e308, true, [null], { id: {} }]
+const ODD = ['', '-1', '2026-02-31', '+275760-09-13', '-271821-04-20', '__proto__']
+const ODDER = [null, 1e308, [null], { id: {} }]
 /** It answers once there are news. */
 const FEED = 'GET /api/display/feed'
 

@@ -8,7 +8,7 @@ const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fa
 const asked = { staffId: 'ana', methodId: 'terminal', amount: 25_000 }
 
 test('a provider’s money pays one receipt, and leaves again by a manager’s hand only', async () => {
-  const { till, push, grant } = await openTill({
+  const { till, push, grant, owner } = await openTill({
     settings: { orders: { enabled: true } } as State['settings'],
     customers: [{ id: 'rina', name: 'Rina', active: true }],
     paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
@@ -24,8 +24,11 @@ test('a provider’s money pays one receipt, and leaves again by a manager’s h
     command('engagement.save', { ...order, lines: [{ itemId: 'coffee', quantity: 2 }], deposit }, own)
 
   await start({ id: 'attempt-1', saleId: 'r1' })
+  // Nobody at the till plays the customer's bank.
+  const play = 'POST /api/provider/transactions/attempt-1'
+  expect((await till(play, { deed: 'pay' }))[0]).toBe(403)
   expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([409, 'PAYMENT_NOT_CONFIRMED'])
-  await till('POST /api/provider/transactions/attempt-1', { deed: 'pay' })
+  await owner(play, { deed: 'pay' })
   expect(await push(ordered(paid('made-up-1')))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
   expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([200])
   const { payments } = paid('attempt-1')
@@ -44,7 +47,7 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
   expect(await push('staff.document.review', { id: 'count', decision: 'apply' })).toBe('STAFF_PERMISSION_DENIED')
 
   await till('POST /api/payments/attempts', { ...asked, grant, id: 'attempt-1', saleId: 's1', storeId: 'main' })
-  for (const deed of ['pay', 'pay']) await till('POST /api/provider/transactions/attempt-1', { deed })
+  for (const deed of ['pay', 'pay']) await owner('POST /api/provider/transactions/attempt-1', { deed })
   const [, { exceptions }] = await till('GET /api/payments/exceptions')
   const [{ id }] = exceptions as [{ id: string }]
   expect(await mia('GET /api/payments/exceptions')).toEqual([200, { exceptions: [] }])

@@ -7,7 +7,10 @@ import { type Call, type Routes, refuse } from './call.ts'
 import { DEEDS } from './provider.ts'
 import { applied, keep, type Shop, write } from './shop.ts'
 
-/** Where somebody plays the provider: the customer's phone, and the card terminal on the counter. */
+/**
+ * Where the owner plays the provider: the customer's phone, and the card terminal on the counter. Whoever else could would
+ * confirm payments that nobody made.
+ */
 
 const NEWEST = 20
 
@@ -42,10 +45,12 @@ const PAGE = `<!doctype html>
   }
   let shown = ''
   async function draw() {
-    const { transactions, connected } = await call('GET', '/transactions')
-    const text = JSON.stringify([transactions, connected])
+    const { transactions = [], connected, error } = await call('GET', '/transactions')
+    const text = JSON.stringify([transactions, connected, error])
     if (text === shown) return
     shown = text
+    const main = document.querySelector('main')
+    if (error) return main.replaceChildren(say('p', 'Only the owner plays here: open this page in a browser that is signed in to the office as the owner.'))
     const rows = transactions.filter(({ id }) => !asked || id === asked).map(({ id, kind, amount, state, taken }) => {
       const row = document.createElement('article')
       const waits = state === 'awaiting_customer'
@@ -56,12 +61,11 @@ const PAGE = `<!doctype html>
       return row
     })
     if (!connected) rows.unshift(say('p', 'This shop has no method that this provider confirms yet.'), button('Connect QRIS and a card terminal', async () => {
-      const { error } = await call('POST', '/connect', {})
-      if (error) alert(error + ': sign in to the office in this browser first.')
+      await call('POST', '/connect', {})
       await draw()
     }))
     else if (!rows.length) rows.push(say('p', 'Nobody is asked to pay now. Take a payment at the till.'))
-    document.querySelector('main').replaceChildren(...rows)
+    main.replaceChildren(...rows)
   }
   draw()
   setInterval(draw, 1000)
@@ -106,8 +110,8 @@ export function providerRoutes(shop: Shop, { provider, hear }: Attempts): Routes
 
   return {
     'GET /api/provider': [['anyone'], page],
-    'GET /api/provider/transactions': [['anyone'], list],
-    'POST /api/provider/transactions/:id': [['anyone'], play],
+    'GET /api/provider/transactions': [['owner'], list],
+    'POST /api/provider/transactions/:id': [['owner'], play],
     'POST /api/provider/connect': [['owner'], connect],
   }
 }
