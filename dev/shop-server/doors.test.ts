@@ -21,7 +21,8 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   expect(await mia('GET /api/reports?kind=constructor&storeId=beach')).toMatchObject([501, {}])
 
   const ownerIn = (state: State) => state.staff.find(({ id }) => id === 'owner')!
-  const opens = async (state: State) => verifyPin(PIN, ownerIn(state))
+  const opens = async (state: State, staffId = 'owner') =>
+    verifyPin(PIN, state.staff.find(({ id }) => id === staffId) ?? {})
   expect([await opens(held), await opens(stateOf(await till('GET /api/bootstrap')))]).toEqual([false, true])
   // What it is told of a manager's rights fits what it sees of them, until the PIN changes.
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
@@ -43,14 +44,11 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   await account('POST /api/commands', { commands: [set] })
   expect((await account('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]).toBe(200)
 
-  const moved = command('entity.upsert', { id: 'ana', storeIds: ['beach'] }, { entity: 'staff' })
+  const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
+  const opensTill = async () => opens(stateOf(await till('GET /api/bootstrap')), 'mia')
+  const before = await opensTill()
   await owner('POST /api/commands', { commands: [moved] })
-  const atTill = stateOf(await till('GET /api/bootstrap')).staff
-  const known = atTill.map((member) => verifyPin(PIN, member))
-  expect([atTill.map(({ id }) => id), await Promise.all(known)]).toEqual([
-    ['owner', 'ana', 'mia'],
-    [false, false, true],
-  ])
+  expect([before, await opensTill()]).toEqual([true, false])
 })
 
 test('an account acts as its own member, with the role of every shop that it touches', async () => {
@@ -109,6 +107,41 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   expect((await browser()('POST /api/devices/enroll', { code, deviceId: 'till-1' }))[0]).toBe(200)
   expect((await till('GET /api/bootstrap'))[0]).toBe(401)
+})
+
+test('a till works with its own grants and receipt numbers, and takes the place of no other', async () => {
+  const { owner, browser, till, grant, push } = await openTill()
+  await push(coffee({ grant }, { number: 'K7-1' }))
+  const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
+  const second = browser()
+  const enrol = async (deviceId: string) => second('POST /api/devices/enroll', { code: await newCode(), deviceId })
+  expect(await enrol('till-1')).toMatchObject([409, { code: 'ENROLL_CODE_DEVICE_TAKEN' }])
+  await second('POST /api/session', { token: (await enrol('till-2'))[1].token })
+  const signIn = { staffId: 'ana', pin: PIN, deviceId: 'till-2' }
+  const [, { grant: own }] = await second('POST /api/staff/grant', signIn)
+  const sell = async (more: object, data = {}) =>
+    (await second('POST /api/commands', { commands: [coffee({ deviceId: 'till-2', ...more }, data)] }))[1].code
+  expect(await sell({ grant })).toBe('STAFF_GRANT_INVALID')
+  expect(await sell({ grant: own }, { number: 'K7-2' })).toBe('RECEIPT_PREFIX_TAKEN')
+  expect(await sell({ grant: own })).toBeUndefined()
+  expect((await till('GET /api/bootstrap'))[0]).toBe(200)
+})
+
+test.each([
+  ['whose address changed', { email: 'new@shop.example' }],
+  ['who left the team', { active: false }],
+])('no link that was sent to somebody %s opens their account', async (_who, change) => {
+  const { owner, browser, mails } = await office()
+  const write = (data: object) =>
+    owner('POST /api/commands', { commands: [command('entity.upsert', { id: 'mia', ...data }, { entity: 'staff' })] })
+  const token = () => new URL(mails.at(-1)!.text.split('\n')[1]!).searchParams.get('t')
+  await write({ email: 'mia@shop.example' })
+  await browser()('POST /api/accounts/verify', { token: token() })
+  await browser()('POST /api/accounts/reset', { account: 'mia@shop.example' })
+  const link = { token: token(), kind: 'reset' }
+  expect((await browser()('POST /api/accounts/link', link))[0]).toBe(200)
+  await write(change)
+  expect((await browser()('POST /api/accounts/link', link))[0]).toBe(410)
 })
 
 test('whoever leaves the team comes back through no door that was left open', async () => {
