@@ -20,6 +20,7 @@ export const ORDER_COMMANDS = {
     needs: 'sale.complete',
     cashier: depositIntoOwnDrawer,
     shops: (data, state) => [namedShop(data), ...ofOrder(data, state)],
+    relayed: { atomic: true },
   },
   'engagement.status': { run: markEngagement, needs: 'sale.complete', cashier: 'self', shops: ofOrderAndData },
   'engagement.cancel': {

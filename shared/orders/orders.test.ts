@@ -240,7 +240,7 @@ test('a ticket that is ordered for another day is open no more; what another til
   ]
   const ticket = (...lines: object[]) => command('ticket.save', { id: 't1', lines })
   const opened = run(bakery(), ticket(first))
-  const order = save({ ticket: { id: 't1', changedFrom: { lines: [first] } } })
+  const order = save({ ticketId: 't1', ticketCopy: { lines: [first] } })
   const taken = run(opened, order)
   expect([taken.tickets, taken.engagements?.length, taken.voids]).toEqual([[], 1, []])
   expect(refusal(() => run(taken, ticket(first, more)))).toContain('TICKET_CLOSED')

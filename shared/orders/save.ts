@@ -44,7 +44,8 @@ const SAVE_KEYS = [
   'policyId',
   'deposit',
   'changedFrom',
-  'ticket',
+  'ticketId',
+  'ticketCopy',
 ] as const
 const LINE_KEYS = [
   'id',
@@ -244,7 +245,7 @@ export function saveEngagement(state: State, command: Command): Engagement {
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
   })
-  if (data.ticket != null) orderTicket(state, data.ticket, place.storeId, command)
+  if (data.ticketId != null) orderTicket(state, place.storeId, command)
   state.engagements ??= []
   if (stored) state.engagements[state.engagements.indexOf(stored)] = row
   else state.engagements.push(row)

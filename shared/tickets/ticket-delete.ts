@@ -50,12 +50,12 @@ export function deleteTicket(state: State, command: Command): void {
 }
 
 /** Its guests come another day for what stood on it: that is an order now, and no station cancels anything. */
-export function orderTicket(state: State, value: unknown, storeId: string, command: Command): void {
-  const { id, changedFrom } = allowKeys(value, ['id', 'changedFrom'], 'data.ticket')
-  const ticket = findById(state.tickets, id)
+export function orderTicket(state: State, storeId: string, command: Command): void {
+  const { ticketId, ticketCopy } = command.data
+  const ticket = findById(state.tickets, ticketId)
   if (!ticket || (ticket.storeId ?? MAIN_STORE) !== storeId) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   assertNoParts(state, ticket)
-  closeTicket(state, ticket, linesSince(state, ticket, changedFrom), command)
+  closeTicket(state, ticket, linesSince(state, ticket, ticketCopy), command)
 }
 
 const findLine = (lines: readonly BasketLine[], key: string) =>

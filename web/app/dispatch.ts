@@ -140,7 +140,9 @@ export function createDispatcher(deps: DispatchDeps) {
       snapshot: freezesPrices(type) ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
       clearCart: endsBasket,
-      ...(endsBasket && { basket: { basket: [...page.basket], ticketLines: page.ticketLines } }),
+      ...(endsBasket && {
+        basket: { basket: [...page.basket], ticketLines: page.ticketLines, ordering: page.ordering },
+      }),
       draftKey: options.clearStaffDraft ?? null,
       receiptPrefix: numbered ? deps.receiptPrefix() : null,
     })

@@ -1,5 +1,5 @@
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import type { Envelope } from './envelope.ts'
+import type { Envelope, Ordering } from './envelope.ts'
 
 /** One basket may be open in several windows of a device; it is sold, or saved as a ticket, once. */
 
@@ -10,6 +10,8 @@ export interface OpenBasket {
   basket: readonly BasketLine[]
   /** What the ticket held when it was opened: lines that come back with it, and that it guards itself. */
   ticketLines?: readonly BasketLine[] | null
+  /** The order that it changes, or none yet. */
+  ordering?: Ordering | null
 }
 
 /** The lines of a basket that were sold or saved already. */

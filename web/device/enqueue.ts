@@ -8,7 +8,7 @@ import type { State } from '../../shared/state/model.ts'
 import { toldOf } from '../../shared/tickets/changes-since.ts'
 import { t } from '../i18n.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
-import type { Envelope } from './envelope.ts'
+import type { Envelope, Ordering } from './envelope.ts'
 import { nextReceiptNumber } from './numbering.ts'
 import { withSale } from './paid-orders.ts'
 
@@ -42,12 +42,18 @@ export function changesCatalog({ entity, type }: ClientCommand): boolean {
   return CATALOG_ENTITIES.includes(entity as string) || type.startsWith('settings.')
 }
 
-/** Whether the command takes the basket at hand: the floor also saves orders of tables that are not at the till. */
-export function takesBasket(type: string, data: object, { basket }: Pick<OpenBasket, 'basket'>): boolean {
-  const { lines = [] } = data as { lines?: readonly BasketLine[] }
-  return (
-    ['sale.complete', 'engagement.save'].includes(type) || basket.some(({ id }) => lines.some((line) => line.id === id))
-  )
+/**
+ * Whether the command takes the basket at hand: the floor also saves orders of tables that are not at the till, and the day
+ * of a customer's order changes while somebody else's goods are rung up.
+ */
+export function takesBasket(
+  type: string,
+  data: object,
+  { basket, ordering }: Omit<OpenBasket, 'ticketLines'>,
+): boolean {
+  const { id, lines = [], changedFrom } = data as Partial<Ordering> & { lines?: readonly BasketLine[] }
+  if (type === 'engagement.save') return !changedFrom || ordering?.id === id
+  return type === 'sale.complete' || basket.some((line) => lines.some((sent) => sent.id === line.id))
 }
 
 /** A version of this device's own, until the server names the catalogue that holds the change. */

@@ -5,6 +5,7 @@ import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, openShift, shop } from '../../shared/testing/shop.ts'
+import { takesBasket } from './enqueue.ts'
 import type { CartSnapshot, Envelope, RejectedRow } from './envelope.ts'
 import { openWindow } from './fake-window.ts'
 import { createMemoryStorage } from './memory-storage.ts'
@@ -54,6 +55,14 @@ test('an order changed on the floor leaves the basket at the till to be sold', a
   await till.enqueue(coffee('s1', { lines }), options)
   expect(till.screen.envelope).toMatchObject({ cart: null, endedLines: ['l1'] })
   await expect(till.enqueue(coffee('s2', { lines }), options)).rejects.toThrow('sold or saved in another window')
+})
+
+test.each([
+  ['a new order', { id: 'o1' }, {}, true],
+  ['an order whose goods are in the basket', { id: 'o1', changedFrom: {} }, { id: 'o1' }, true],
+  ['the day of an order, while others are served', { id: 'o1', changedFrom: {} }, null, false],
+])('%s', (_, data, ordering, takes) => {
+  expect(takesBasket('engagement.save', data, { basket: [], ordering })).toBe(takes)
 })
 
 test('a workspace that was signed out or replaced in one window is not brought back by another', async () => {

@@ -13,5 +13,5 @@ export function orderOfTicket({ state, page }: Pick<Client, 'state' | 'page'>) {
   if (ticketPaid(state, id) > 0) throw new Error(t('error.TICKET_HAS_PAYMENTS'))
   if (heldDishes(state, id).length) throw new Error(t('orders.ticketSent'))
   const { lines, firstIds } = ticket
-  return { ticket: { id, changedFrom: { lines: ticketLines ?? lines, ...(firstIds && { firstIds }) } } }
+  return { ticketId: id, ticketCopy: { lines: ticketLines ?? lines, ...(firstIds && { firstIds }) } }
 }

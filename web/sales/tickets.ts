@@ -72,7 +72,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const { page } = client
     if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
     const name = dataset.id ?? ''
-    Object.assign(page, { pendingTicketName: name, view: 'pos' })
+    Object.assign(page, { pendingTicketName: name, ordering: null, view: 'pos' })
     client.render()
     client.toast(t('tickets.placeStarted', { name }))
   }

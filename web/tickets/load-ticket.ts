@@ -42,6 +42,7 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
       orderTypePick: '',
       basketExt: clone(ticket.ext ?? null),
       basketVoidReason: null,
+      ordering: null,
       currentTicket: id,
       // Known also once another till has closed it.
       pendingTicketName: ticket.name ?? '',
@@ -71,7 +72,7 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
   function startTable({ id, name }: { id: string; name: string }, covers = 0): void {
     assertFree()
     const basketExt = { restaurant: { tableId: id, covers } } as unknown as Ext
-    Object.assign(page, { pendingTicketName: name, basketExt, diningOption: 'dine_in', view: 'pos' })
+    Object.assign(page, { pendingTicketName: name, basketExt, diningOption: 'dine_in', ordering: null, view: 'pos' })
     client.render()
     client.toast(t('tickets.placeStarted', { name }))
   }

@@ -3,6 +3,7 @@ import { createRelayApp, newRelayMemory } from '../../../dev/android/relay.ts'
 import { opened, PIN } from '../../../dev/shop-server/testing.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { command } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { UNSEEN } from '../fake-window.ts'
@@ -18,6 +19,8 @@ async function openRoom() {
       { id: 'owner', name: 'Owner', role: 'owner', active: true },
       { id: 'ana', name: 'Ana', role: 'manager', active: true },
     ],
+    customers: [{ id: 'rina', name: 'Rina', active: true }] as State['customers'],
+    settings: { orders: { enabled: true } } as State['settings'],
   })
   const room = { online: true, ears: [] as Array<(event: MessageEvent) => void> }
   const owner = shop.browser()
@@ -157,6 +160,26 @@ test('without the internet, tills of one room serve the same tables, and the ser
   expect([tickets.length, sales.length]).toEqual([1, 1])
   expect(tills.map(({ screen }) => screen.envelope.relay?.peers)).toEqual([[], [], []])
   for (const till of tills) expect(till.tables()).toEqual(tickets.map((row) => `${row.id} ${row.version} 1`))
+})
+
+test('what a table orders for another day leaves it on every till of the room', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  room.online = false
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await quiet(...tills)
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const dueAt = new Date(shop.clock.now + 3_600_000).toISOString()
+  const order = { id: 'o1', kind: 'order', customerId: 'rina', dueAt, lines, ticketId: 't1' }
+  expect(await floor.does('engagement.save', { ...order, ticketCopy: { lines: [dish('a')] } })).toBe('done')
+  await quiet(...tills)
+  expect(tills.map((till) => till.tables())).toEqual([[], [], []])
+
+  room.online = true
+  for (const till of [floor, garden, bar, floor, garden, bar]) await till.sync()
+  const { tickets, engagements } = shop.shop().state
+  expect([tickets, engagements?.length]).toEqual([[], 1])
+  expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
 })
 
 test('a till that was away offers what it did alone, and takes back what the room can no longer use', async () => {
