@@ -4,7 +4,6 @@ import { openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import type { PickupLine } from '../app/page-memory.ts'
-import type { Ordering } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 
 /** Takes an order to the till: to hand it over, or to change what was ordered. */
@@ -23,21 +22,21 @@ export function createPickup(
   const { page } = client
 
   /** Its goods in the basket, as they were ordered. */
-  async function load(id: string, more: (order: Engagement) => { line?: Partial<PickupLine>; ordering?: Ordering }) {
-    if (page.basket.length) throw new Error(t('orders.basketBusy'))
+  async function load(id: string, handsOver: boolean): Promise<void> {
+    if (page.basket.length) throw new Error(t(handsOver ? 'orders.basketBusy' : 'ticket.busy'))
     // Handed over at another till a minute ago, it would be refused once the customer has paid.
     await news(client)
     const order = openEngagement(client.state, id, 'order')
-    const { line, ordering = null } = more(order)
     resetBasket()
     freezeCatalog()
-    Object.assign(page, { customerId: order.customerId, ordering })
+    page.customerId = order.customerId
+    page.ordering = handsOver ? null : { id, changedFrom: toldOf(order) }
     page.basket = order.lines.map(
       ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): PickupLine => ({
         ...{ id: client.uid(), itemId, quantity, modifierIds: [...modifierIds] },
         ...(variantId && { variantId }),
         ...(note && { note }),
-        ...{ engagementLineId, ...line },
+        ...{ engagementLineId, ...(handsOver && { pickupEngagementId: id }) },
       }),
     )
     scheduleCart()
@@ -46,7 +45,7 @@ export function createPickup(
   }
 
   return {
-    pickup: ({ id }: Engagement) => load(id, () => ({ line: { pickupEngagementId: id } })),
-    changeGoods: ({ id }: Engagement) => load(id, (order) => ({ ordering: { id, changedFrom: toldOf(order) } })),
+    pickup: ({ id }: Engagement) => load(id, true),
+    changeGoods: ({ id }: Engagement) => load(id, false),
   }
 }

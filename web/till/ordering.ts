@@ -20,9 +20,13 @@ export const wishOf = ({ itemId, variantId, unitId, modifierIds, choices, discou
 /** A line of the basket as a save of the order sends it: its id is that of the line it goes on with. */
 const sentLine = ({ engagementLineId, ...line }: BasketLine) => ({ ...line, id: engagementLineId })
 
+/** The order that the basket changes. Years of them are looked through only where there is one. */
+const orderOf = ({ state, page }: OrderingClient) =>
+  page.ordering?.id ? findEngagement(state, page.ordering.id) : null
+
 /** The lines of an order that is changed, each beside what it keeps of its price; nothing for any other basket. */
-export function changedOrder({ state, page }: OrderingClient, lines: readonly BasketLine[]) {
-  const order = findEngagement(state, page.ordering?.id)
+export function changedOrder(client: OrderingClient, lines: readonly BasketLine[]) {
+  const order = orderOf(client)
   if (!order) return null
   const frozen = lines.map((line): EngagementLine | null => {
     const ordered = order.lines.find(({ id }) => id === line.engagementLineId)
@@ -32,10 +36,10 @@ export function changedOrder({ state, page }: OrderingClient, lines: readonly Ba
 }
 
 /** What is paid for, or has come for it, stays in an order. What another till added since is no part of this basket. */
-export function assertKept({ state, page }: OrderingClient): void {
-  const { id, changedFrom } = page.ordering ?? {}
-  const order = findEngagement(state, id)
+export function assertKept(client: OrderingClient): void {
+  const { state, page } = client
+  const order = orderOf(client)
   if (!order) return
-  const known = order.lines.filter((line) => changedFrom?.lines.some((told) => told.id === line.id))
+  const known = order.lines.filter((line) => page.ordering?.changedFrom?.lines.some((told) => told.id === line.id))
   carriedLines(state, page.basket.map(sentLine), { ...order, lines: known })
 }
