@@ -82,7 +82,7 @@ export function profileProjection<S extends Partial<State>>(state: S, profile: u
   if (kind === 'till' || !isPlainObject(state)) return state
   const copy: PlainObject = { ...state }
   for (const name of PROFILE_DROPPED) if (Array.isArray(copy[name])) copy[name] = []
-  const open = new Set(state.tickets?.map((ticket) => ticket.id))
+  const open = new Set(state.tickets?.flatMap(({ id, joined = [] }) => [id, ...joined]))
   if (Array.isArray(state.shifts)) {
     copy.shifts = state.shifts
       .filter(isOpenShift)

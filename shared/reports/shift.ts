@@ -7,7 +7,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { type EngagementShiftSummary, engagementShiftSummary } from '../orders/reports.ts'
 import { type PrepaidShiftSummary, prepaidShiftSummary } from '../prepaid/day.ts'
-import { heldPart, ticketParts } from '../sale/held-parts.ts'
+import { billOf, heldPart, ticketParts } from '../sale/held-parts.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { type ShiftTips, shiftTips } from '../sale/tip-movements.ts'
@@ -192,8 +192,8 @@ function readParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftT
     }
     parts.count += 1
     parts.amount = plus(parts.amount, amount)
-    const open = findById(state.tickets, part.ticketId)
-    if (!open || !ticketParts(state, part.ticketId).includes(part)) continue
+    const open = billOf(state, part.ticketId)
+    if (!open || !ticketParts(state, open.id).includes(part)) continue
     parts.openCount += 1
     parts.open = plus(parts.open, amount)
   }

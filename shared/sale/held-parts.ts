@@ -2,16 +2,27 @@ import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import type { TicketPart } from '../tickets/rows.ts'
+import type { Ticket, TicketPart, TicketPayment } from '../tickets/rows.ts'
 import type { PaymentRow, Settlement } from './rows.ts'
 
 /** What was already paid on an open ticket, and how the sale that closes the ticket lists it. */
 
+/** The open ticket on which a share of these guests counts: their own, or that of the table that they joined. */
+export const billOf = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
+  findById(tickets, ticketId) ?? tickets.find(({ joined }) => joined?.includes(ticketId as string))
+
+/** All that was ever paid in shares, or given back, on a ticket and on those that joined it, in stored order. */
+export function sharesOn({ ticketPayments }: State, { id, joined }: Pick<Ticket, 'id' | 'joined'>): TicketPayment[] {
+  if (!joined?.length) return rowsWith(ticketPayments, 'ticketId', id)
+  return (ticketPayments ?? []).filter((row) => row.ticketId === id || joined.includes(row.ticketId))
+}
+
 /** The parts still held on a ticket, in stored order. */
 export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
-  const settled = findById(state.tickets, ticketId)?.settledPart
-  const all = rowsWith(state.ticketPayments, 'ticketId', ticketId)
+  const ticket = findById(state.tickets, ticketId)
+  const all = sharesOn(state, ticket ?? { id: ticketId })
+  const settled = ticket?.settledPart
   const rows = all.slice(all.findIndex((row) => row.id === settled) + 1)
   const returned = new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
   return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))

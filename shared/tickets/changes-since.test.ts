@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ticketPaid } from '../sale/held-parts.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { copyOf, toldOf } from './changes-since.ts'
@@ -73,6 +74,40 @@ test('a till that joined two tables itself takes off its own dish, though anothe
   const [other, join] = merge as [object, object]
   const now = run(start, other, command('ticket.lines.add', { id: 'o', lines: [line('d', 'coffee')] }), join)
   expect(dishes(run(now, off))).toEqual(['5 tea, 1 coffee, 1 tea'])
+})
+
+test.each([
+  ['beside a new dish', ['a'], [add('tea')], ['1 tea, 1 tea', '3 coffee']],
+  ['of which one was taken off', ['a'], 'one less', ['1 tea', '2 coffee']],
+  ['that a merge renamed', ['a'], merge, ['5 tea, 1 tea', '3 coffee']],
+  ['beside nothing any more', ['a'], 'no tea', ['3 coffee']],
+  ['that is gone', ['b'], 'no tea', 'tea is no longer where it was'],
+])('a dish %s goes to the bill of those who pay apart', (_name, lineIds, since, result) => {
+  const { lines } = ticket(start)
+  const others = {
+    'one less': [line('a', 'coffee', 2), line('b', 'tea')],
+    'no tea': [line('a', 'coffee', 3)],
+  }[String(since)]
+  const share = command('ticket.pay', { ticketId: 't', methodId: 'cash', amount: 5_000 })
+  const now = run(
+    start,
+    share,
+    ...(others ? [command('ticket.save', { id: 't', lines: others })] : (since as object[])),
+  )
+  const late = () => run(now, command('ticket.split', { id: 't', newId: 'n', lineIds, changedFrom: { lines } }))
+  if (typeof result === 'string') expect(refusal(late)).toContain(result)
+  else expect([dishes(late()), ticketPaid(late(), late().tickets[0]?.id)]).toEqual([result, 5_000])
+})
+
+test('a share paid at a till that missed a merge counts on the joined bill, until its guests pay all of theirs', () => {
+  const share = command('ticket.pay', { ticketId: 'o', methodId: 'cash', amount: 5_000 })
+  const joined = run(start, ...merge, share)
+  expect(ticketPaid(joined, 't')).toBe(5_000)
+  const lines = [line('c', 'tea', 5)]
+  const payments = [{ methodId: 'cash', amount: 70_000 }]
+  const paid = { ticketId: 'o', lines, payments, expectedPaid: 5_000, changedFrom: { lines } }
+  const sold = run(joined, command('sale.complete', paid))
+  expect([dishes(sold), ticketPaid(sold, 't'), sold.sales[0]?.total]).toEqual([['3 coffee, 1 tea'], 0, 75_000])
 })
 
 test('only what the till changed is changed, whoever holds the table by now', () => {

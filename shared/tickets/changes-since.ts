@@ -1,7 +1,15 @@
 import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sameJson } from '../core/json.ts'
-import { assertArray, assertPlainObject, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import { sum } from '../core/money.ts'
+import {
+  assertArray,
+  assertPlainObject,
+  idText,
+  isPlainObject,
+  type PlainObject,
+  roundQuantity,
+} from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
@@ -63,10 +71,12 @@ function refuse({ id }: Ticket, { itemId }: BasketLine): never {
   return fail('TICKET_REVISION_CONFLICT', `Ticket "${id}" changed on another till: ${itemId} is no longer where it was`)
 }
 
-/** A split or a merge put the dish of a line on another one, perhaps of another ticket. */
+/** A split or a merge put the dish of a line on another one, perhaps of another ticket, or never put it here. */
 function standsElsewhere(state: State, { id }: Ticket, key: string, dish: BasketLine): boolean {
   const isOther = (bill: Ticket, name: string) => (bill.id !== id || name !== key) && mayBeOf(name, [key])
-  return ticketsWith(state, id).some((bill) =>
+  // A mere position tells nothing of other tables.
+  const bills = /^\d+$/.test(key) ? ticketsWith(state, id) : state.tickets
+  return bills.some((bill) =>
     bill.lines.some((line) => isDish(line, dish) && line.id !== undefined && isOther(bill, firstId(bill, line.id))),
   )
 }
@@ -98,6 +108,36 @@ function linesOf(data: PlainObject, path: string, names: PlainObject = data): Li
 export function linesSince(state: State, ticket: Ticket, changedFrom: unknown): BasketLine[] {
   const before = assertPlainObject(changedFrom, 'data.changedFrom')
   return linesOver(state, ticket, linesOf(before, 'data.changedFrom'), new Map())
+}
+
+/**
+ * What a till split off its copy of a ticket, on the bill that holds these dishes by now: under their names there, and as much
+ * as is left of them.
+ */
+export function dividedSince(state: State, data: PlainObject) {
+  const copy = assertPlainObject(data.changedFrom, 'data.changedFrom')
+  const before = linesOf(copy, 'data.changedFrom')
+  const whole = Array.isArray(data.lineIds) && data.lineIds.map((lineId) => ({ lineId, quantity: undefined }))
+  const moved = (whole || assertArray(data.lines, 'data.lines').filter(isPlainObject)).map(({ lineId, quantity }) => {
+    const key = firstId(copy, idText(lineId))
+    const dish = before.get(key) ?? fail('INVALID_SPLIT', `Unknown ticket line ${idText(lineId)}`)
+    return { key, dish, quantity: Number(quantity ?? dish.quantity) }
+  })
+  const [first] = moved
+  if (!first || sum(moved, (row) => row.quantity) >= sum([...before.values()], (line) => line.quantity)) {
+    fail('INVALID_SPLIT', 'Select some, but not all, ticket lines')
+  }
+  const bills = ticketsWith(state, data.id)
+  for (const source of bills) {
+    const now = byKey(source.lines, source)
+    const lines = moved.flatMap(({ key, dish, quantity }) => {
+      const line = now.get(key)
+      if (!line || !isDish(line, dish)) return []
+      return { lineId: ticketLineKey(line, source.lines.indexOf(line)), quantity: Math.min(quantity, line.quantity) }
+    })
+    if (lines.length) return { source, lines }
+  }
+  return bills[0] ? refuse(bills[0], first.dish) : fail('UNKNOWN_TICKET', 'Unknown open ticket')
 }
 
 /** A save as it holds on the ticket of now; as it stands where it does not say which copy it changed. */

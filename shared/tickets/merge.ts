@@ -70,6 +70,7 @@ export function mergeTickets(state: State, command: Command): void {
   const takenOff = Object.assign({}, ...tickets.map((ticket) => ticket.takenOff))
   if (Object.keys(takenOff).length) whole.takenOff = takenOff
   whole.cameFrom = ancestors(tickets)
+  whole.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))
   joinFees(state, whole, tickets)
   const note = joinNotes(
     [target, ...tickets].map((ticket) => ticket.note),

@@ -12,7 +12,7 @@ import {
 } from '../core/validate.ts'
 import { paymentProof } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
-import { ticketPaid, ticketParts } from '../sale/held-parts.ts'
+import { billOf, ticketPaid, ticketParts } from '../sale/held-parts.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
 import { resolveShift } from '../sale/shift.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -77,7 +77,7 @@ function paymentMethod(state: State, value: unknown): PaymentMethod {
 
 function payableTicket(state: State, value: unknown, store: unknown): Ticket & { storeId: string } {
   const id = assertId(value, 'data.ticketId')
-  const ticket = findById(state.tickets, id)
+  const ticket = billOf(state, id)
   if (!ticket) return fail(wasSaved(state, id) ? 'TICKET_CLOSED' : 'UNKNOWN_TICKET', `Ticket "${id}" is not open`)
   const storeId = ticket.storeId ?? 'main'
   if (store !== undefined && assertId(store, 'data.storeId') !== storeId) {
@@ -142,7 +142,7 @@ export function payTicket(state: State, command: Command): TicketPart {
   const row = {
     id,
     kind: 'payment' as const,
-    ticketId: ticket.id,
+    ticketId: String(data.ticketId),
     storeId,
     methodId: method.id,
     name: method.name,
@@ -172,7 +172,8 @@ function returnedPart(state: State, value: unknown): TicketPart {
   if (rows.some((row) => row.kind === 'refund' && row.refundOf === id)) {
     fail('PAYMENT_ALREADY_REFUNDED', `part "${id}" was already given back`)
   }
-  if (!findById(state.tickets, part.ticketId) || !ticketParts(state, part.ticketId).includes(part)) {
+  const ticket = billOf(state, part.ticketId)
+  if (!ticket || !ticketParts(state, ticket.id).includes(part)) {
     fail('TICKET_CLOSED', `Ticket "${part.ticketId}" is closed: refund its receipt instead`)
   }
   return part

@@ -44,6 +44,8 @@ export interface Ticket {
   settledPart?: string
   /** The tickets whose dishes it took in, by a split or a merge: a late till still pays them. */
   cameFrom?: string[]
+  /** The tables that joined it whole: a share that their guests paid at a till that missed it counts here. */
+  joined?: string[]
   /** What a merge renamed, by the name of now: tills that missed the merge know each line by its first one. */
   firstIds?: Record<string, string>
   /** How much of each line was taken off, by its first name: guests may have paid it at a till that had not heard of that. */

@@ -18,9 +18,10 @@ import {
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { dividedSince } from './changes-since.ts'
 import { takeFromStations } from './hand-over.ts'
 import { shareSent } from './kitchen-data.ts'
-import { feeOfSplit } from './order-fee.ts'
+import { feeOfSplit, passFeeOn } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
@@ -37,7 +38,16 @@ import {
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
 
-const SPLIT_KEYS = ['id', 'newId', 'name', 'expectedRevision', 'expectedVersion', 'lineIds', 'lines'] as const
+const SPLIT_KEYS = [
+  'id',
+  'newId',
+  'name',
+  'expectedRevision',
+  'expectedVersion',
+  'lineIds',
+  'lines',
+  'changedFrom',
+] as const
 
 interface SplitLines {
   moved: BasketLine[]
@@ -110,7 +120,6 @@ function lineQuantities(state: State, ticket: Ticket, value: unknown, newId: str
   }
   const [unknown] = wanted.keys()
   if (unknown !== undefined) fail('INVALID_SPLIT', `Unknown ticket line ${unknown}`)
-  if (!kept.length) fail('INVALID_SPLIT', 'Leave something on the ticket')
   return { moved, kept, partial: true }
 }
 
@@ -130,11 +139,15 @@ function countNoGuests({ ext }: Ticket): void {
 /** `ticket.split`: moves some lines of an open ticket to a new one. */
 export function splitTicket(state: State, command: Command): void {
   const data = allowKeys(command.data, SPLIT_KEYS, 'data')
-  const source = findById(state.tickets, assertId(data.id, 'data.id'))
+  const id = assertId(data.id, 'data.id')
+  const late = data.changedFrom === undefined ? null : dividedSince(state, data)
+  const source = late?.source ?? findById(state.tickets, id)
   if (!source) fail('UNKNOWN_TICKET', 'Unknown open ticket')
   assertNotBilled(state, source)
-  assertNotClaimed(source, command)
-  assertExpectedRevision(source, data.expectedRevision, data.expectedVersion)
+  if (!late) {
+    assertNotClaimed(source, command)
+    assertExpectedRevision(source, data.expectedRevision, data.expectedVersion)
+  }
   const newId = assertId(data.newId, 'data.newId')
   if (findById(state.tickets, newId) || wasSaved(state, newId)) fail('TICKET_EXISTS', 'New ticket id already exists')
   if ((data.lineIds === undefined) === (data.lines === undefined)) {
@@ -144,26 +157,30 @@ export function splitTicket(state: State, command: Command): void {
     fail('FIXED_DISCOUNT_SPLIT', 'Remove the fixed ticket discount before splitting')
   }
 
-  const { moved, kept, partial } = splitLines(state, source, data)
+  const { moved, kept, partial } = splitLines(state, source, late ? { newId, lines: late.lines } : data)
+  // Others took off or paid what the till had left there.
+  const isAll = late !== null && !kept.length
+  if (!kept.length && !isAll) fail('INVALID_SPLIT', 'Leave something on the ticket')
   const payload = pricedTicket(source)
-  assertCoversParts(state, source, { ...payload, lines: kept }, command)
-  if (partial) {
+  if (!isAll) assertCoversParts(state, source, { ...payload, lines: kept }, command)
+  if (partial && !isAll) {
     for (const lines of [kept, moved]) ticketTotal(asOrdered(state), { ...payload, lines }, command.at)
   }
   const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
 
-  const { claim: _claim, externalRef: _ref, lineAuthors: _authors, settledPart: _settled, ...shared } = source
+  const { claim: _claim, externalRef: _ref, lineAuthors: _authors, settledPart, joined = [], ...shared } = source
   const ticket: Ticket = {
     ...clone(shared),
     id: newId,
     ...(name !== undefined && { name }),
     lines: clone(moved),
     cameFrom: ancestors([source]),
+    ...(isAll && { joined: [source.id, ...joined], ...(settledPart && { settledPart }) }),
     ...feeOfSplit(state, source),
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }
-  countNoGuests(ticket)
+  if (!isAll) countNoGuests(ticket)
   takeFromStations(state, source, newId, { gone: moved, kept })
   const left = editRow(state.tickets, source)
   const prefix = `${newId}:`
@@ -180,6 +197,9 @@ export function splitTicket(state: State, command: Command): void {
   stampTicket(left, command)
   state.tickets.push(ticket)
   noteBirth(state, newId, command)
+  if (!isAll) return
+  state.tickets = state.tickets.filter((row) => row !== left)
+  passFeeOn(state, left)
 }
 
 /** The command's own trace names the ticket that was split: the new one is known by this, once it is paid and gone. */

@@ -1,7 +1,8 @@
 import { nextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { editRow } from '../core/row-index.ts'
 import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
+import { sharesOn } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -126,7 +127,7 @@ function linesTaken({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[
 
 /** The amount off, the points and the shares went with the sale. */
 function withoutSettled(state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket {
-  const settledPart = rowsWith(state.ticketPayments, 'ticketId', ticket.id).at(-1)?.id
+  const settledPart = sharesOn(state, ticket).at(-1)?.id
   return { ...lessFixedDiscount(state, ticket), ...(settledPart && { settledPart }) }
 }
 
@@ -165,6 +166,10 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
   const isIt = ({ id, storeId = 'main' }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
+  // What these guests had paid in shares is on their receipt, and counts for nobody else.
+  for (const bill of state.tickets.filter(({ joined }) => joined?.includes(ticketId))) {
+    editRow(state.tickets, bill).joined = bill.joined?.filter((id) => id !== ticketId) ?? []
+  }
   const tickets = ticketsWith(state, ticketId).filter(isIt)
   const ticket = tickets.find(({ id }) => id === ticketId)
   if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')

@@ -40,6 +40,7 @@ export const TICKET_STATE_KEYS = [
   'claim',
   'settledPart',
   'cameFrom',
+  'joined',
   'firstIds',
   'takenOff',
   'feeWith',

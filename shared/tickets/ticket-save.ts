@@ -123,6 +123,7 @@ export function saveTicket(state: State, command: Command): void {
     ...(ticket?.claim && { claim: ticket.claim }),
     ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
     ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
+    ...(ticket?.joined && { joined: ticket.joined }),
     ...keptFirstIds(ticket, lines),
     ...takenOffWith(ticket, lines),
     ...(ticket?.feeWith && !becomesOther && { feeWith: ticket.feeWith }),

@@ -76,6 +76,11 @@ function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const saved = type === 'ticket.save' && findById(tickets, data.id)
   if (saved) return { ...command, data: { ...data, changedFrom: toldOf(saved) } }
+  const divided = type === 'ticket.split' && findById(tickets, data.id)
+  if (divided) {
+    const { lines, firstIds } = divided
+    return { ...command, data: { ...data, changedFrom: { lines, ...(firstIds && { firstIds }) } } }
+  }
   const deleted = type === 'ticket.delete' && findById(tickets, data.id)
   if (deleted) return { ...command, data: { ...data, changedFrom: toldOf(deleted) } }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)

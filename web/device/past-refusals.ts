@@ -10,6 +10,7 @@ import { changesOf, ELSEWHERE, orderedFor, SENDS, ticketsHolding } from './table
 const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
 /** The dishes of a bill that was to be divided have left it, or stand apart already. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
+const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
 const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
 
 function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
@@ -35,8 +36,9 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   if (JOINS.includes(type)) return ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
   // Its bill may have been paid, and then finds its dishes by this.
   if (type === 'ticket.split') {
-    const isVain = !isOpen(data.id) || APART.includes(code)
-    return isVain && !waiting.some((other) => other.data.ticketId === data.newId)
+    const isGone = ELSEWHERE.includes(code) && data.changedFrom !== undefined && !isNamed(data.id)
+    const isVain = isGone || !isOpen(data.id) || APART.includes(code)
+    return isVain && !waiting.some((other) => PAYS.includes(other.type) && other.data.ticketId === data.newId)
   }
   if (!ELSEWHERE.includes(code) || (type !== 'ticket.save' && type !== 'ticket.delete')) return false
   // The dishes that it changed are paid, or somebody has changed them where they went.

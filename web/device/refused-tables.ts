@@ -219,7 +219,7 @@ function moveAsItFits({ tickets }: State, command: ClientCommand, code: string):
   })
 }
 
-const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge', 'ticket.split']
+const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge']
 
 /** What was done at a table, as far as the shop has gone on with that table since. */
 export function asItFits(envelope: Envelope, refused: ClientCommand, code: string): ClientCommand {

@@ -298,6 +298,9 @@ async function refusedAt(server: ReturnType<typeof judging>, state: State, sent:
   return { ...till, sendAgain }
 }
 
+/** Guests hold a paper that must stay true. */
+const billed = (total: number, revision = 1) => command('ticket.bill', { ticketId: 't1', revision, total })
+
 const offered = (active: boolean) => command('entity.upsert', { id: 'coffee', active }, { entity: 'items' })
 
 test('an order and its slip leave the list once their guests have paid without them', async () => {
@@ -375,11 +378,12 @@ test('what a colleague held goes once their time is over; dishes taken off on a 
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
   const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-2' })
   const server = judging(applyCommand(table, claim))
-  const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['tea'], expectedRevision: 1 })
-  const till = await refusedAt(server, table, [split])
+  const moved = command('ticket.lines.add', { id: 't2', lines: [{ id: 'more', itemId: 'tea', quantity: 1 }] })
+  const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
+  const till = await refusedAt(server, table, [moved, join])
   expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'TICKET_CLAIMED' }])
-  expect(await till.sendAgain(split)).toEqual([])
-  expect(server.shop.state.tickets).toHaveLength(2)
+  expect(await till.sendAgain(join)).toEqual([])
+  expect(server.shop.state.tickets).toHaveLength(1)
 
   const paid = judging(
     applyCommand(table, coffee('s1', { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 40_000 }] })),
@@ -429,9 +433,7 @@ test('a dish taken off tables that only this till had joined leaves the table wh
 test('what was taken off a bill waits until the shop has that bill', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
-  const server = judging(
-    applyCommand(table, command('ticket.lines.add', { id: 't1', lines: [{ itemId: 'tea', quantity: 1 }] })),
-  )
+  const server = judging(applyCommand(table, billed(75_000)))
   const half = { id: 't1', newId: 't2', lines: [{ lineId: 'a', quantity: 2 }], expectedRevision: 1 }
   const split = command('ticket.split', half)
   const off = command('ticket.save', {
@@ -440,6 +442,7 @@ test('what was taken off a bill waits until the shop has that bill', async () =>
     expectedRevision: 1,
   })
   const till = await refusedAt(server, table, [split, off])
+  server.shop.state = applyCommand(server.shop.state, command('ticket.unbill', { ticketId: 't1' }))
   expect(await till.sendAgain(split)).toEqual(['ticket.save'])
   expect(await till.sendAgain(off)).toEqual([])
   expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ quantity: 1 }])
@@ -507,7 +510,7 @@ test('what guests paid on a bill of their own, whose split the shop refused, is 
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
   const more = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'tea', quantity: 1 }] })
-  const server = judging(applyCommand(table, more))
+  const server = judging([more, billed(55_000, 2)].reduce(applyCommand, table))
   const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['coffee'], expectedRevision: 1 })
   const { version: expectedVersion } = applyCommand(table, split).tickets[1] ?? {}
   const sale = coffee('s1', { ticketId: 't2', expectedVersion, lines: lines.slice(0, 1) })
