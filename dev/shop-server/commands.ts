@@ -72,21 +72,24 @@ function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; c
   }
 }
 
-function keepRefusal(shop: Shop, command: ClientCommand, { code = '', message = '', status }: Refusal): void {
+function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
+  const { code = '', message = '', status } = refusal
+  // Whoever sent it in another till's name has that till explain no missing money.
+  const deviceId = principal.deviceId ?? textOf(command.deviceId)
   const row = {
     commandId: command.id,
     type: command.type,
     code,
     message,
     status: status ?? null,
-    deviceId: textOf(command.deviceId),
-    deviceName: shop.devices.get(command.deviceId)?.name ?? '',
+    deviceId,
+    deviceName: shop.devices.get(deviceId)?.name ?? '',
     number: textOf(command.data.number),
     ...moneyOf(shop, command),
     at: textOf(command.at),
     rejectedAt: new Date(shop.now()).toISOString(),
     accepted: false,
-    storeId: textOf(command.data.storeId) || shop.devices.get(command.deviceId)?.storeId || 'main',
+    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || 'main',
   }
   const before = shop.refusals.get(command.id)
   // The first refusal tells what money was taken: nothing sent later under its id may hide that.
@@ -118,7 +121,7 @@ function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null 
   if (shop.accepted.get(command.id) === command.deviceId) return null
   const verdict = judged(shop, command, call.principal)
   if ('refusal' in verdict) {
-    keepRefusal(shop, command, verdict.refusal)
+    keepRefusal(shop, command, call.principal, verdict.refusal)
     createAttempts(shop).refused(command)
     return verdict.refusal
   }

@@ -52,7 +52,7 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
 })
 
 test('an account acts as its own member, with the role of every shop that it touches', async () => {
-  const { mia, push, till, grant: ofAna } = await office()
+  const { mia, push, till, owner, grant: ofAna } = await office()
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
   const [, { grant }] = await mia('POST /api/staff/grant', approver)
   const dearer = (more: object) => push('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', ...more })
@@ -65,6 +65,12 @@ test('an account acts as its own member, with the role of every shop that it tou
   expect(await till('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
   const back = { paymentId: 'p1', reason: 'Changed their mind', storeId: 'beach' }
   expect(await push('ticket.refundPayment', back)).toBe('STAFF_PERMISSION_DENIED')
+
+  // Where she doesn't work at all, she frees no table's bill either.
+  const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [moved] })
+  await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
+  expect(await push('ticket.unbill', { ticketId: 't1' })).toBe('STAFF_STORE_DENIED')
 })
 
 test('what a manager approved, as it stands in the queue, serves for nothing else', async () => {
@@ -123,6 +129,9 @@ test('a till works with its own grants and receipt numbers, and takes the place 
     (await second('POST /api/commands', { commands: [coffee({ deviceId: 'till-2', ...more }, data)] }))[1].code
   expect(await sell({ grant })).toBe('STAFF_GRANT_INVALID')
   expect(await sell({ grant: own }, { number: 'K7-2' })).toBe('RECEIPT_PREFIX_TAKEN')
+  expect(await sell({ grant: own, deviceId: 'till-1' })).toBe('FORBIDDEN')
+  const [, { rows }] = await owner('GET /api/rejections')
+  expect((rows as Array<{ deviceId: string }>).map(({ deviceId }) => deviceId)).toEqual(['till-2', 'till-2', 'till-2'])
   expect(await sell({ grant: own })).toBeUndefined()
   expect((await till('GET /api/bootstrap'))[0]).toBe(200)
 })

@@ -83,12 +83,15 @@ interface Placed {
   storeId: string
 }
 
-/** Tables, their zones and what a shop's people worked, earned and counted stay with it, also where a change names no shop. */
-function shopOfRow(state: State, { id, entryId }: PlainObject): string | undefined {
+/**
+ * Tables, their zones and bills, and what a shop's people worked, earned and counted stay with it, also where a change names
+ * no shop.
+ */
+function shopOfRow(state: State, { id, entryId, ticketId }: PlainObject): string | undefined {
   const { restaurantTables, restaurantZones, commissionStatements, servicePools, staffDocuments, timeEntries } = state
   const lists = [restaurantTables, restaurantZones, commissionStatements, servicePools]
   const row = findById(timeEntries, entryId) ?? lists.map((rows) => findById<Placed>(rows, id)).find(Boolean)
-  return (row ?? rowById(staffDocuments, id))?.storeId
+  return (row ?? rowById(staffDocuments, id) ?? findById(state.tickets, ticketId))?.storeId
 }
 
 /**

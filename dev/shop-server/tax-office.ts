@@ -104,8 +104,9 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>)
 
   const read = (route: string, figure: Figure) => (call: Call) => {
     const hash = hashOf(call.token)
-    // Whoever guesses waits, and fills no journal.
-    const access = guarded(call.from.ip, () => accesses.all().find((row) => row.hash === hash) ?? null) ?? undefined
+    const known = accesses.all().find((row) => row.hash === hash)
+    // Whoever guesses waits, and fills no journal; whoever holds a token doesn't wait for them.
+    const access = known ?? guarded(call.from.ip, () => null) ?? undefined
     const asked = call.query.get('storeId') ?? ''
     const storeId = asked || (access?.storeIds.length === 1 ? (access.storeIds[0] ?? '') : '')
     const entry = {

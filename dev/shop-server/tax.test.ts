@@ -142,6 +142,9 @@ test('the tax office reads the figures of its shops until its day, and nothing e
     401,
     { code: 'AUDITOR_TOKEN_INVALID' },
   ])
+  // Whoever guesses keeps the tax office from nothing.
+  for (let turn = 0; turn < 12; turn++) await ask(`${ROOT}/v1/monthly?${month}`, 'pajak_guess')
+  expect((await ask(`${ROOT}/v1/monthly?${month}`))[0]).toBe(200)
   clock.now = Date.parse(expiresAt)
   expect(await ask(`${ROOT}/v1/monthly?${month}`)).toMatchObject([403, { code: 'AUDITOR_TOKEN_EXPIRED' }])
   await owner(`DELETE ${ROOT}/auditors/${id}`)
