@@ -10,7 +10,7 @@ import { formatDate, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { empty, pageSearch, phoneFold } from '../ui/states.ts'
+import { empty, pageSearch, phoneFold, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { BUCKETS, bucketOf, dayAhead, leftToPay, numbered, statusKey, statusOf } from './order-words.ts'
 
@@ -96,13 +96,14 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
 
   function dayList(rows: readonly Engagement[], now: string): Markup {
     if (!rows.length) return html`<section class="panel">${empty(t('orders.empty'), '', { icon: 'orders' })}</section>`
+    const shown = rows.slice(0, client.page.listLimit)
     return html`${BUCKETS.map((bucket) => {
-      const due = rows.filter((order) => bucketOf(order, now) === bucket)
+      const due = shown.filter((order) => bucketOf(order, now) === bucket)
       return (
         due.length > 0 &&
         html`<section class="${classes('order-group', bucket === 'overdue' && 'is-overdue')}"><h2>${t(`orders.group.${bucket}`)}</h2>${listGroup(due.map((order) => row(order, now)))}</section>`
       )
-    })}`
+    })}${showMore(rows.length, shown.length)}`
   }
 
   // ---------- beside it ----------
