@@ -1,10 +1,12 @@
 import '../ui/styles/orders.css'
 import type { Engagement } from '../../shared/orders/rows.ts'
+import { ordersEnabled } from '../../shared/orders/settings.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { isPickup } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { createChangeOrder } from './change-order.ts'
 import { createCancelSheet } from './order-cancel.ts'
 import { createDepositSheet } from './order-deposit.ts'
 import { createOrderMessages } from './order-messages.ts'
@@ -16,11 +18,7 @@ import { createTakeOrder, type TakeOrderDeps } from './take-order.ts'
 
 /** What customers ordered for another day: taken at the till, made, and handed over there. */
 
-export interface OrdersDeps
-  extends OrdersPageDeps,
-    PickupDeps,
-    OrderPapers,
-    Omit<TakeOrderDeps, 'showPaper' | 'openSheet'> {
+export interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'showPaper'> {
   openExternal(address: string): void
 }
 
@@ -36,13 +34,19 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     messages,
     pickup,
     changeGoods,
-    changeOrder: (order) => taking.changeOrder(order),
+    changeOrder: (order) => changing.changeOrder(order),
     takeDeposit: createDepositSheet(client, showReceipt),
     cancel: createCancelSheet(client, deps.document),
     showPaper: (order: Engagement, variant) => paper.showPaper(order, variant),
   })
   const paper = createOrderPaper(client, { ...deps, messages, orderOf: sheet.orderOf })
-  const taking = createTakeOrder(client, { ...deps, showPaper: paper.showPaper, openSheet: sheet.openSheet })
+  const takeOrder = createTakeOrder(client, { ...deps, showPaper: paper.showPaper })
+  const changing = createChangeOrder(client, { ...deps, openSheet: sheet.openSheet })
+
+  function order(): void {
+    if (!ordersEnabled(client.state)) throw new Error(t('error.ORDERS_DISABLED'))
+    if (client.page.basket.length && !changing.changeByBasket()) takeOrder()
+  }
 
   /** An order begins at the till, where the goods are. */
   function begin(): void {
@@ -61,6 +65,6 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     client.render()
   }
 
-  const actions: ActionTable = { 'order-create': taking.takeOrder, 'order-begin': begin, 'order-leave': leave }
+  const actions: ActionTable = { 'order-create': order, 'order-begin': begin, 'order-leave': leave }
   return { pages: { orders: page.renderOrders }, actions, parts: [page, sheet, paper] } satisfies Screen
 }

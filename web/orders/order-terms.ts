@@ -1,0 +1,72 @@
+import { findById } from '../../shared/core/validate.ts'
+import { orderSettings, policyDeposit, policyList } from '../../shared/orders/settings.ts'
+import type { Client, SheetListener } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { methodChoice } from '../ui/method-choice.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
+import { depositMethods } from './order-deposit.ts'
+
+/** On which terms an order is taken, and what is paid for it now. */
+
+const amountOf = (form: HTMLFormElement, name: string) => Number(formText(form, name) || 0)
+
+export function createOrderTerms(client: Pick<Client, 'state' | 'money'>, document: Document) {
+  const { money } = client
+  const form = () => document.querySelector<HTMLFormElement>('#modal-form')
+
+  const policyOf = (id: string) => findById(policyList(client.state), id)
+  const asked = (id: string, total: number) => {
+    const policy = policyOf(id)
+    return policy ? policyDeposit(policy, total) : 0
+  }
+  const askedWords = (amount: number) =>
+    amount > 0 ? t('orders.depositAsked', { amount: money(amount) }) : t('orders.depositNone')
+
+  function showDeposit(): void {
+    const open = form()
+    const sum = open ? amountOf(open, 'depositAmount') + amountOf(open, 'depositAmount2') : 0
+    nameAmount(open, sum > 0 ? money(sum) : '')
+  }
+
+  function payments(form: HTMLFormElement) {
+    const rows = [
+      { methodId: formText(form, 'methodId'), amount: amountOf(form, 'depositAmount') },
+      { methodId: formText(form, 'methodId2'), amount: amountOf(form, 'depositAmount2') },
+    ].filter(({ amount }) => amount > 0)
+    if (rows.some(({ amount }) => !Number.isInteger(amount))) throw new Error(t('checkout.positive'))
+    return rows
+  }
+
+  function draw(total: number) {
+    const methods = depositMethods(client)
+    const policies = policyList(client.state)
+    const policyId = (policyOf(orderSettings(client.state).defaultPolicyId) ?? policies[0])?.id ?? ''
+    /** What stands in the field by itself; anything else was typed, and stays. */
+    let proposed = asked(policyId, total)
+    const policy =
+      policies.length > 1 &&
+      html`<div data-order-policy>${field('policyId', t('orders.policy'), policyId, 'select', {
+        options: policies.map(({ id, name }) => ({ id, name: name || t('orders.policy.default') })),
+      })}</div>`
+    const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${askedWords(proposed)}</p>
+      ${field('depositAmount', t('orders.depositAmount'), proposed || '', 'number', { money: true, min: 0, help: t('orders.depositHelp') })}${methodChoice('methodId', methods)}
+      <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>`
+    const follow: SheetListener['run'] = ({ value }) => {
+      const next = asked(value, total)
+      const amount = form()?.querySelector<HTMLInputElement>('[name="depositAmount"]')
+      if (amount && Number(amount.value || 0) === proposed) amount.value = next ? String(next) : ''
+      proposed = next
+      const help = form()?.querySelector('[data-order-policy-help]')
+      if (help) help.textContent = askedWords(next)
+      showDeposit()
+    }
+    return { fields, change: { on: '[name="policyId"]', run: follow } }
+  }
+
+  const input: SheetListener = { on: '[name="depositAmount"], [name="depositAmount2"]', run: showDeposit }
+  return { draw, payments, showDeposit, input }
+}
