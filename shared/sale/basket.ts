@@ -11,6 +11,7 @@ import {
   assertArray,
   assertId,
   assertISODate,
+  assertMoney,
   assertString,
   findById,
   isPlainObject,
@@ -338,9 +339,11 @@ export function calculateSale(state: State, payload: unknown, options: BasketOpt
   const basket = computeBasket(state, payload, { ...options, value: true })
   const data = payload as SalePayload
   const automatic = redeemRows(basket)
+  // Shares that were paid on its ticket before leave less to settle.
+  const held = data.expectedPaid == null ? 0 : assertMoney(data.expectedPaid, `${path}.expectedPaid`)
   const settlement = settlePayments(
     state,
-    valueDue(basket, automatic),
+    valueDue(basket, automatic) - held,
     data.payments ?? [],
     `${path}.payments`,
     storeCashRounding(state, basket.storeId),

@@ -115,15 +115,17 @@ export function refundPreview(state: State, value: unknown): RefundPreview {
   }
 }
 
-/** The money that goes back, with the fees and the coins that go along. */
+/** The money that goes back, with the fees, the coins and, with a void, the tips that go along. */
 export function refundMoney(
   state: State,
   sale: EffectiveSale,
   payments: unknown,
   { lines, total, valueTotal = 0 }: Pick<RefundPreview, 'lines' | 'total' | 'valueTotal'>,
+  voided = false,
 ): PaymentRow[] {
   const rows = refundPayments(state, sale, payments, total + valueTotal, lines, valueTotal)
   refundSurcharges(state, sale, rows)
+  refundTip(state, sale, rows, {}, { voided, full: voided })
   refundRoundings(state, sale, rows)
   return rows
 }

@@ -7,7 +7,15 @@ import {
   surchargeFor,
 } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
-import { isVerified, type PayMethod, type PayRow, type PaySession, rowAttempt, rowMethod } from './pay-session.ts'
+import {
+  isVerified,
+  type PayMethod,
+  type PayRow,
+  type PaySession,
+  rowAttempt,
+  rowMethod,
+  type SettlingRow,
+} from './pay-session.ts'
 
 /** What each payment of an open sheet owes, and what comes of what was typed. */
 
@@ -89,18 +97,17 @@ function takenOff(session: PaySession): Map<PayRow, number> {
   return new Map(cashLast(session, session.rows).map(take))
 }
 
-/** Whether the bill needs this payment. */
-export const isNeeded = (session: PaySession, row: PayRow): boolean => (takenOff(session).get(row) ?? 0) > 0
+/** Whether the sale takes this payment: cash that the bill doesn't need goes along with other cash. */
+export function isTaken(session: PaySession, row: PayRow): boolean {
+  const taken = takenOff(session)
+  const others = isCash(session, row) ? session.rows.filter((each) => isCash(session, each)) : []
+  return [row, ...others].some((each) => (taken.get(each) ?? 0) > 0)
+}
 
 /** What goes back to the guest who pays their own share. */
 export function ownChange(session: PaySession, row: PayRow): number {
   if (row.share === null || !isCash(session, row)) return 0
   return Math.max(0, (row.amount || 0) - cashOnTop(session, row) - (takenOff(session).get(row) ?? 0))
-}
-
-export interface SettlingRow extends PayRow {
-  /** Handed over, where another guest's larger note settles after it. */
-  tendered?: number
 }
 
 /**
@@ -116,9 +123,9 @@ export function settlingRows(session: PaySession): SettlingRow[] {
   const needed = ordered.filter((row) => taken.get(row) || !isCash(session, row))
   const last = needed.at(-1)
   if (!last || !isCash(session, last)) return ordered
-  const beside = sum(ordered, (row) => (needed.includes(row) ? 0 : row.amount))
+  const more = ordered.filter((row) => !needed.includes(row))
   return needed.map((row) => {
-    if (row === last) return { ...row, amount: row.amount + beside }
+    if (row === last) return { ...row, amount: row.amount + sum(more, ({ amount }) => amount), more }
     return over(row) > 0 ? { ...row, amount: row.amount - over(row), tendered: row.amount } : row
   })
 }

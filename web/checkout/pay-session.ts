@@ -39,6 +39,14 @@ export interface PayRow {
   partText: string
 }
 
+/** A payment as the sale takes it. */
+export interface SettlingRow extends PayRow {
+  /** Handed over, where another guest's larger note settles after it. */
+  tendered?: number
+  /** Cash that the bill doesn't need goes along. */
+  more?: readonly PayRow[]
+}
+
 export interface PaySession {
   /** Every submit of one sheet names the same sale, so a payment taken by a provider finds it. */
   readonly saleId: string
@@ -121,7 +129,7 @@ export interface PayExtra {
   /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
   asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
   /** What it adds to the payment that is sent. */
-  sends?(row: PayRow, session: PaySession): Partial<PaymentInput>
+  sends?(row: SettlingRow, session: PaySession): Partial<PaymentInput>
   /** One payment as the several that the sale takes, such as one for each deposit. */
   splits?(payment: PaymentInput, session: PaySession, row: PayRow): readonly PaymentInput[]
   /** What the sale says beside its payments. */

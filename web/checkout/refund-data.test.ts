@@ -95,15 +95,17 @@ test('a sale that was paid in cash after all was paid in coins that there are', 
 
 test('a sale rounded for cash gives back what it took, whichever way', () => {
   const [store] = shop().stores
-  const stores = [{ ...store, cashRounding: 1000 }] as State['stores']
+  const stores = [{ ...store, cashRounding: 1000, tipsEnabled: true }] as State['stores']
   const open = shop({ paymentMethods: METHODS, items: [item('soap', 21_450)], stores })
   const lines = [{ itemId: 'soap', quantity: 1 }]
-  const payments = [{ methodId: 'cash', amount: 21_000 }]
+  const payments = [{ methodId: 'cash', amount: 23_000, tip: 2_000 }]
   const state = run(open, command('sale.complete', { id: 's1', lines, payments }))
   const sale = state.sales.at(-1) as SaleRow
   const preview = previewOf(state, sale, wholeSale(sale), NOON)
   const back = (methodId: string) => [...moneyBack(state, sale, preview, methodId)]
   expect([preview.total, back('cash'), back('card')]).toEqual([21_450, [['CASH', 21_000]], [['CARD', 21_000]]])
+  // A void undoes the tip too.
+  expect([...moneyBack(state, sale, preview, 'cash', true)]).toEqual([['CASH', 23_000]])
 })
 
 test('a cake that was paid ahead comes back in money: nothing is left that its deposit could pay', () => {

@@ -186,17 +186,18 @@ export function repayment(state: State, sale: EffectiveSale, { id, type }: Pick<
   return { methodId: id, amount, ...(type === 'qris' && { verified: true }) }
 }
 
-/** What to hand back by each method. The fees and the cash rounding of the sale go back beside its total. */
+/** What to hand back by each method. Fees, cash rounding and, with a void, tips go back beside the total. */
 export function moneyBack(
   state: State,
   sale: EffectiveSale,
   preview: RefundPreview,
   methodId: string,
+  voided = false,
 ): Map<string, number> {
   const back = new Map<string, number>()
-  const rows = refundMoney(state, sale, refundRows(preview, methodId), preview)
-  for (const { name, amount, surcharge = 0, rounding = 0 } of rows) {
-    back.set(name, (back.get(name) ?? 0) + amount + surcharge + rounding)
+  const rows = refundMoney(state, sale, refundRows(preview, methodId), preview, voided)
+  for (const { name, amount, surcharge = 0, rounding = 0, tip = 0 } of rows) {
+    back.set(name, (back.get(name) ?? 0) + amount + surcharge + rounding + tip)
   }
   return back
 }

@@ -239,7 +239,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     /** Coins round what goes back in cash, whichever way it came. */
     const backBy = (methodId: string): string => {
       const preview = () => previewOf(client.state, sale, lines, client.now())
-      const back = unlessRefused(() => moneyBack(client.state, sale, preview(), methodId))
+      const back = unlessRefused(() => moneyBack(client.state, sale, preview(), methodId, true))
       return money(back ? sum([...back.values()]) : listedTotal(sale))
     }
     const ways = refundMethods(client.state, sale, t)

@@ -3,7 +3,7 @@ import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { payFigures, type SettlingRow, settlingRows } from './pay-amounts.ts'
+import { payFigures, settlingRows } from './pay-amounts.ts'
 import {
   isManualQris,
   isVerified,
@@ -12,6 +12,7 @@ import {
   type PaySession,
   rowAttempt,
   rowMethod,
+  type SettlingRow,
 } from './pay-session.ts'
 
 const MAX_REFERENCE = 120
@@ -37,11 +38,12 @@ function paymentInput(session: PaySession, row: SettlingRow): PaymentInput {
   }
 }
 
-/** A payment as its extras want it stored, which may be in several pieces. */
+/** A payment as its extras want it stored, which may be in several pieces: the first names what its guest had. */
 function paymentInputs(session: PaySession, row: SettlingRow): PaymentInput[] {
   const pieces = (payments: readonly PaymentInput[], { splits }: PayExtra) =>
     splits ? payments.flatMap((payment) => splits(payment, session, row)) : payments
-  return [...session.extras.reduce(pieces, [paymentInput(session, row)])]
+  const payments = session.extras.reduce(pieces, [paymentInput(session, row)])
+  return payments.map(({ part, ...payment }, at) => (part && !at ? { ...payment, part } : payment))
 }
 
 export interface SaleContext extends Pick<Client, 't' | 'networkDown'> {
@@ -58,7 +60,7 @@ export function saleData(session: PaySession, context: SaleContext): SalePayload
   const more = session.extras.map((extra) => extra.sale?.(session))
   const payload: SalePayload = Object.assign({ ...context.payload, customerGroupId }, ...more)
   const payments = settlingRows(session).flatMap((row) => paymentInputs(session, row))
-  const priced = toCollect(calculateSale(state, { ...payload, pricedAt, payments }))
+  const priced = toCollect(calculateSale(state, { ...payload, pricedAt }))
   if (payFigures({ ...session, total: priced }).remaining > CENT_NOISE) throw new Error(t('checkout.insufficient'))
 
   const externalRef = session.externalRef.trim()

@@ -51,6 +51,8 @@ test('payers who take what they had pay the bill exactly', () => {
   ]
   const [satay, fish] = lines as [SplitLine, SplitLine]
   const session = bill(150_000)
+  // They had thought of equal shares first.
+  splitEvenly(session, 2)
   for (const label of ['Ayu', '', '']) {
     const draft = { ...newDraft(session), label }
     stepLine(draft, satay, leftOf(session, lines).get(1) ?? 0, 1)

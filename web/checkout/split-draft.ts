@@ -102,8 +102,11 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   const share = Math.min(draftAmount(session, lines, draft), unassigned(session))
   const lineShares = draftShares(draft)
   const label = draft.label.trim().slice(0, MAX_LABEL)
+  const methodId = methodOf(session)
+  // Equal shares that nobody has paid would ask for the same dishes once more.
+  session.rows = session.rows.filter((row) => row.share === null || isKept(session, row))
   const [only, second] = session.rows
-  const row = only && !second && !isKept(session, only) ? only : addRow(session, methodOf(session))
+  const row = only && !second && !isKept(session, only) ? only : addRow(session, methodId)
   const had = lineShares.map(({ lineId, quantity }) => {
     return `${formatNumber(quantity)} × ${lines.find((line) => line.id === lineId)?.name ?? ''}`
   })

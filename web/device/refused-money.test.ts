@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { command } from '../../shared/testing/shop.ts'
+import { command, shop } from '../../shared/testing/shop.ts'
 import type { RejectedRow } from './envelope.ts'
-import { cashShare, pendingRefusals, resolveMoney } from './refused-money.ts'
+import { cashShare, pendingRefusals, resolveMoney, saleFacts } from './refused-money.ts'
 
 const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
   id,
@@ -40,4 +40,11 @@ test('a refused sale has no share in the cash that its ticket took before', () =
       ],
     }),
   ).toBe(9_900)
+  const payments = [{ methodId: 'cash', amount: 50_000 }]
+  const rest = command('sale.complete', {
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    expectedPaid: 10_000,
+    payments,
+  })
+  expect(saleFacts(shop(), rest)?.sale).toMatchObject({ cash: 15_000, taken: 15_000 })
 })

@@ -3,6 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
+import { effectivePayments } from '../../shared/sale/records.ts'
 import { refundableSale, refundMoney, refundPreview } from '../../shared/sale/refunds.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -58,7 +59,8 @@ export function refundFacts(state: State, { id, type, data, at }: ClientCommand)
   const sales = state.sales.filter((row) => row.type !== 'REFUND' || row.originalSaleId !== data.saleId)
   const alone = { ...state, sales }
   const sale = refundableSale(alone, data.saleId)
-  const payments = made?.payments ?? refundMoney(alone, sale, data.payments, refundPreview(alone, { ...data, at }))
+  const payments =
+    made?.payments ?? refundMoney(alone, sale, data.payments, refundPreview(alone, { ...data, at }), data.void === true)
   return {
     total: -takenNow({ payments }),
     cash: -cashShare({ payments }),
@@ -76,10 +78,18 @@ export function saleFacts(state: State, command: ClientCommand, snapshot?: Catal
   if (part) return { part }
   const refund = refundFacts(state, command)
   if (refund) return { sale: refund }
-  if (command.type !== 'sale.complete') return null
-  const { data, at } = command
+  const { type, data, at } = command
+  const tip = type === 'sale.tip' && findById(state.tips, data.id ?? command.id)
+  if (tip) {
+    const { amount, storeId, shiftId } = tip
+    return { sale: { total: amount, cash: tip.type === 'cash' ? amount : 0, storeId, shiftId } }
+  }
+  if (type !== 'sale.complete') return null
   const made = findById(state.sales, data.id ?? command.id)
-  const sale = made?.type === 'SALE' ? made : calculateSale(stateWithCatalog(state, snapshot), data, { at })
+  const sale =
+    made?.type === 'SALE'
+      ? { ...made, payments: effectivePayments(state, made) }
+      : calculateSale(stateWithCatalog(state, snapshot), data, { at })
   const [storeId, shiftId] = [text(sale.storeId), text(made?.shiftId, data.shiftId)]
   return { sale: { total: number(sale.total), cash: cashShare(sale), storeId, shiftId, taken: takenNow(sale) } }
 }
@@ -165,7 +175,7 @@ export const pendingRefusals = (
   rows?: readonly RejectedRow[],
   where?: Where,
   price?: (command: ClientCommand) => Price | null,
-) => pending(['sale.complete', 'ticket.pay'], rows, where, price)
+) => pending(['sale.complete', 'sale.tip', 'ticket.pay'], rows, where, price)
 
 /** The same of money that left the drawer, below zero: no receipt counts that it was given back. */
 export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(['sale.refund'], rows, where)

@@ -89,10 +89,13 @@ test('guests who pay apart each give their own', () => {
   ])
 })
 
-test('a tip comes with a payment that the bill needs: what is free or paid already gets it on the receipt', () => {
-  const { session, tip, gaps, drawn } = sheet()
-  addRow(session, 'cash')
+test('a tip needs a payment: where nothing is due there is none, and one that only brings a tip goes with other cash', () => {
+  const { session, tip, gaps, drawn, sold } = sheet()
+  const [first] = session.rows
+  Object.assign(addRow(session, 'cash'), { amount: 5_000 })
   tip(5_000)
+  expect(paid(sold())).toEqual([[40_000, 5_000, 45_000]])
+  changeMethod(session, first as never, session.methods.find(({ type }) => type === 'card') as never)
   expect([gaps(0), gaps(1)]).toEqual([[], [t('tip.afterwards')]])
   session.total = 0
   expect([drawn(), payFigures(session).onTop, gaps(1)]).toEqual(['', 0, []])

@@ -5,7 +5,7 @@ import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { isNeeded, payDue, payFigures } from '../checkout/pay-amounts.ts'
+import { isTaken, payDue, payFigures } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   noteOf,
@@ -111,11 +111,13 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
       const { amount } = tipOf(row)
       if (!amount || !isOn(session)) return null
       if (!isMoney(session, row)) return t('tip.offAccount')
-      if (payFigures(session).remaining > 0) return rowMethod(session, row)?.type === 'cash' ? t('tip.cashShort') : null
-      return isNeeded(session, row) ? null : t('tip.afterwards')
+      const { remaining } = payFigures(session)
+      if (rowMethod(session, row)?.type === 'cash' && (remaining > 0 || row.amount < amount)) return t('tip.cashShort')
+      if (remaining > 0) return null
+      return isTaken(session, row) ? null : t('tip.afterwards')
     },
     sends(row, session) {
-      const { amount: tip } = tipOf(row)
+      const tip = sum([row, ...(row.more ?? [])], (each) => tipOf(each).amount)
       return tip > 0 && isOn(session) ? { tip } : {}
     },
     sale(session) {
