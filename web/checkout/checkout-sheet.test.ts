@@ -439,6 +439,10 @@ describe('a sale', () => {
     tap('pay-method', { id: 'edc' })
     type(1, '60000')
     tap('add-payment')
+    tap('pay-method', { id: 'edc' })
+    type(2, '60000')
+    await expect(tap('pay-part')).rejects.toThrow('the total is already paid')
+    tap('pay-method', { id: 'cash' })
     type(2, '60000')
     await tap('pay-part')
     expect(sent.map(({ data }) => [data.methodId, data.amount, data.tendered])).toEqual([

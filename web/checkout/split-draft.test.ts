@@ -65,5 +65,9 @@ test('payers who take what they had pay the bill exactly', () => {
     partText: 'Ayu · 1 × Satay',
   })
   expect([unassigned(session), [...leftOf(session, lines).values()]]).toEqual([0, [0, 0]])
+  const rest = bill(150_000)
+  addRow(rest, 'qris')
+  addPart(rest, lines, { ...newDraft(rest), shares: new Map([[1, 1]]) })
+  expect(amounts(rest)).toEqual([116_667, 0, 33_333])
   expect([newDraft(session).mode, draftAmount(session, lines, newDraft(session))]).toEqual(['items', 0])
 })

@@ -4,7 +4,7 @@ import { lineLeft, SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/pa
 import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
 import { partAmount } from '../../shared/sale/split-parts.ts'
 import { formatNumber } from '../i18n.ts'
-import { payDue, rowDue } from './pay-amounts.ts'
+import { keepingExact, payDue, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
@@ -98,21 +98,26 @@ export function splitEvenly(session: PaySession, n: number): void {
  * A payment for what one payer had; the only one there is takes it, unless it is somebody's already. Where a guest paid a
  * share of the ticket before, the others are asked for what is left.
  */
-export function addPart(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): PayRow {
+export function addPart(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): void {
   const share = Math.min(draftAmount(session, lines, draft), unassigned(session))
   const lineShares = draftShares(draft)
   const label = draft.label.trim().slice(0, MAX_LABEL)
   const methodId = methodOf(session)
-  // Equal shares that nobody has paid would ask for the same dishes once more.
-  session.rows = session.rows.filter((row) => row.share === null || isKept(session, row))
-  const [only, second] = session.rows
-  const row = only && !second && !isKept(session, only) ? only : addRow(session, methodId)
   const had = lineShares.map(({ lineId, quantity }) => {
     return `${formatNumber(quantity)} × ${lines.find((line) => line.id === lineId)?.name ?? ''}`
   })
   const partText = [...(label ? [label] : []), ...had].join(' · ')
-  Object.assign(row, { share, verifiedAmount: null, part: { ...(label && { label }), lineShares }, partText })
-  session.activeId = row.id
-  row.amount = rowDue(session, row)
-  return row
+  const part = { ...(label && { label }), lineShares }
+  // Equal shares that nobody has paid would ask for the same dishes once more.
+  const others = session.rows.filter((row) => row.share === null || isKept(session, row))
+  const [only, second] = others
+  const taking = only && !second && !isKept(session, only) ? only : null
+  // Whoever pays the rest has less to pay.
+  keepingExact(session, () => {
+    session.rows = others
+    const row = taking ?? addRow(session, methodId)
+    Object.assign(row, { share, verifiedAmount: null, part, partText })
+    session.activeId = row.id
+    row.amount = rowDue(session, row)
+  })
 }

@@ -1,3 +1,4 @@
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
@@ -53,6 +54,9 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       storeId: ticket.storeId || client.page.activeStore,
       shiftId: moneyShift(client),
     }
+    const others = session.rows.filter((row) => rowMethod(session, row)?.type !== 'cash')
+    // What a guest has transferred is never left out.
+    if (sum(others, (row) => row.amount || 0) > payDue(session)) throw new Error(t('error.OVERPAYMENT'))
     if (!payFigures(session).remaining) roundShares(session)
     // As they stand together: a share that is taken changes nothing of the next.
     const dues = new Map(session.rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))

@@ -6,6 +6,7 @@ import { changesCatalog, type EngineRules, withSnapshot } from './enqueue.ts'
 import type { Envelope, Principal, RejectedRow } from './envelope.ts'
 import { keepFetched } from './fetched-receipts.ts'
 import { lastReceiptNumber, receiptPrefix as prefixOf, RECEIPT_PREFIX } from './numbering.ts'
+import { withMoneyOf } from './quarantine.ts'
 import { rebase } from './rebase.ts'
 import { knownWith, NONE_KNOWN, prunePeers } from './relay/layer.ts'
 import { sharing } from './sharing.ts'
@@ -97,6 +98,7 @@ export function rebuilt(
     state,
     lastSync: at,
     conflicts,
+    ...withMoneyOf(envelope, conflicts),
     ...(rejected && { rejected }),
     pullTag: answer.etag ?? null,
     ...(principal && { principal }),

@@ -50,6 +50,17 @@ function factsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'i
   }
 }
 
+/** What commands took that leave the state of this device: the server may refuse them later. */
+export function withMoneyOf(envelope: Envelope, gone: readonly { id: string }[]): Pick<Envelope, 'sentAgain'> {
+  const { outbox, sentAgain = [] } = envelope
+  const money = gone.flatMap(({ id }): SentAgain[] => {
+    const command = outbox.find((entry) => entry.id === id)
+    const facts = command && !sentAgain.some((row) => row.id === id) && factsOf(envelope, command)
+    return facts && (facts.sale || facts.part) ? [{ ...facts, id }] : []
+  })
+  return money.length ? { sentAgain: [...sentAgain, ...money] } : {}
+}
+
 export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at: string): Envelope {
   if (!refusals.length) return envelope
   const rows = refusals.flatMap((refusal): RejectedRow[] => {

@@ -175,8 +175,10 @@ test('the pulled state wins: what no longer applies on it waits for the server t
   const syncing = till.sync(false)
   await Promise.all([till.enqueue(sold), till.enqueue(renamed)])
   await syncing
-  const { conflicts, outbox, state, catalogVersion } = till.screen.envelope as Envelope
+  const { conflicts, outbox, state, catalogVersion, sentAgain } = till.screen.envelope as Envelope
   expect(conflicts).toMatchObject([{ id: sold.id, code: 'CATALOG_ITEM_MISSING' }])
+  // Its money is known, though nobody could price it any more.
+  expect(sentAgain).toMatchObject([{ id: sold.id, sale: { cash: 25_000 } }])
   expect(outbox).toHaveLength(2)
   expect(state.items[0]?.price).toBe(9_000)
   expect(catalogVersion).toBe(`command:${renamed.id}`)
