@@ -15,6 +15,9 @@ export interface ServedShop {
   close(): Promise<void>
 }
 
+/** Where to look for a free port: below those that the system gives to connections, which take one between look and use. */
+export const somePort = (): number => 20_000 + Math.floor(Math.random() * 10_000)
+
 /** Serves a built client as a shop would have it. The shop is empty unless it gets a past, and gone afterwards. */
 export async function serveShop(outDir: string, past: (folder: string) => unknown = () => null): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
@@ -24,7 +27,11 @@ export async function serveShop(outDir: string, past: (folder: string) => unknow
   const options = { journal: fileJournal(journal), mail: () => undefined, kept: keptState(journal) }
   const ownerKey = createShopServer(options).newOwnerKey()
   process.env.SHOP_JOURNAL = journal
-  const server = await preview({ logLevel: 'error', build: { outDir }, preview: { port: 0, host: 'localhost' } })
+  const server = await preview({
+    logLevel: 'error',
+    build: { outDir },
+    preview: { port: somePort(), host: 'localhost' },
+  })
   const address = server.httpServer.address()
   const port = typeof address === 'object' ? address?.port : undefined
   return {

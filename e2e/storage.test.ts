@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { somePort } from '../dev/served-client.ts'
 import type { CartSnapshot, Envelope } from '../web/device/envelope.ts'
 import { kill, useBrowser } from './browser.ts'
 import type { StoredTill } from './storage.page.ts'
@@ -13,7 +14,7 @@ const openDevice = useBrowser()
 let server: ViteDevServer
 
 beforeAll(async () => {
-  server = await createServer({ configFile: false, logLevel: 'error', server: { host: 'localhost', port: 0 } })
+  server = await createServer({ configFile: false, logLevel: 'error', server: { host: 'localhost', port: somePort() } })
   await server.listen()
 })
 afterAll(() => server.close())
