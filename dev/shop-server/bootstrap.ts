@@ -26,7 +26,7 @@ function viewFor(
 ): State {
   const { kind, deviceId, storeId } = principal
   const shops = readShops(shop, principal)
-  const owed = shops ? withLedgerOf(heldBy(shops), shops, ofShops(shop.state, shops)) : heldBy()
+  const owed = shops ? withLedgerOf(shop.state, heldBy(shops), shops, ofShops(shop.state, shops)) : heldBy()
   const held = withPrepaid(owed, principal, shops)
   const books = shops ? withBooksOf(shop.state, held, shops) : held
   const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { accountSummaries } from '../../shared/accounts/statement.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command, item, shop as shopState } from '../../shared/testing/shop.ts'
+import { command, item, NOON, shop as shopState } from '../../shared/testing/shop.ts'
 import { prepaidBalance } from '../../shared/value/lots.ts'
 import { subjectReports, subjectRoutes } from './subjects.ts'
 import { coffee, office } from './testing.ts'
@@ -108,7 +108,13 @@ test('an account gets nothing of what another shop took, by any route', async ()
 
   // What a customer owes and may spend counts everywhere.
   const [, { state }] = await mia('GET /api/bootstrap')
-  const figures = (held: State) => [receivableBalance(held, 'cust:budi'), prepaidBalance(held, 'cust:budi', LATER)]
-  expect(figures(state as State)).toEqual([48_000, 100_000])
-  expect(figures(shop().state)).toEqual([48_000, 100_000])
+  const figures = (held: State) => {
+    const [budi] = accountSummaries(held, NOON)
+    return [budi?.balance, budi?.overdue, prepaidBalance(held, 'cust:budi', LATER)]
+  }
+  expect(figures(state as State)).toEqual([48_000, 0, 100_000])
+  expect(figures(shop().state)).toEqual([48_000, 0, 100_000])
+  const asked = `storeId=beach&accountId=cust:budi&at=${LATER}`
+  const [, { statement }] = await mia(`GET /api/reports?kind=receivables&${asked}`)
+  expect(statement).toMatchObject({ closing: 48_000, pockets: { stored: 100_000, deposit: 5_000 } })
 })

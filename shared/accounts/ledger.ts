@@ -183,14 +183,17 @@ function entryMoves(state: State, only: string | null): ReceivableMove[] {
 
 /** Balances of the records that a till's window leaves out. */
 function carries({ history }: State, only: string | null): ReceivableMove[] {
-  const at = typeof history?.from === 'string' ? history.from : ''
+  const from = typeof history?.from === 'string' ? history.from : ''
   const owed = [
     ...Object.entries(history?.accountCarry ?? {}).map(([id, amount]) => [customerAccountId(id), id, amount] as const),
     ...Object.entries(history?.valueCarry ?? {}).map(([id, held]) => [id, id, held?.receivable] as const),
   ]
   return owed.flatMap(([accountId, id, amount]): ReceivableMove[] => {
     if (typeof amount !== 'number' || amount === 0 || (only !== null && accountId !== only)) return []
-    return [{ accountId, id: `carry:${id}`, kind: 'carry', amount, saleId: null, storeId: null, at, dueAt: at }]
+    const dueAt = history?.carryDue?.[accountId] ?? from
+    return [
+      { accountId, id: `carry:${id}`, kind: 'carry', amount, saleId: null, storeId: null, at: from || dueAt, dueAt },
+    ]
   })
 }
 

@@ -1,6 +1,9 @@
 import { findById } from '../core/validate.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
+import { depositRemaining, deposits } from '../value/deposits.ts'
+import { carryMove } from '../value/receipt-moves.ts'
 import type { ValueReceipt } from '../value/rows.ts'
+import { accountDuesOf } from './dues.ts'
 import { receivableBalances } from './ledger.ts'
 import { accountCustomerId, servesStore } from './model.ts'
 
@@ -20,10 +23,10 @@ function isOwnValue(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean 
 }
 
 /**
- * The state for staff of these shops. What a customer owes counts in each of them: of all that others wrote down of it, the
- * balances are left.
+ * What somebody holds of the whole state, for staff of these shops. What a customer owes counts in each of them: of all that
+ * others wrote down of it, the balances are left, and since when they are due.
  */
-export function withLedgerOf(state: State, shops: readonly string[], isOwn: IsOwn): State {
+export function withLedgerOf(whole: State, state: State, shops: readonly string[], isOwn: IsOwn): State {
   const { sales, accountPayments, valueEntries, valueReceipts } = state
   const isTheirs = isOwnValue(isOwn, state)
   const own = {
@@ -37,18 +40,29 @@ export function withLedgerOf(state: State, shops: readonly string[], isOwn: IsOw
   )
   const accountCarry: NonNullable<HistoryWindow['accountCarry']> = {}
   const valueCarry: NonNullable<HistoryWindow['valueCarry']> = {}
+  const carryDue: NonNullable<HistoryWindow['carryDue']> = {}
+  const prepaidCarry = { ...state.history?.prepaidCarry }
   const seen = {
     ...state,
     ...own,
     ...(accounts && { accounts }),
-    history: { ...state.history, accountCarry, valueCarry },
+    history: { ...state.history, accountCarry, valueCarry, carryDue, prepaidCarry },
   }
   const told = receivableBalances(seen)
+  const from = String(state.history?.from ?? '')
   for (const [id, amount] of receivableBalances(state)) {
     const customerId = accountCustomerId(id)
     const untold = amount - (told.get(id) ?? 0)
-    if (untold && customerId) accountCarry[customerId] = untold
-    else if (untold && findById(accounts, id)) valueCarry[id] = { receivable: untold }
+    if (!untold || !(customerId || findById(accounts, id))) continue
+    if (customerId) accountCarry[customerId] = untold
+    else valueCarry[id] = { receivable: untold }
+    const dues = accountDuesOf(whole, id).rows.filter(({ remaining }) => remaining > 0)
+    const first = dues.find((row) => row.at < from || !isOwn(row))
+    if (first) carryDue[id] = first.dueAt
+  }
+  for (const { id, remaining } of deposits(seen)) {
+    const spent = depositRemaining(whole, id) - remaining
+    if (spent) prepaidCarry[id] = carryMove(prepaidCarry[id], { amount: spent })
   }
   return seen
 }

@@ -95,6 +95,8 @@ export interface HistoryWindow extends PlainObject {
   accountCarry?: Record<string, number>
   /** What accounts hold from entries older than the window. */
   valueCarry?: Record<string, Partial<Record<Pocket, number>>>
+  /** When those balances began to be due, by account; without it, before the window. */
+  carryDue?: Record<string, string>
   /** Units of goods with numbers of their own that were sold before the window, counted by item and shop. */
   serials?: SerialSummary[]
   /** The first instant of the stock movements that this device holds. */

@@ -30,7 +30,9 @@ export function createServedAccounts(client: ServedClient) {
     const at = client.now()
     if (asksServer()) {
       try {
-        const answer = await client.request('GET', withParams(PATH, { kind: 'receivables', accountId, at }))
+        // Whoever runs one shop asks as its manager; the account is the same in all.
+        const { activeStore: storeId } = client.page
+        const answer = await client.request('GET', withParams(PATH, { kind: 'receivables', accountId, at, storeId }))
         const { statement } = answer as unknown as StatementAnswer
         if (statement) return statement
       } catch {

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { prepaidWindow } from '../prepaid/window.ts'
+import type { State } from '../state/model.ts'
+import { CARDS, CUSTOMERS, prepaidMonths } from '../testing/prepaid-months.ts'
+import { cardAccount } from '../value/cards.ts'
+import { prepaidBalance, unitsBalance } from '../value/lots.ts'
+import { receivableBalance } from './ledger.ts'
+import { withLedgerOf } from './own-shops.ts'
+
+const LATER = '2027-01-01T00:00:00.000Z'
+
+type Row = Record<'id' | 'saleId' | 'originalSaleId' | 'storeId', string | undefined>
+
+/** The same rows, half of them written in another shop; a refund stays where its sale was. */
+function inTwoShops(rows: readonly object[] = []): object[] {
+  return (rows as readonly Row[]).map((row) => {
+    const id = row.originalSaleId ?? row.saleId ?? row.id ?? ''
+    const isOdd = [...id].reduce((sum, sign) => sum + sign.charCodeAt(0), 0) % 2
+    return 'storeId' in row ? { ...row, storeId: isOdd ? 'main' : 'annex' } : row
+  })
+}
+
+test.each([1, 2])('staff of one shop know what customers owe and hold in all of them (seed %i)', (seed) => {
+  const { server } = prepaidMonths(seed)
+  const { sales, valueReceipts } = server
+  const whole = { ...server, sales: inTwoShops(sales), valueReceipts: inTwoShops(valueReceipts) } as State
+  const own = withLedgerOf(whole, whole, ['annex'], ({ storeId }) => storeId === 'annex')
+  const value = prepaidWindow(whole, own, { from: '' })
+  const history = {
+    ...own.history,
+    cards: value?.cards,
+    prepaidCarry: { ...own.history?.prepaidCarry, ...value?.carry },
+  }
+  const held = { ...own, valueReceipts: value?.valueReceipts, history } as State
+  expect(held.sales.length).toBeLessThan(whole.sales.length)
+  for (const account of [...CUSTOMERS.map((id) => `cust:${id}`), ...CARDS.map(cardAccount)]) {
+    const figures = (state: State) => [
+      receivableBalance(state, account),
+      prepaidBalance(state, account, LATER),
+      unitsBalance(state, account, LATER),
+    ]
+    expect([account, figures(held)]).toEqual([account, figures(whole)])
+  }
+})
