@@ -27,12 +27,12 @@ export const handedOver = (row: PaymentRow): number =>
   row.tendered && row.tendered > row.amount && !heldPart(row) ? row.tendered : 0
 
 /** Of several guests who hand over notes, each gets their own change. */
-export function guestChanges(payments: readonly PaymentRow[]): PaymentRow[] {
-  const changes = payments.map((row) => {
-    const change = handedOver(row) - row.amount - (row.rounding ?? 0) - (row.tip ?? 0)
-    return { ...row, amount: Math.max(0, change) }
+export function guestChanges(payments: readonly PaymentRow[]) {
+  const guests = payments.flatMap((row) => {
+    const note = handedOver(row)
+    const change = note - row.amount - (row.rounding ?? 0) - (row.tip ?? 0)
+    return change > 0 ? [{ name: row.part?.label ?? '', note, change }] : []
   })
-  const guests = changes.filter(({ amount }) => amount > 0)
   return guests.length > 1 ? guests : []
 }
 

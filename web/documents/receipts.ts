@@ -92,7 +92,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const paid = money(total + surcharge + rounding + tip + change)
     const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
     const guests = guestChanges(sale.payments ?? []).map(
-      ({ amount, part }) => html`<li>${part?.label} <b class="amount">${money(amount)}</b></li>`,
+      ({ name, note, change: own }) =>
+        html`<li><b class="amount">${money(own)}</b> ${t('checkout.changeOf', { note: money(note) })}${name && ` · ${name}`}</li>`,
     )
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
       'checkout.doneMeta',

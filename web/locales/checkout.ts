@@ -6,6 +6,7 @@ export const checkout = {
   'checkout.title': { en: 'Charge ticket', id: 'Bayar pesanan', fr: 'Encaisser le ticket' },
   'checkout.submit': { en: 'Confirm payment', id: 'Konfirmasi pembayaran', fr: 'Valider le paiement' },
   'checkout.remaining': { en: 'Left to pay', id: 'Sisa bayar', fr: 'Reste à payer' },
+  'checkout.changeOf': { en: 'for {note}', id: 'untuk {note}', fr: 'pour {note}' },
   'checkout.change': { en: 'Change due', id: 'Kembalian', fr: 'Monnaie à rendre' },
   'checkout.rounding': { en: 'Cash rounding', id: 'Pembulatan tunai', fr: 'Arrondi espèces' },
   'checkout.toCollect': { en: 'To collect incl. fees', id: 'Ditagih termasuk biaya', fr: 'À encaisser, frais inclus' },

@@ -61,11 +61,13 @@ test('a tip comes on top of the exact cash, or out of the change', () => {
 })
 
 test('the guest with the large note gets the change and gives the tip, whoever pays after them', () => {
-  const { session, tip, sold } = sheet()
+  const { session, tip, drawn, sold } = sheet()
   Object.assign(session.rows[0] as object, { share: 20_000, amount: 30_000 })
   tip(4_000)
   Object.assign(addRow(session, 'cash'), { share: 20_000, amount: 20_000 })
   expect(payFigures(session).change).toBe(6_000)
+  // Nobody may keep the change of another.
+  expect(drawn()).not.toContain('pay-tip-change')
   expect(paid(sold())).toEqual([
     [20_000, 0, 0],
     [20_000, 4_000, 30_000],

@@ -5,7 +5,7 @@ import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { isTaken, payDue, payFigures } from '../checkout/pay-amounts.ts'
+import { isTaken, ownChange, payDue, payFigures } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   noteOf,
@@ -47,7 +47,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   /** Cash that would come back as change, or would have. */
   function changeOf(session: PaySession, row: PayRow): number {
     const { amount, kept } = tipOf(row)
-    const { change } = payFigures(session)
+    const change = row.share === null ? payFigures(session).change : ownChange(session, row)
     return rowMethod(session, row)?.type === 'cash' && (change > 0 || kept) ? change + amount : 0
   }
 
