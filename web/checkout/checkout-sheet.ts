@@ -1,21 +1,15 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale/payment-rules.ts'
-import { listedTotal } from '../../shared/sale/receipt-lists.ts'
-import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
-import { saleTipTotal } from '../../shared/sale/tips.ts'
-import type { Approval } from '../../shared/state/command.ts'
-import type { ActionTable, Client, CommandOptions, SheetListener } from '../app/client.ts'
+import type { ActionTable, Client, SheetListener } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
-import type { BasketController } from '../till/basket-contract.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
-import { PAGE_SIZE } from '../ui/states.ts'
+import { type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { followCustomer, openSession } from './open-session.ts'
-import { changeMethod, keepingExact, onTopOf, payDue, payFigures, rowDue, setHeld } from './pay-amounts.ts'
+import { changeMethod, keepingExact, onTopOf, payDue, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
@@ -27,14 +21,10 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
-  providerOf,
-  rowAttempt,
   rowMethod,
   type SavedSheet,
 } from './pay-session.ts'
-import type { PayView } from './pay-view.ts'
 import { qrisScreen } from './qris-screen.ts'
-import { saleData } from './sale-data.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
@@ -62,46 +52,22 @@ export type CheckoutClient = Pick<
   | 'now'
 >
 
-export interface PaidSale {
-  paid: number
-  change: number
-  sale: SaleRow
-  /** The order that it closed. */
-  table: { id: string | null; name: string }
-}
-
-/** Learns what the customer is asked for, and how the sale ended. */
-export interface PaymentWatcher {
-  update(): void
-  paid(sale: PaidSale): void
-}
-
-export interface CheckoutDeps extends DrawerDeps {
-  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
+export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
-  resetBasket(): void
   /** What plugins add to the ways to pay. */
   more(): Content
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
   openShift(toCheckout: boolean): unknown
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
-  /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
-  settleConflict(error: unknown): boolean
   /** Stops the payment of a ticket whose bill is not given yet, or whose dishes wait for a word; true when it did. */
   requireBill(ticketId: string): boolean
-  showReceipt(id: string, done: { change: number }): unknown
-  printSale(id: string): unknown
-  /** Whoever shows the customer what they pay. */
-  watchers(): readonly PaymentWatcher[]
   /** What payments may ask beside their amounts. */
   extras(): readonly PayExtra[]
   /** Divides the bill into payments; `changed` draws them. */
   openSplit(session: PaySession, changed: () => void): void
-  /** Shares of an open ticket: taken one payment after the other, and given back. */
-  takeShares(session: PaySession): Promise<number>
+  /** Gives a share of an open ticket back. */
   refundPart(partId: string): void
-  view: PayView
 }
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
@@ -110,9 +76,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const autoDrawer = createDrawer(client, deps)
   let session: PaySession | null = null
   let paymentClock: string | null = null
-  let completing = false
-  /** What a manager approved before a provider was asked. */
-  const approvals = new WeakMap<PaySession, Approval>()
   /** The QRIS screen was opened for a share of the ticket, not for the whole sale. */
   let sharing = false
 
@@ -135,7 +98,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       more: deps.more(),
     }
     const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
-    client.showModal(t('checkout.title'), body, complete, {
+    client.showModal(t('checkout.title'), body, completion.complete, {
       wide: true,
       cta: true,
       submit: t('checkout.submit'),
@@ -296,8 +259,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   // ---------- the shop's own QRIS code ----------
 
-  function showQris(): void {
-    sharing = false
+  function showQris(share = false): void {
+    sharing = share
     if (!session) return
     // Closed elsewhere by now, it would have the sale refused after the customer paid.
     moneyShift(client)
@@ -334,166 +297,21 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     row.reference = answer.reference.trim().slice(0, 120)
     view.closeQris()
     updatePaymentTotals()
-    if (sharing) return payPart()
+    if (sharing) return completion.payPart()
     if (sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
     return undefined
   }
 
-  // ---------- completing ----------
-
-  const isUnseen = (open: PaySession, row: PayRow) =>
-    row.amount > 0 && !rowAttempt(row) && isManualQris(rowMethod(open, row)) && !isVerified(row)
-
-  /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
-  function awaitsQris(open: PaySession): boolean {
-    const unseen = open.rows.find((row) => isUnseen(open, row))
-    if (!unseen) return false
-    setPayRow(unseen.id)
-    showQris()
-    return true
-  }
-
-  /** The provider that a payment still waits for. */
-  function awaited(open: PaySession, row: PayRow) {
-    const method = row.amount > 0 && !rowAttempt(row) && rowMethod(open, row)
-    return method ? providerOf(open.extras, method) : undefined
-  }
-
-  /** The bill once its providers have taken their money. */
-  function asIfPaid(open: PaySession): PaySession {
-    const paid = (row: PayRow) => ({ ...row, attempt: { id: `${open.saleId}-${row.id}`, amount: row.amount } })
-    return { ...open, rows: open.rows.map((row) => (awaited(open, row) ? paid(row) : row)) }
-  }
-
-  /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
-  function followShares(open: PaySession): boolean {
-    const held = ticketPaid(client.state, page.currentTicket)
-    if (held === open.held) return false
-    setHeld(open, held)
-    showSheet(open)
-    client.toast(t('ticketPay.summary', { paid: client.money(held), due: client.money(payDue(open)) }))
-    return true
-  }
-
-  async function completeSheet(open: PaySession): Promise<void> {
-    if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
-    if (followShares(open)) return
-    if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
-      throw new Error(t('checkout.positive'))
-    }
-    const waiting = open.rows.find((row) => awaited(open, row))
-    if (waiting) keepToDue(waiting)
-    else if (awaitsQris(open)) return
-    // What only follows the money, such as a photo of the slip, is asked for once it is there.
-    const gap = firstGap(
-      open,
-      open.rows.filter((row) => !awaited(open, row) && !isUnseen(open, row)),
-    )
-    if (gap) {
-      setPayRow(gap.row.id)
-      throw new Error(gap.why)
-    }
-    const options: CommandOptions = {}
-    for (const extra of open.extras) {
-      const more = extra.asks ? await extra.asks(open) : {}
-      if (!more) return
-      Object.assign(options, more)
-    }
-    const approval = approvals.get(open)
-    if (approval) options.approval = approval
-    const data = saleData(waiting ? asIfPaid(open) : open, {
-      t,
-      // Without the network, photos of the money may follow it: before it came, too.
-      networkDown: () => waiting !== undefined || client.networkDown(),
-      state: basket.catalogState(),
-      payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
-      number: nextNumber(),
-    })
-    if (waiting) {
-      // A sale that is refused once its money came would leave it without one.
-      const tried = await client.command('sale.complete', data, { ...options, rehearse: true })
-      if (tried.approval) approvals.set(open, tried.approval)
-      if (session === open) awaited(open, waiting)?.collect(waiting, open)
-      return
-    }
-    await client.command('sale.complete', data, options)
-    await finish(open)
-  }
-
-  /** Two quick taps on an amount confirm once. */
-  async function complete(): Promise<void> {
-    if (!session || completing) return
-    const open = session
-    completing = true
-    try {
-      await completeSheet(open)
-    } catch (error) {
-      // Money that a provider took belongs to this sheet.
-      if (open.rows.some(rowAttempt) || !deps.settleConflict(error)) throw error
-    } finally {
-      completing = false
-    }
-  }
-
-  async function confirm(): Promise<void> {
-    try {
-      await complete()
-    } catch (error) {
-      if (!view.refuse(client.errorText(error))) client.showError(error)
-    }
-  }
-
-  /** The next customer. */
-  function leaveSheet(): void {
-    session = null
-    deps.resetBasket()
-    Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
-    client.closeModal()
-    client.render()
-  }
-
-  /** Takes what is entered as a share; the ticket waits for the others. */
-  async function payPart(): Promise<void> {
-    if (!session || completing) return
-    const open = session
-    if (followShares(open)) return
-    if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
-    sharing = awaitsQris(open)
-    if (sharing) return
-    completing = true
-    const { held } = open
-    try {
-      const amount = client.money(await deps.takeShares(open))
-      leaveSheet()
-      client.toast(t('ticketPay.done', { amount }))
-    } catch (error) {
-      if (open.held !== held) showSheet(open)
-      else drawRows()
-      throw error
-    } finally {
-      completing = false
-    }
-  }
-
-  /** The sale stands from here on: what fails now is said, and changes nothing about it. */
-  async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
-    const { state } = client
-    const sale = state.sales.findLast((row): row is SaleRow => row.id === saleId && row.type === 'SALE')
-    const change = sale?.change ?? 0
-    if (sale) {
-      const paid = listedTotal(sale) + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
-      const table = { id: page.currentTicket, name: page.pendingTicketName }
-      for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
-    }
-    leaveSheet()
-    try {
-      await deps.showReceipt(saleId, { change })
-      await autoDrawer('sale', saleId)
-      if (printReceipt) await deps.printSale(saleId)
-    } catch (error) {
-      if (!view.refuse(client.errorText(error))) client.showError(error)
-    }
-  }
+  const completion = createCompletion(client, deps, {
+    session: () => session,
+    show: showSheet,
+    drawRows,
+    end() {
+      session = null
+    },
+    ...{ setPayRow, keepToDue, showQris, nextNumber },
+    openDrawer: (saleId) => autoDrawer('sale', saleId),
+  })
 
   // ---------- what the page reports ----------
 
@@ -509,7 +327,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       setPayRow(row.id)
       if (method) setPayMethod(row, method, 'method')
     },
-    confirm,
+    confirm: completion.confirm,
     resume,
     adjust,
     paint: updatePaymentTotals,
@@ -541,7 +359,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       showQris()
     },
     'qris-back': () => view.closeQris(),
-    'pay-part': payPart,
+    'pay-part': completion.payPart,
     'ticket-part-refund': ({ dataset }) => {
       client.closeModal()
       deps.refundPart(dataset.id ?? '')

@@ -1,0 +1,247 @@
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { listedTotal } from '../../shared/sale/receipt-lists.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import { saleTipTotal } from '../../shared/sale/tips.ts'
+import type { Approval } from '../../shared/state/command.ts'
+import type { Client, CommandOptions } from '../app/client.ts'
+import type { BasketController } from '../till/basket-contract.ts'
+import { PAGE_SIZE } from '../ui/states.ts'
+import { moneyShift } from './drawer.ts'
+import { payDue, payFigures, setHeld } from './pay-amounts.ts'
+import {
+  firstGap,
+  isManualQris,
+  isVerified,
+  type PayRow,
+  type PaySession,
+  providerOf,
+  rowAttempt,
+  rowMethod,
+} from './pay-session.ts'
+import type { PayView } from './pay-view.ts'
+import { saleData } from './sale-data.ts'
+
+/** Makes the sale of an open payment sheet, or takes its payments as shares of a table. */
+
+type CompletionClient = Pick<
+  Client,
+  | 'state'
+  | 'page'
+  | 't'
+  | 'money'
+  | 'command'
+  | 'errorText'
+  | 'render'
+  | 'closeModal'
+  | 'toast'
+  | 'showError'
+  | 'networkDown'
+  | 'currentShift'
+>
+
+export interface PaidSale {
+  paid: number
+  change: number
+  sale: SaleRow
+  /** The order that it closed. */
+  table: { id: string | null; name: string }
+}
+
+/** Learns what the customer is asked for, and how the sale ended. */
+export interface PaymentWatcher {
+  update(): void
+  paid(sale: PaidSale): void
+}
+
+export interface CompletionDeps {
+  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
+  resetBasket(): void
+  /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
+  settleConflict(error: unknown): boolean
+  showReceipt(id: string, done: { change: number }): unknown
+  printSale(id: string): unknown
+  /** Whoever shows the customer what they pay. */
+  watchers(): readonly PaymentWatcher[]
+  /** Takes shares of an open ticket, one payment after the other. */
+  takeShares(session: PaySession): Promise<number>
+  view: PayView
+}
+
+/** What it asks of the sheet that it works for. */
+export interface CompletedSheet {
+  session(): PaySession | null
+  show(session: PaySession): void
+  drawRows(): void
+  /** The next customer comes. */
+  end(): void
+  setPayRow(id: number): void
+  /** Nobody is asked for more than is due. */
+  keepToDue(row: PayRow): void
+  /** Shows the code of the payment at hand; for a share of the ticket, or for the whole sale. */
+  showQris(share?: boolean): void
+  nextNumber(): string
+  openDrawer(saleId: string): Promise<void>
+}
+
+export function createCompletion(client: CompletionClient, deps: CompletionDeps, sheet: CompletedSheet) {
+  const { t, page } = client
+  const { basket, view } = deps
+  let completing = false
+  /** What a manager approved before a provider was asked. */
+  const approvals = new WeakMap<PaySession, Approval>()
+
+  const isUnseen = (open: PaySession, row: PayRow) =>
+    row.amount > 0 && !rowAttempt(row) && isManualQris(rowMethod(open, row)) && !isVerified(row)
+
+  /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
+  function awaitsQris(open: PaySession, share = false): boolean {
+    const unseen = open.rows.find((row) => isUnseen(open, row))
+    if (!unseen) return false
+    sheet.setPayRow(unseen.id)
+    sheet.showQris(share)
+    return true
+  }
+
+  /** The provider that a payment still waits for. */
+  function awaited(open: PaySession, row: PayRow) {
+    const method = row.amount > 0 && !rowAttempt(row) && rowMethod(open, row)
+    return method ? providerOf(open.extras, method) : undefined
+  }
+
+  /** The bill once its providers have taken their money. */
+  function asIfPaid(open: PaySession): PaySession {
+    const paid = (row: PayRow) => ({ ...row, attempt: { id: `${open.saleId}-${row.id}`, amount: row.amount } })
+    return { ...open, rows: open.rows.map((row) => (awaited(open, row) ? paid(row) : row)) }
+  }
+
+  /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
+  function followShares(open: PaySession): boolean {
+    const held = ticketPaid(client.state, page.currentTicket)
+    if (held === open.held) return false
+    setHeld(open, held)
+    sheet.show(open)
+    client.toast(t('ticketPay.summary', { paid: client.money(held), due: client.money(payDue(open)) }))
+    return true
+  }
+
+  async function completeSheet(open: PaySession): Promise<void> {
+    if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
+    if (followShares(open)) return
+    if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
+      throw new Error(t('checkout.positive'))
+    }
+    const waiting = open.rows.find((row) => awaited(open, row))
+    if (waiting) sheet.keepToDue(waiting)
+    else if (awaitsQris(open)) return
+    // What only follows the money, such as a photo of the slip, is asked for once it is there.
+    const gap = firstGap(
+      open,
+      open.rows.filter((row) => !awaited(open, row) && !isUnseen(open, row)),
+    )
+    if (gap) {
+      sheet.setPayRow(gap.row.id)
+      throw new Error(gap.why)
+    }
+    const options: CommandOptions = {}
+    for (const extra of open.extras) {
+      const more = extra.asks ? await extra.asks(open) : {}
+      if (!more) return
+      Object.assign(options, more)
+    }
+    const approval = approvals.get(open)
+    if (approval) options.approval = approval
+    const data = saleData(waiting ? asIfPaid(open) : open, {
+      t,
+      // Without the network, photos of the money may follow it: before it came, too.
+      networkDown: () => waiting !== undefined || client.networkDown(),
+      state: basket.catalogState(),
+      payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
+      number: sheet.nextNumber(),
+    })
+    if (waiting) {
+      // A sale that is refused once its money came would leave it without one.
+      const tried = await client.command('sale.complete', data, { ...options, rehearse: true })
+      if (tried.approval) approvals.set(open, tried.approval)
+      if (sheet.session() === open) awaited(open, waiting)?.collect(waiting, open)
+      return
+    }
+    await client.command('sale.complete', data, options)
+    await finish(open)
+  }
+
+  /** Two quick taps on an amount confirm once. */
+  async function complete(): Promise<void> {
+    const open = sheet.session()
+    if (!open || completing) return
+    completing = true
+    try {
+      await completeSheet(open)
+    } catch (error) {
+      // Money that a provider took belongs to this sheet.
+      if (open.rows.some(rowAttempt) || !deps.settleConflict(error)) throw error
+    } finally {
+      completing = false
+    }
+  }
+
+  async function confirm(): Promise<void> {
+    try {
+      await complete()
+    } catch (error) {
+      if (!view.refuse(client.errorText(error))) client.showError(error)
+    }
+  }
+
+  /** The next customer. */
+  function leaveSheet(): void {
+    sheet.end()
+    deps.resetBasket()
+    Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
+    client.closeModal()
+    client.render()
+  }
+
+  /** Takes what is entered as a share; the ticket waits for the others. */
+  async function payPart(): Promise<void> {
+    const open = sheet.session()
+    if (!open || completing) return
+    if (followShares(open)) return
+    if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
+    if (awaitsQris(open, true)) return
+    completing = true
+    const { held } = open
+    try {
+      const amount = client.money(await deps.takeShares(open))
+      leaveSheet()
+      client.toast(t('ticketPay.done', { amount }))
+    } catch (error) {
+      if (open.held !== held) sheet.show(open)
+      else sheet.drawRows()
+      throw error
+    } finally {
+      completing = false
+    }
+  }
+
+  /** The sale stands from here on: what fails now is said, and changes nothing about it. */
+  async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
+    const { state } = client
+    const sale = state.sales.findLast((row): row is SaleRow => row.id === saleId && row.type === 'SALE')
+    const change = sale?.change ?? 0
+    if (sale) {
+      const paid = listedTotal(sale) + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
+      const table = { id: page.currentTicket, name: page.pendingTicketName }
+      for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
+    }
+    leaveSheet()
+    try {
+      await deps.showReceipt(saleId, { change })
+      await sheet.openDrawer(saleId)
+      if (printReceipt) await deps.printSale(saleId)
+    } catch (error) {
+      if (!view.refuse(client.errorText(error))) client.showError(error)
+    }
+  }
+
+  return { complete, confirm, payPart }
+}
