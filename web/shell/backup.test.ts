@@ -47,7 +47,10 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
   }
   const storage = {
     leaveOut: async () => undefined,
-    readable: async () => ({ 'outbox.0': '[{"type":"sale.complete","grant":"signed"}]', rest: '{"grant":"signed' }),
+    readable: async () => ({
+      'outbox.0': '[{"type":"sale.complete","grant":"signed"}]',
+      rest: '{"pinHash":"signed","grant":"signed',
+    }),
   }
   const backup = createBackup(client as unknown as Client, { page, storage, resetBasket() {} })
   return { ...backup, client, saved, confirm: () => submit?.({} as HTMLFormElement) }
@@ -62,11 +65,12 @@ test('what was sold on a device that no longer opens is saved to a file too', as
   expect(text).not.toContain('signed')
 })
 
-test('a backup holds no grant: it opens nothing for whoever finds it', async () => {
+test('a backup holds no grant and no PIN: it opens nothing for whoever finds it', async () => {
   const sale = { ...command('sale.complete'), grant: 'signed', approval: { staffId: 'mia', grant: 'signed' } }
   const refused = { id: 'r', code: 'X', command: sale } as unknown as RejectedRow
   const outbox = [sale] as unknown as Envelope['outbox']
-  const till = device(workspace({ outbox, rejected: [refused], grants: { ana: { encrypted: 'signed' } } }))
+  const state = shop({ staff: [{ id: 'ana', name: 'Ana', role: 'cashier', pinHash: 'signed', pinSalt: 'signed' }] })
+  const till = device(workspace({ state, outbox, rejected: [refused], grants: { ana: { encrypted: 'signed' } } }))
   await till.exportBackup()
   const text = await till.saved.text()
   expect(text).toContain('"sale.complete"')

@@ -15,8 +15,12 @@ export const MAX_BACKUP_BYTES = 30 * 1024 * 1024
 
 const isList = (value: unknown): value is unknown[] => Array.isArray(value)
 
-/** A file travels, and a grant opens the till in its member's name: none goes along, wherever it stands. */
-const withoutGrants = (key: string, value: unknown) => (key === 'grant' || key === 'grants' ? undefined : value)
+/**
+ * A file travels. A grant opens the till in its member's name, and a short PIN is found from its hash in minutes: none goes
+ * along, wherever it stands.
+ */
+const SECRETS = ['grant', 'grants', 'pinHash', 'pinSalt']
+const withoutSecrets = (key: string, value: unknown) => (SECRETS.includes(key) ? undefined : value)
 
 function isQueued(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
@@ -45,7 +49,7 @@ function pieceOf(text: unknown): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    return text.replace(/"grant":"[^"]*"?/g, '')
+    return text.replace(/"(grant|pinHash|pinSalt)":"[^"]*"?/g, '')
   }
 }
 
@@ -71,7 +75,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     const { envelope } = client
     const exportedAt = client.now()
     const held = envelope ?? (await readableRows())
-    const content = JSON.stringify({ ...held, exportedAt }, withoutGrants, 2)
+    const content = JSON.stringify({ ...held, exportedAt }, withoutSecrets, 2)
     download(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
     if (!envelope) await storage.leaveOut()
