@@ -11,9 +11,9 @@ import { coffee, office } from './testing.ts'
 
 const RIGHT = {
   ...{ storeId: 'main', from: '2026-03-01', to: '2026-03-02', at: '2026-03-02T04:00:00.000Z', day: '2026-03-01' },
-  ...{ week: '2026-03-01', month: '2026-02', days: '7', limit: '5', timeZone: 'Asia/Makassar', dayStartsAt: '04:00' },
+  ...{ week: '2026-03-01', month: '2026-02', days: '30', limit: '5', timeZone: 'Asia/Makassar', dayStartsAt: '04:00' },
   ...{ id: 'x', staffId: 'mia', itemId: 'coffee', shiftId: 's1', entity: 'engagements', format: 'csv', q: 'x' },
-  ...{ deviceId: 'desk', tillId: 'desk', code: 'ABCDEF', since: '0', before: '~' },
+  ...{ deviceId: 'desk', tillId: 'desk', code: 'ABCDEF', sourceId: 'beach', since: '0', before: '~' },
 }
 const ODD = ['', '-1', '2026-02-31', '+275760-09-13', '-271821-04-20', '__proto__']
 const ODDER = [null, 1e308, [null], { id: {} }]

@@ -82,10 +82,13 @@ export function knownStore(state: State, storeId: unknown): Store {
   return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', `unknown store "${storeId}"`)
 }
 
+/** No day can be told from an instant at either end of what a date can hold. */
+const END_OF_TIME = Date.UTC(10_000, 0)
+
 /** The instant that a caller reads at: nothing here looks at a clock. */
 export function instantOf(at: string | number): number {
   const instant = typeof at === 'number' ? at : Date.parse(at)
-  return Number.isFinite(instant) ? instant : fail('INVALID_FILTER', 'at must be an instant')
+  return instant >= 0 && instant < END_OF_TIME ? instant : fail('INVALID_FILTER', 'at must be an instant')
 }
 
 export function wholeDays(value: number, name: string, min: number, max: number): number {
