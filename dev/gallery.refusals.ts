@@ -10,6 +10,8 @@ export const REFUSAL_SCENES = { refusals: ['[data-action="sync-status"]'] }
 
 const line = (itemId: string, quantity: number): BasketLine => ({ id: itemId, itemId, quantity, modifierIds: [] })
 
+const PARTLY = { reference: null, shiftId: null, storeId: null, payer: null }
+
 export async function refuseWork(client: Client): Promise<void> {
   const { page, now, actor } = client
   const storeId = page.activeStore
@@ -21,6 +23,8 @@ export async function refuseWork(client: Client): Promise<void> {
   const before = { lines: [line('bowl', 3), line('juice', 2)] }
   const sale = { total: 96_000, cash: 96_000, storeId, shiftId: null }
   const dishes = [line('coffee', 2), line('cake', 1)]
+  const eaten = client.state.sales.findLast((row) => row.type === 'SALE')
+  const paid = (eaten?.lines ?? []).map(({ itemId, quantity }) => line(itemId, quantity))
   const rejected = [
     refused('round', 'TICKET_CLOSED', {
       type: 'ticket.lines.add',
@@ -38,6 +42,20 @@ export async function refuseWork(client: Client): Promise<void> {
         data: { number: 'K7-31', ticketId: 'joined', lines: dishes, payments: [{ methodId: 'cash' }] },
       },
       { sale },
+    ),
+    refused('eaten', 'APPROVAL_REQUIRED', {
+      type: 'ticket.save',
+      at: eaten?.at ?? at,
+      data: { id: 'gone', name: 'Table 3', lines: paid.slice(1), changedFrom: { lines: paid } },
+    }),
+    refused(
+      'share',
+      'TICKET_CLOSED',
+      { type: 'ticket.pay', data: { ticketId: 'gone', methodId: 'cash', amount: 25_000 } },
+      {
+        table: 'Table 6',
+        part: { ...{ ticketId: 'gone', amount: 25_000, cash: 25_000, methodId: 'cash', type: 'cash' }, ...PARTLY },
+      },
     ),
     refused(
       'left',

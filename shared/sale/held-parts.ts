@@ -3,7 +3,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart, TicketPayment } from '../tickets/rows.ts'
-import type { PaymentRow, Settlement } from './rows.ts'
+import type { PaymentRow, SalePayload, Settlement } from './rows.ts'
 
 /** What was already paid on an open ticket, and how the sale that closes the ticket lists it. */
 
@@ -22,10 +22,22 @@ export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
   const ticket = findById(state.tickets, ticketId)
   const all = sharesOn(state, ticket ?? { id: ticketId })
-  const settled = ticket?.settledPart
-  const rows = all.slice(all.findIndex((row) => row.id === settled) + 1)
+  const last = all.findIndex((row) => row.id === ticket?.settledPart)
+  const rows = all.filter((row, at) => at > last || row.ticketId !== all[last]?.ticketId)
   const returned = new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
   return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))
+}
+
+/** The tickets whose shares a sale settles; none where its till doesn't tell which it knew. */
+export const settledWith = ({ ticketId, changedFrom }: SalePayload) =>
+  changedFrom && [ticketId, ...(changedFrom.joined ?? [])]
+
+/** The parts that a sale settles: guests who joined its table since may have paid shares of their own. */
+export function partsOfSale(state: State, data: SalePayload): TicketPart[] {
+  const known = settledWith(data)
+  if (!known) return ticketParts(state, data.ticketId)
+  const parts = ticketParts(state, billOf(state, data.ticketId)?.id ?? data.ticketId)
+  return parts.filter(({ ticketId }) => known.includes(ticketId))
 }
 
 export function ticketPaid(state: State, ticketId: unknown): number {

@@ -3,13 +3,13 @@ import { routeAccountRows } from '../accounts/routes.ts'
 import { assertOrderTypeRules } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { assertMoney, findById } from '../core/validate.ts'
+import { assertMoney } from '../core/validate.ts'
 import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { redeemRows } from '../value/punch-cards.ts'
 import { storeCashRounding } from './cash-rounding.ts'
-import { heldSettlement, ticketParts } from './held-parts.ts'
+import { billOf, heldSettlement, partsOfSale } from './held-parts.ts'
 import type { PaymentRow, PricedBasket, SalePayload, Settlement } from './rows.ts'
 import { settlePayments } from './settlement.ts'
 import { freezeValueShares, imputeValueRows, valueDue } from './value-rows.ts'
@@ -18,7 +18,7 @@ const amountOf = (rows: ReadonlyArray<{ amount: number }>) => sum(rows, (row) =>
 
 /** Money already taken on the ticket must still fit the sale that closes it. */
 function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, held: number, owed: number): void {
-  const ticketType = findById(state.tickets, data.ticketId)?.orderTypeId ?? null
+  const ticketType = billOf(state, data.ticketId)?.orderTypeId ?? null
   if (ticketType !== (basket.orderTypeId ?? null)) {
     fail('ORDER_TYPE_PAID', `data.orderTypeId: ticket "${data.ticketId}" was partly paid as another order type`)
   }
@@ -61,7 +61,7 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
  */
 export function payBasket(state: State, command: Command, basket: PricedBasket, batch: boolean): Settlement {
   const data = command.data as unknown as SalePayload
-  const parts = ticketParts(state, data.ticketId)
+  const parts = partsOfSale(state, data)
   const held = amountOf(parts)
   if (data.expectedPaid != null && assertMoney(data.expectedPaid, 'data.expectedPaid') !== held) {
     fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${data.expectedPaid}`)

@@ -62,7 +62,11 @@ export interface SalePayload {
   expectedVersion?: string
   expectedPaid?: number
   /** What stood on the ticket then: the other lines were added as the guests paid. */
-  changedFrom?: { lines: Array<Pick<BasketLine, 'id' | 'quantity'>>; firstIds?: Record<string, string> }
+  changedFrom?: {
+    lines: Array<Pick<BasketLine, 'id' | 'quantity'>>
+    firstIds?: Record<string, string>
+    joined?: string[]
+  }
   number?: string
   voidReason?: ReasonSpec
   limitOverride?: unknown

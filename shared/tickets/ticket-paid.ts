@@ -1,8 +1,8 @@
 import { nextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
-import { editRow } from '../core/row-index.ts'
+import { editRow, rowsWith } from '../core/row-index.ts'
 import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
-import { sharesOn } from '../sale/held-parts.ts'
+import { settledWith } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -125,10 +125,20 @@ function linesTaken({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[
   })
 }
 
-/** The amount off, the points and the shares went with the sale. */
-function withoutSettled(state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket {
-  const settledPart = sharesOn(state, ticket).at(-1)?.id
-  return { ...lessFixedDiscount(state, ticket), ...(settledPart && { settledPart }) }
+/** The amount off and the points went with the sale. */
+const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket =>
+  lessFixedDiscount(state, ticket)
+
+/** The shares that are on a receipt count for nobody else. */
+function settleShares(state: State, data: SalePayload): void {
+  const known = settledWith(data)
+  for (const bill of state.tickets) {
+    const { id, joined = [] } = bill
+    const left = joined.filter((table) => (known ? !known.includes(table) : id !== data.ticketId))
+    const last = id === data.ticketId ? rowsWith(state.ticketPayments, 'ticketId', id).at(-1) : undefined
+    if (left.length === joined.length && !last) continue
+    Object.assign(editRow(state.tickets, bill), { joined: left, ...(last && { settledPart: last.id }) })
+  }
 }
 
 /** A ticket goes on with what a sale left on it, if anything. */
@@ -152,10 +162,10 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
     const gone = linesTaken(ticket, kept)
     const isOwn = ticket.id === data.ticketId
     if (!isOwn && !gone.length) continue
-    if (!isOwn && kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
-    if (!isOwn && !kept.length) assertNoParts(state, ticket)
+    if (kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
+    else assertNoParts(state, ticket)
     forgetPaid(state, ticket.id, sale.id, { gone, kept })
-    goOn(state, isOwn ? withoutSettled(state, ticket) : ticket, kept, command)
+    goOn(state, isOwn ? withoutGiven(state, ticket) : ticket, kept, command)
   }
 }
 
@@ -166,15 +176,13 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
   const isIt = ({ id, storeId = 'main' }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
-  // What these guests had paid in shares is on their receipt, and counts for nobody else.
-  for (const bill of state.tickets.filter(({ joined }) => joined?.includes(ticketId))) {
-    editRow(state.tickets, bill).joined = bill.joined?.filter((id) => id !== ticketId) ?? []
-  }
-  const tickets = ticketsWith(state, ticketId).filter(isIt)
+  const find = () => ticketsWith(state, ticketId).filter(isIt)
+  const tickets = find()
   const ticket = tickets.find(({ id }) => id === ticketId)
   if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   if (!ticket || !isVersion(ticket, expectedVersion)) {
-    payWhatItKnew(state, sale, command, tickets)
+    settleShares(state, command.data as unknown as SalePayload)
+    payWhatItKnew(state, sale, command, find())
     return
   }
   ticketLineVoid(state, command, ticket, lines, voidReason)

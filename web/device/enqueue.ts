@@ -86,8 +86,9 @@ function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
   const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
-  const names = paid.firstIds && { firstIds: paid.firstIds }
-  return { ...command, data: { ...data, changedFrom: { lines, ...names } } }
+  const { firstIds, joined = [] } = paid
+  const known = { ...(firstIds && { firstIds }), ...(joined.length > 0 && { joined }) }
+  return { ...command, data: { ...data, changedFrom: { lines, ...known } } }
 }
 
 /** The command just as it is kept and told to others. */

@@ -68,13 +68,17 @@ export interface RejectedRow extends MoneyFacts {
   resolution?: MoneyResolution
   /** The sale of this order's guests. Once that counts, the order would open a table that has paid. */
   paidBy?: string
+  /** The table that it was about, as it was called then: it may be closed by now. */
+  table?: string
+  /** It followed its table once by itself, in vain: now it needs somebody. */
+  followed?: true
 }
 
 /** Somebody has seen to it: its money went back or was taken in another sale, or a manager has it. */
 export const isSettled = ({ kept, resolution }: RejectedRow): boolean => kept === true || resolution !== undefined
 
 /** What a refused command had taken, kept while it is sent again: a second refusal must not lose sight of the money. */
-export type SentAgain = Pick<RejectedRow, 'id' | 'sale' | 'part' | 'resolution'>
+export type SentAgain = Pick<RejectedRow, 'id' | 'sale' | 'part' | 'resolution' | 'followed'>
 
 export interface Conflict {
   id: string

@@ -1,8 +1,9 @@
 import { nextOrder, ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import type { Envelope, RejectedRow } from './envelope.ts'
-import { changesOf, ELSEWHERE, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
+import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
+import { paidAnyway } from './paid-anyway.ts'
+import { changesOf, ELSEWHERE, ORDERS, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 
@@ -13,6 +14,10 @@ const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TI
 const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
 const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
 
+/** Whether a ticket may still come to be by a command, or get dishes. */
+const bringsDishes = (command: ClientCommand): boolean =>
+  command.type === 'ticket.split' || (ORDERS.includes(command.type) && changesOf(command).added.length > 0)
+
 function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
   const { state, outbox, rejected = [] } = envelope
   const { type, data } = command
@@ -20,16 +25,14 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   const waiting = [...outbox, ...rejected.map((row) => row.command)].filter(({ id }) => id !== command.id)
   // The sale of its guests counts.
   if (paidBy) return !waiting.some(({ id }) => id === paidBy)
-  const isNamed = (ticketId: unknown) =>
-    waiting.some((other) => !SENDS.includes(other.type) && orderedFor(other) === ticketId)
+  const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
   const isOpen = (ticketId: unknown) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId)
   const isAnywhere = (ticketId: unknown) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId)
 
   if (SENDS.includes(type)) {
     const { ticketId } = data
     // Its dishes may still come.
-    const isOrder = (other: ClientCommand) => !SENDS.includes(other.type) && changesOf(other).added.length > 0
-    if (waiting.some((other) => isOrder(other) && orderedFor(other) === ticketId)) return false
+    if (isNamed(ticketId)) return false
     return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
   }
   if (type === 'restaurant.table.move') return !isOpen(data.id) || wasMoved(envelope, command)
@@ -40,11 +43,19 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
     const isVain = isGone || !isOpen(data.id) || APART.includes(code)
     return isVain && !waiting.some((other) => PAYS.includes(other.type) && other.data.ticketId === data.newId)
   }
-  if (!ELSEWHERE.includes(code) || (type !== 'ticket.save' && type !== 'ticket.delete')) return false
+  // What was sold in it counts in the shift that is open.
+  const isUsed = waiting.some((other) => other.data.shiftId === data.id || other.data.id === data.id)
+  if (type === 'shift.open') return code === 'SHIFT_ALREADY_OPEN' && !isUsed
+  if (type === 'shift.close') {
+    const shift = findById(state.shifts, data.id)
+    return code === 'SHIFT_CLOSED' && (shift ? shift.actualCash === data.actualCash : !isUsed)
+  }
+  if (type !== 'ticket.save' && type !== 'ticket.delete') return false
+  if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
   // The dishes that it changed are paid, or somebody has changed them where they went.
   const { added, touched } = changesOf(command)
   const isHeld = data.changedFrom ? ticketsHolding(state, data.id, touched).length > 0 : isAnywhere(data.id)
-  return !added.length && !isNamed(data.id) && !isHeld
+  return !added.length && !isNamed(data.id) && !isHeld && !paidAnyway(state, command)
 }
 
 /** The guests sit there, or somebody has shown them to another table since. */
@@ -53,6 +64,15 @@ function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boole
   const since = state.audit.some((row) => row.refId === data.id && row.type === type && row.at > at)
   return since || (seat !== undefined && seat.restaurant?.tableId === data.toTableId)
 }
+
+/** Others went on with the table: what was done there follows, as far as it still fits. */
+const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED']
+
+/** The refusals that nobody need send again: each follows its table once by itself. */
+export const toFollow = ({ state, rejected = [] }: Envelope): RejectedRow[] =>
+  rejected.filter(
+    (row) => FOLLOWS.includes(row.code) && !row.followed && !isSettled(row) && !paidAnyway(state, row.command),
+  )
 
 export function pastRefusals(envelope: Envelope | null): string[] {
   const rows = envelope?.rejected ?? []

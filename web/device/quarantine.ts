@@ -1,11 +1,12 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../shared/state/command-table.ts'
-import type { Envelope, RejectedRow, SentAgain } from './envelope.ts'
+import { type Envelope, isSettled, type RejectedRow, type SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { saleFacts } from './refused-money.ts'
 import { withTable } from './refused-tables.ts'
 import { withoutJudged } from './relay/layer.ts'
+import { tableNamed } from './table-work.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
@@ -72,8 +73,9 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     const facts = factsOf(envelope, command)
     const kept = withOrder(envelope, withTable(envelope, command, code))
     const paidBy = saleOf(envelope, command)
+    const table = tableNamed(envelope.state, command.data)
     const why = { code, message: message ?? error ?? '', status: status ?? null, at }
-    return [{ id, ...why, command: kept, ...facts, ...(paidBy && { paidBy }) }]
+    return [{ id, ...why, command: kept, ...facts, ...(table && { table }), ...(paidBy && { paidBy }) }]
   })
   const moved = new Set(rows.map((row) => row.id))
   const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))
@@ -101,7 +103,7 @@ export const markExported = (envelope: Envelope, ids: Iterable<string>): Envelop
 
 /** Refusals that nobody has looked at yet. */
 export function openRefusals(envelope: Envelope | null): number {
-  return envelope?.rejected?.filter((row) => !row.kept).length ?? 0
+  return envelope?.rejected?.filter((row) => !isSettled(row)).length ?? 0
 }
 
 /** What another server would lose: commands that wait, also while somebody practises, and refusals not settled yet. */

@@ -161,9 +161,15 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
  * Dishes were taken off that somebody had put on other bills meanwhile: they are taken off each of these. What was paid since
  * is past that.
  */
-export function offTheirBills({ state }: Envelope, command: ClientCommand, code: string): ClientCommand[] {
+export function offTheirBills(
+  { state, rejected = [] }: Envelope,
+  command: ClientCommand,
+  code: string,
+): ClientCommand[] {
   const { id, voidReason } = command.data
   if (!['ticket.save', 'ticket.delete'].includes(command.type) || !ELSEWHERE.includes(code)) return []
+  // They were to leave a bill of their own, which may still come to be.
+  if (rejected.some((row) => row.command.type === 'ticket.split' && row.command.data.newId === id)) return []
   const { added, takenOff, touched } = changesOf(command)
   if (added.length || takenOff.length < touched.length) return []
   const left = takenOff.map((dish) => ({ ...dish }))
@@ -183,10 +189,17 @@ export function offTheirBills({ state }: Envelope, command: ClientCommand, code:
   })
   return changes.map(({ bill, lines }, index) => {
     const marks = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
-    const data = { ...marks, changedFrom: toldOf(bill) }
     const sent = { ...command, id: index ? `${command.id}-${bill.version}` : command.id }
-    if (!lines.length) return { ...sent, type: 'ticket.delete', data }
-    return { ...sent, type: 'ticket.save', data: { ...copyOf(bill), ...data, lines } }
+    const copy = toldOf(bill)
+    // Whoever changes an order need not have the right to delete tables: what they left on theirs keeps it a change.
+    const rest = lines.length ? [] : linesOf(command.data)
+    if (!lines.length && !rest.length) return { ...sent, type: 'ticket.delete', data: { ...marks, changedFrom: copy } }
+    const changedFrom = { ...copy, lines: [...bill.lines, ...rest] }
+    return {
+      ...sent,
+      type: 'ticket.save',
+      data: { ...copyOf(bill), ...marks, changedFrom, lines: [...lines, ...rest] },
+    }
   })
 }
 

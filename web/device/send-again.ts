@@ -72,6 +72,7 @@ export function requeued(
   patch: Partial<ClientCommand>,
   apply: (state: State, command: ClientCommand) => State,
   now: string,
+  byItself = false,
 ): Envelope {
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
@@ -85,10 +86,12 @@ export function requeued(
   const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
   const { sale, part, resolution } = row
   const state = [command, ...more].reduce((now, each) => apply(now, each), envelope.state)
-  const taken = { id, ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
+  const isFollowed = byItself || row.followed
+  const money = { ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
+  const taken = { id, ...money, ...(isFollowed && { followed: true as const }) }
   return {
     ...envelope,
-    ...((sale || part) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
+    ...((sale || part || isFollowed) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
     state,
     // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
     pullTag: null,

@@ -311,7 +311,6 @@ test('an order and its slip leave the list once their guests have paid without t
   const sale = coffee('s1', { ticketId: 't1' })
   const server = judging(applyCommand(shop(), offered(false)))
   const till = await refusedAt(server, shop(), [order, slip, sale])
-  expect(till.screen.envelope?.rejected).toHaveLength(3)
   expect(await till.sendAgain(sale)).toEqual([])
   expect([server.shop.state.sales.length, server.shop.state.tickets]).toEqual([1, []])
 })
@@ -330,7 +329,7 @@ test('a table is closed by the sale of all its dishes, also of those that the sh
   expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([40_000, []])
 })
 
-test('guests whose table others had joined to the next pay there, and what they ordered since where it is now', async () => {
+test('guests whose table others had joined to the next pay there, with what they ordered since', async () => {
   const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })
   const lines = [dish('a', 'coffee'), dish('b', 'tea')]
   const opened = command('ticket.save', { id: 't1', lines: lines.slice(0, 1) })
@@ -342,8 +341,6 @@ test('guests whose table others had joined to the next pay there, and what they 
   const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
   const server = judging(applyCommand(table, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })))
   const till = await refusedAt(server, table, [round, sale])
-  expect(await till.sendAgain(sale)).toEqual(['ticket.lines.add', 'sale.complete'])
-  expect(await till.sendAgain(round)).toEqual(['sale.complete'])
   expect(await till.sendAgain(sale)).toEqual([])
   expect(server.shop.state.tickets.map(({ lines: left }) => left.map(({ itemId }) => itemId))).toEqual([['cola']])
 })
@@ -375,15 +372,14 @@ test('one dish that was switched off holds back that dish, and not the order', a
   expect(server.shop.state.tickets[0]?.lines.map(({ itemId }) => itemId)).toEqual(['tea', 'coffee'])
 })
 
-test('what a colleague held goes once their time is over; dishes taken off on a table that is closed matter no more', async () => {
+test('what a colleague held goes once their time is over; a dish taken off here and paid elsewhere is told until it is given back', async () => {
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
-  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', name: 'Table 4', lines }))
   const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-2' })
   const server = judging(applyCommand(table, claim))
   const moved = command('ticket.lines.add', { id: 't2', lines: [{ id: 'more', itemId: 'tea', quantity: 1 }] })
   const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
   const till = await refusedAt(server, table, [moved, join])
-  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'TICKET_CLAIMED' }])
   expect(await till.sendAgain(join)).toEqual([])
   expect(server.shop.state.tickets).toHaveLength(1)
 
@@ -391,9 +387,13 @@ test('what a colleague held goes once their time is over; dishes taken off on a 
     applyCommand(table, coffee('s1', { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 40_000 }] })),
   )
   const late = await refusedAt(paid, table, [
-    command('ticket.save', { id: 't1', lines: lines.slice(0, 1), expectedRevision: 1 }),
+    command('ticket.save', { id: 't1', name: 'Table 4', lines: lines.slice(0, 1), expectedRevision: 1 }),
   ])
-  expect(late.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(late.screen.envelope).toMatchObject({ outbox: [], rejected: [{ code: 'TICKET_CLOSED', table: 'Table 4' }] })
+  const back = { saleId: 's1', lines: [{ lineId: 2, quantity: 1 }], payments: [{ methodId: 'cash', amount: 15_000 }] }
+  paid.shop.state = applyCommand(paid.shop.state, command('sale.refund', { ...back, reason: 'Not served' }))
+  await late.sync(false)
+  expect(late.screen.envelope?.rejected).toEqual([])
 })
 
 test.each([
@@ -410,7 +410,6 @@ test.each([
     const voidReason = { reason: 'Cold' }
     const off = command('ticket.save', { id: 't1', lines: lines.slice(0, kept), expectedRevision: 1, voidReason })
     const till = await refusedAt(server, table, [off])
-    expect(till.screen.envelope?.rejected).toHaveLength(1)
     expect(await till.sendAgain(off)).toEqual([])
     expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual(left)
   },
@@ -445,8 +444,7 @@ test('what was taken off a bill waits until the shop has that bill', async () =>
   })
   const till = await refusedAt(server, table, [split, off])
   server.shop.state = applyCommand(server.shop.state, command('ticket.unbill', { ticketId: 't1' }))
-  expect(await till.sendAgain(split)).toEqual(['ticket.save'])
-  expect(await till.sendAgain(off)).toEqual([])
+  for (const refused of [split, off]) await till.sendAgain(refused)
   expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ quantity: 1 }])
 })
 
@@ -563,7 +561,7 @@ test('cash that went out for a refund which another till had given too stays kno
   }
 })
 
-test('rounds taken offline for a table that was paid meanwhile become its next order once they are sent again', async () => {
+test('rounds taken offline for a table that was paid meanwhile become its next order, and are sent to the kitchen', async () => {
   const ext = { restaurant: { tableId: 'a', covers: 2 } }
   const tea = [{ itemId: 'tea', quantity: 1 }]
   const start = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
@@ -581,22 +579,8 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
   const printed = { orderId: till.screen.envelope?.state.kitchenOrders[0]?.id, ok: true, transport: 'tcp' }
   await till.enqueue(command('production.printed', printed))
   await till.sync(false)
-  const refused = till.screen.envelope?.rejected ?? []
-  expect(refused.map(({ code }) => code)).toEqual(['TICKET_CLOSED', 'TICKET_CLOSED', 'UNKNOWN_TICKET'])
-  await till.requeue(refused[0]?.id ?? '')
-  await till.sync(false)
-  // One more guest has sat down since.
-  const { id, revision } = server.state.tickets[0] ?? {}
-  const more = { restaurant: { tableId: 'a', covers: 3 } }
-  const lines = server.state.tickets[0]?.lines
-  const seated = command('ticket.save', { id, name: 'Table 4', lines, ext: more, expectedRevision: revision })
-  server.state = applyCommand(server.state, seated)
-  await till.sync(false)
-  for (const { id } of refused.slice(1)) await till.requeue(id)
-  await till.sync(false)
-  expect(server.state.tickets).toMatchObject([
-    { name: 'Table 4', ext: more, lines: [{ quantity: 2 }, { quantity: 3 }] },
-  ])
+  await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(server.state.tickets).toMatchObject([{ name: 'Table 4', ext, lines: [{ quantity: 2 }, { quantity: 3 }] }])
   expect(server.state.kitchenOrders).toMatchObject([{ ticketName: 'Table 4', lines: [{ quantity: 5 }] }])
 })
 

@@ -5,7 +5,7 @@ import { t } from '../i18n.ts'
 import type { EngineRules } from './enqueue.ts'
 import { type Envelope, isSettled } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
-import { pastRefusals, withoutRefusals } from './past-refusals.ts'
+import { pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
 import { readAhead } from './pieces.ts'
 import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
@@ -125,9 +125,9 @@ export function createSync(deps: SyncDeps) {
   })
   const { enqueue } = relay
 
-  async function requeue(id: string, patch: Partial<ClientCommand> = {}): Promise<void> {
+  async function requeue(id: string, patch: Partial<ClientCommand> = {}, byItself = false): Promise<void> {
     await persist((envelope) =>
-      requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command), now()),
+      requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command), now(), byItself),
     )
     lastError = refusalText()
     report()
@@ -255,6 +255,13 @@ export function createSync(deps: SyncDeps) {
     if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
   }
 
+  async function followTables(): Promise<void> {
+    const count = () => getEnvelope()?.rejected?.length ?? 0
+    const before = count()
+    for (const { id } of toFollow(getEnvelope() as Envelope)) await requeue(id, {}, true)
+    if (count() < before) again = true
+  }
+
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
   function sync(manual = true): Promise<void> {
     if (running) {
@@ -280,6 +287,7 @@ export function createSync(deps: SyncDeps) {
       await followPrefix()
       await followCatalogue()
       await forgetPast()
+      await followTables()
       lastError = refusalText()
       if (manual) toast(t('sync.done'))
     } catch (error) {

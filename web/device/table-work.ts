@@ -1,6 +1,7 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sameJson } from '../../shared/core/json.ts'
-import { roundQuantity } from '../../shared/core/validate.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { tableOf } from '../../shared/plugins/restaurant/floor.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -47,6 +48,13 @@ export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly
 /** Whether a dish of a command is on this line, whatever a split or a merge has called it since. */
 export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
   dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
+
+/** The table that a command is about, where this till still knows its name. */
+export function tableNamed({ tickets, restaurantTables }: State, data: Data): string | undefined {
+  const ticket = findById(tickets, data.ticketId ?? data.id)
+  const seat = tableOf(data as Partial<Ticket>)
+  return ticket?.name || (typeof data.name === 'string' && data.name) || findById(restaurantTables, seat)?.name
+}
 
 export interface Changes {
   added: BasketLine[]

@@ -535,6 +535,37 @@ export const shell = {
     id: 'Menu ini dinonaktifkan sementara itu. Jika tamu sudah menerimanya, aktifkan lagi lalu kirim ulang.',
     fr: 'Ce plat a été désactivé entre-temps. Si les clients l’ont eu, réactivez-le, puis renvoyez.',
   },
+  'syncStatus.tableChanged': {
+    en: 'Others changed this table meanwhile. Send it again, or do it at the table.',
+    id: 'Meja ini diubah di kasir lain sementara itu. Kirim lagi, atau lakukan langsung di mejanya.',
+    fr: 'Cette table a été modifiée ailleurs entre-temps. Renvoyez, ou refaites-le à la table.',
+  },
+  'syncStatus.giveBackFirst': {
+    en: 'Guests have paid {amount} in shares on {tables}. Give that back there first, then send this again.',
+    id: 'Di {tables} tamu sudah membayar sebagian: {amount}. Kembalikan dulu di sana, lalu kirim lagi.',
+    fr: 'Des clients ont payé {amount} en parts sur {tables}. Rendez-les d’abord là, puis renvoyez.',
+  },
+  'syncStatus.shareLeft': {
+    en: 'Another till has closed this table without this money. Give it back to the guest.',
+    id: 'Kasir lain sudah menutup meja ini tanpa uang ini. Kembalikan kepada tamu.',
+    fr: 'Une autre caisse a fermé cette table sans cet argent. Rendez-le au client.',
+  },
+  'syncStatus.paidAnyway': {
+    en: '{dishes}: taken off here, and paid all the same on receipt {number}. If the guests didn’t have it, give back {amount}.',
+    id: '{dishes}: dihapus di sini, tetapi tetap dibayar di struk {number}. Jika tamu tidak menerimanya, kembalikan {amount}.',
+    fr: '{dishes} : retiré ici, mais payé quand même sur le reçu {number}. Si les clients ne l’ont pas eu, rendez {amount}.',
+  },
+  'syncStatus.openReceipt': { en: 'Open the receipt', id: 'Buka struk', fr: 'Ouvrir le reçu' },
+  'syncStatus.notAllowed': {
+    en: '{name} may not do this alone. A manager can book it.',
+    id: '{name} tidak boleh melakukan ini sendiri. Manajer dapat mencatatnya.',
+    fr: '{name} ne peut pas le faire seul. Un responsable peut l’enregistrer.',
+  },
+  'syncStatus.countedTwice': {
+    en: 'This shift was closed on another till before, with {before} counted. Here it was {here}.',
+    id: 'Shift ini sudah ditutup di kasir lain dengan hitungan {before}. Di sini terhitung {here}.',
+    fr: 'Cette session a déjà été clôturée sur une autre caisse, avec {before} comptés. Ici : {here}.',
+  },
   'syncStatus.changeAt': {
     en: 'These dishes stand on {tables} by now. Send it again, or change them there.',
     id: 'Pesanan ini sekarang ada di {tables}. Kirim lagi, atau ubah di sana.',

@@ -1,8 +1,6 @@
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -10,36 +8,23 @@ import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/sign-again.ts'
-import { changesOf, linesOf } from '../device/table-work.ts'
+import { changesOf, linesOf, tableNamed } from '../device/table-work.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
+import { createAdvice, dishNames } from './refused-advice.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
 
 type RowClient = Pick<Client, 'state' | 'money' | 'errorText'>
 
-/** What another till changed at the table meanwhile. */
-const TABLE_CODES: readonly string[] = [
-  'TICKET_REVISION_CONFLICT',
-  'TICKET_CLOSED',
-  'TICKET_HAS_PAYMENTS',
-  'TICKET_TOTAL_BELOW_PAID',
-  'UNKNOWN_TICKET',
-]
-
-/** A dish that was taken off the menu while its guests ordered it. */
-const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
-
-/** Somebody else gave back the same meanwhile. */
-const TWICE_CODES: readonly string[] = ['REFUND_EXCEEDS_SOLD', 'VOID_NOT_ALLOWED']
-
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 
-const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
+/** As when the dish that a waiter took off had become the last one of its table. */
+const DENIED = 'STAFF_PERMISSION_DENIED'
 
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
@@ -60,46 +45,11 @@ function hasNoDrawer(state: State, { code, command: { type, actor, data } }: Rej
 }
 
 /** Its author can't send it again: a manager books it. */
-export const isForManager = (state: State, row: RejectedRow): boolean => hasLeft(state, row) || hasNoDrawer(state, row)
-
-function dishNames({ items }: State, lines: readonly BasketLine[]): string {
-  const nameOf = ({ itemId, variantId, quantity }: BasketLine) => {
-    const item = findById(items, itemId)
-    const variant = findById(item?.variants, variantId)?.name
-    return `${formatNumber(quantity)} × ${item?.name ?? itemId}${variant ? ` (${variant})` : ''}`
-  }
-  return lines
-    .filter(({ itemId }) => itemId)
-    .map(nameOf)
-    .join(', ')
-}
-
-/** The open tables that hold these dishes by now. */
-function tablesWith(state: State, { data }: ClientCommand, dishes: readonly BasketLine[]): string {
-  const holding = ticketsWith(state, data.ticketId ?? data.id).filter(({ lines }) =>
-    lines.some(({ itemId }) => dishes.some((dish) => dish.itemId === itemId)),
-  )
-  return [...new Set(holding.map(({ name }) => name || t('common.openTicket')))].join(', ')
-}
+export const isForManager = (state: State, row: RejectedRow): boolean =>
+  row.code === DENIED || hasLeft(state, row) || hasNoDrawer(state, row)
 
 export function createRefusedRow(client: RowClient) {
-  /** What somebody can do about a table that others have changed. */
-  function wayOn({ code, command, sale }: RejectedRow): string | null {
-    const { state } = client
-    const { type, data } = command
-    if (type === 'sale.refund' && TWICE_CODES.includes(code)) return t('syncStatus.givenTwice')
-    if (code === 'TABLE_OCCUPIED') return t('syncStatus.twoBills')
-    if (OFF_CODES.includes(code) && ORDERS.includes(type)) return t('syncStatus.switchedOff')
-    if (!TABLE_CODES.includes(code)) return null
-    if (sale) {
-      const tables = tablesWith(state, command, linesOf(data))
-      return tables ? t('syncStatus.collectAt', { tables }) : t('syncStatus.collectNowhere')
-    }
-    const { added, takenOff } = changesOf(command)
-    if (ORDERS.includes(type) && code === 'TICKET_CLOSED' && added.length) return t('syncStatus.nextOrder')
-    const tables = tablesWith(state, command, takenOff)
-    return tables ? t('syncStatus.changeAt', { tables }) : null
-  }
+  const adviceOn = createAdvice(client)
 
   function dishes({ type, data }: ClientCommand): string[] {
     const { state } = client
@@ -112,9 +62,9 @@ export function createRefusedRow(client: RowClient) {
   return function rejectedRow(row: RejectedRow): Markup {
     const { id, code, status, message, command, sale, kept, at } = row
     const { state } = client
-    const { name, number } = command.data
+    const { number } = command.data
     const units = sum(linesOf(command.data), ({ quantity }) => Number(quantity) || 0)
-    const table = findById(state.tickets, command.data.ticketId ?? command.data.id)?.name ?? name
+    const table = tableNamed(state, command.data) ?? row.table
     const facts = [
       number !== undefined && `#${number}`,
       table,
@@ -127,9 +77,14 @@ export function createRefusedRow(client: RowClient) {
     const who = { name: author?.name ?? command.actor }
     const left =
       (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
-      (hasNoDrawer(state, row) && t('syncStatus.hasNoDrawer', who))
-    const reason = left || (wayOn(row) ?? client.errorText(refusalError(message, { code, status, detail: message })))
+      (hasNoDrawer(state, row) && t('syncStatus.hasNoDrawer', who)) ||
+      (code === DENIED && t('syncStatus.notAllowed', who))
+    const advice = adviceOn(state, row)
+    const reason = left || (advice?.text ?? client.errorText(refusalError(message, { code, status, detail: message })))
     const help = () => {
+      if (advice?.receipt) {
+        return html`${primary(t('syncStatus.openReceipt'), 'receipt', advice.receipt)}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
+      }
       if (canSignAgain(state, row)) return primary(t('syncStatus.resign'), 'sync-resign', id)
       // A manager may say no: then it is kept, as any other.
       const approve = APPROVAL_CODES.includes(code) && primary(t('approval.approve'), 'sync-approve', id)
@@ -143,7 +98,7 @@ export function createRefusedRow(client: RowClient) {
       ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
       ${moneyBox(row, { money: client.money, methodName: nameOf, time })}
-      <div class="refusal-actions">${help()}${again}</div>
+      <div class="refusal-actions">${help()}${!advice?.receipt && again}</div>
     </article>`
   }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { applyCommand } from '../../shared/engine/apply.ts'
 import { COMMANDS } from '../../shared/engine/commands.ts'
-import type { Approval } from '../../shared/state/command.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { later } from '../../shared/state/later.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, StaffGrant, SubmitHandler } from '../app/client.ts'
@@ -148,6 +149,27 @@ test('a refused sale says on which tables its dishes stand by now', () => {
   const { rejectedRow } = sheetOver({ state })
   expect(rejectedRow(paid('t')).text).toContain('still to be paid on Table 2')
   expect(rejectedRow(paid('gone')).text).toContain('give this money back')
+})
+
+test('a dish taken off that guests paid all the same leads to its receipt; shares go back before their table is closed', () => {
+  const [coffee, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const paid = command('sale.complete', {
+    id: 's1',
+    number: 'K7-9',
+    lines: [coffee, tea],
+    payments: [{ methodId: 'cash', amount: 40_000 }],
+  })
+  const state = applyCommand(shop({ tickets: [{ id: 'n', name: 'Table 2', lines: [coffee] }] } as never), paid)
+  const off = command('ticket.save', { id: 'gone', lines: [coffee], changedFrom: { lines: [coffee, tea] } })
+  const share = command('ticket.pay', { ticketId: 'n', methodId: 'cash', amount: 5_000 })
+  const { rejectedRow } = sheetOver({ state: applyCommand(state, share) })
+  const shown = (code: string, made: ClientCommand) =>
+    rejectedRow({ ...refusal(code, { command: made }), sale: undefined as never }).text
+  const row = shown('APPROVAL_REQUIRED', off)
+  expect(row).toContain('receipt K7-9. If the guests didn’t have it, give back Rp 15000')
+  expect(actionsIn(row)).toEqual(['receipt', 'sync-keep'])
+  const closed = command('ticket.delete', { id: 'n', changedFrom: { lines: [coffee] } })
+  expect(shown('TICKET_HAS_PAYMENTS', closed)).toContain('Guests have paid Rp 5000 in shares on Table 2')
 })
 
 test('what a till notes around a sale waits for the network under a name that people know', () => {

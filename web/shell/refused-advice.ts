@@ -1,0 +1,105 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import type { Client } from '../app/client.ts'
+import type { RejectedRow } from '../device/envelope.ts'
+import { paidAnyway } from '../device/paid-anyway.ts'
+import { changesOf, linesOf, ORDERS, ticketsHolding } from '../device/table-work.ts'
+import { formatNumber, t } from '../i18n.ts'
+
+/** What somebody can do about work that the server refused, where others had changed the same table or drawer. */
+
+/** What another till changed at the table meanwhile. */
+const TABLE_CODES: readonly string[] = ['TICKET_REVISION_CONFLICT', 'TICKET_CLOSED', 'UNKNOWN_TICKET']
+/** Guests have paid shares of what would leave the table. */
+const SHARE_CODES: readonly string[] = ['TICKET_HAS_PAYMENTS', 'TICKET_TOTAL_BELOW_PAID']
+/** A dish that was taken off the menu while its guests ordered it. */
+const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
+/** Somebody else gave back the same meanwhile. */
+const TWICE_CODES: readonly string[] = ['REFUND_EXCEEDS_SOLD', 'VOID_NOT_ALLOWED']
+const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge', 'ticket.merge', 'ticket.split']
+
+export function dishNames(
+  { items }: State,
+  lines: ReadonlyArray<Pick<BasketLine, 'itemId' | 'variantId' | 'quantity'>>,
+) {
+  return lines
+    .filter(({ itemId }) => itemId)
+    .map(({ itemId, variantId, quantity }) => {
+      const item = findById(items, itemId)
+      const variant = findById(item?.variants, variantId)?.name
+      return `${formatNumber(quantity)} × ${item?.name ?? itemId}${variant ? ` (${variant})` : ''}`
+    })
+    .join(', ')
+}
+
+const namesOf = (tickets: readonly Ticket[]): string =>
+  [...new Set(tickets.map(({ name }) => name || t('common.openTicket')))].join(', ')
+
+/** The open tables that hold these dishes by now. */
+const tablesWith = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): string =>
+  namesOf(
+    ticketsWith(state, ticketId).filter(({ lines }) =>
+      lines.some(({ itemId }) => dishes.some((dish) => dish.itemId === itemId)),
+    ),
+  )
+
+interface Advice {
+  text: string
+  /** The receipt to look at. */
+  receipt?: string
+}
+
+export function createAdvice({ money }: Pick<Client, 'money'>) {
+  /** Shares that have to go back before the table may lose its dishes, or its guests pay all of it. */
+  function sharesFirst(state: State, { code, command: { data } }: RejectedRow): string | null {
+    const ids = Array.isArray(data.ids) ? data.ids : [data.ticketId ?? data.id, data.targetId]
+    const holding = [...new Set(ids.flatMap((id) => ticketsWith(state, id)))].filter(
+      ({ id }) => ticketPaid(state, id) > 0,
+    )
+    const held = sum(holding, ({ id }) => ticketPaid(state, id))
+    const isUnknown = data.expectedPaid !== undefined && held > Number(data.expectedPaid)
+    if (!held || !(SHARE_CODES.includes(code) || isUnknown)) return null
+    return t('syncStatus.giveBackFirst', { amount: money(held), tables: namesOf(holding) })
+  }
+
+  function atTable(state: State, { code, command, sale, part }: RejectedRow): string | null {
+    const { type, data } = command
+    if (part) return t('syncStatus.shareLeft')
+    if (sale) {
+      const tables = tablesWith(state, data.ticketId, linesOf(data))
+      return tables ? t('syncStatus.collectAt', { tables }) : t('syncStatus.collectNowhere')
+    }
+    if (MOVES.includes(type)) return t('syncStatus.tableChanged')
+    const { added, takenOff } = changesOf(command)
+    if (ORDERS.includes(type) && code === 'TICKET_CLOSED' && added.length) return t('syncStatus.nextOrder')
+    const tables = namesOf(ticketsHolding(state, data.id, takenOff))
+    return tables ? t('syncStatus.changeAt', { tables }) : null
+  }
+
+  /** Nothing where the refusal's own text says it all. */
+  return function adviceOn(state: State, row: RejectedRow): Advice | null {
+    const { code, command } = row
+    const { type, data } = command
+    const told = (text: string | null) => (text ? { text } : null)
+    const paid = paidAnyway(state, command)
+    if (paid) {
+      const { sale, dishes, amount } = paid
+      const facts = { dishes: dishNames(state, dishes), number: sale.number ?? sale.id, amount: money(amount) }
+      return { text: t('syncStatus.paidAnyway', facts), receipt: sale.id }
+    }
+    if (type === 'sale.refund' && TWICE_CODES.includes(code)) return told(t('syncStatus.givenTwice'))
+    if (type === 'shift.close' && code === 'SHIFT_CLOSED') {
+      const before = findById(state.shifts, data.id)?.actualCash
+      const facts = before !== undefined && { before: money(before), here: money(Number(data.actualCash)) }
+      return facts ? told(t('syncStatus.countedTwice', facts)) : null
+    }
+    if (code === 'TABLE_OCCUPIED') return told(t('syncStatus.twoBills'))
+    if (OFF_CODES.includes(code) && ORDERS.includes(type)) return told(t('syncStatus.switchedOff'))
+    return told(sharesFirst(state, row) ?? (TABLE_CODES.includes(code) ? atTable(state, row) : null))
+  }
+}
