@@ -31,15 +31,17 @@ export function refusedMoney(
   rows: readonly RejectedRow[] | null | undefined,
 ): Pick<Digest, 'rejected' | 'refusedRefunds'> {
   if (!Array.isArray(rows)) return { rejected: null }
-  const pending = (type: string) => {
-    const open = (rows as readonly RejectedRow[]).filter((row) => row.accepted !== true && row.type === type)
+  const pending = (...types: string[]) => {
+    const open = (rows as readonly RejectedRow[]).filter(
+      ({ accepted, type = '' }) => accepted !== true && types.includes(type),
+    )
     return {
       count: open.length,
       amount: sum(open, (row) => numberOr0(row.amount)),
       cash: sum(open, (row) => numberOr0(row.cash)),
     }
   }
-  const refusedRefunds = pending('sale.refund')
+  const refusedRefunds = pending('sale.refund', 'ticket.refundPayment')
   return { rejected: pending('sale.complete'), ...(refusedRefunds.count && { refusedRefunds }) }
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { command, shop } from '../../shared/testing/shop.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { RejectedRow } from './envelope.ts'
-import { cashShare, pendingRefusals, resolveMoney, saleFacts } from './refused-money.ts'
+import { cashShare, pendingRefunds, pendingRefusals, resolveMoney, saleFacts } from './refused-money.ts'
 
 const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
   id,
@@ -47,4 +47,14 @@ test('a refused sale has no share in the cash that its ticket took before', () =
     payments,
   })
   expect(saleFacts(shop(), rest)?.sale).toMatchObject({ cash: 15_000, taken: 15_000 })
+})
+
+test('a share that was given back while its table was paid elsewhere is missed in the drawer that gave it', () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
+  const share = { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 20_000 }
+  const state = run(shop(), command('ticket.save', { id: 't1', name: 'T1', lines }), command('ticket.pay', share))
+  const back = { id: 'r1', paymentId: 'p1', methodId: 'cash', reason: 'Wrong table', shiftId: 'mine' }
+  const refused = row('a', 'ticket.refundPayment', back)
+  const facts = saleFacts(state, refused.command) ?? {}
+  expect(pendingRefunds([{ ...refused, ...facts }], { shiftId: 'mine' })).toMatchObject({ count: 1, cash: -20_000 })
 })

@@ -8,7 +8,6 @@ import { refundableSale, refundMoney, refundPreview } from '../../shared/sale/re
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { MoneyFacts, MoneyResolution, PartFacts, RejectedRow, SaleFacts } from './envelope.ts'
 
 /** Money of refused commands: it is in the drawer although no receipt counts it. */
@@ -30,25 +29,28 @@ export function cashShare(sale: Paid): number {
 const takenNow = ({ payments = [] }: Paid): number =>
   sum(payments, (row) => (heldPart(row) ? 0 : row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0) + (row.tip ?? 0)))
 
+/** A share of an open ticket, or one that was given back: that is below zero. */
 export function partFacts(state: State, command: ClientCommand): PartFacts | null {
-  if (command.type !== 'ticket.pay') return null
-  const { data } = command
-  const row = state.ticketPayments?.find(
-    (part): part is TicketPart => part.kind === 'payment' && part.id === (data.id ?? command.id),
-  )
-  const methodId = text(row?.methodId, data.methodId)
-  const type = text(row?.type, findById(state.paymentMethods, methodId)?.type)
-  const amount = number(row?.amount ?? data.amount)
+  const { type: kind, data } = command
+  const isBack = kind === 'ticket.refundPayment'
+  if (kind !== 'ticket.pay' && !isBack) return null
+  const sign = isBack ? -1 : 1
+  const made = findById(state.ticketPayments, data.id ?? command.id)
+  const row = made ?? findById(state.ticketPayments, data.paymentId)
+  const methodId = text(made?.methodId, data.methodId, row?.methodId)
+  const type = text(made?.type, findById(state.paymentMethods, methodId)?.type)
+  const amount = sign * number(row?.amount ?? data.amount)
+  const given = row?.kind === 'payment' ? row : null
   return {
-    ticketId: text(data.ticketId),
+    ticketId: text(data.ticketId, row?.ticketId),
     amount,
-    cash: type === 'cash' ? amount + (row?.rounding ?? 0) : 0,
+    cash: type === 'cash' ? amount + sign * (row?.rounding ?? 0) : 0,
     methodId,
     type,
-    reference: text(row?.reference, data.reference),
-    shiftId: text(row?.shiftId, data.shiftId),
+    reference: text(given?.reference, data.reference),
+    shiftId: text(made?.shiftId, data.shiftId),
     storeId: text(row?.storeId, data.storeId, findById(state.tickets, data.ticketId)?.storeId),
-    payer: text(row?.payer, data.payer),
+    payer: text(given?.payer, data.payer),
   }
 }
 
@@ -178,4 +180,5 @@ export const pendingRefusals = (
 ) => pending(['sale.complete', 'sale.tip', 'ticket.pay'], rows, where, price)
 
 /** The same of money that left the drawer, below zero: no receipt counts that it was given back. */
-export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(['sale.refund'], rows, where)
+export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) =>
+  pending(['sale.refund', 'ticket.refundPayment'], rows, where)

@@ -162,6 +162,23 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
   expect(opened).not.toContain('new-sale')
 })
 
+test('the end of a divided bill says what was left to pay, and whose note each change is for', () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]
+  const payments = [
+    { methodId: 'cash', amount: 25_000, tendered: 30_000 },
+    { methodId: 'cash', amount: 50_000 },
+  ]
+  const open = shop({ settings })
+  const table = command('ticket.save', { id: 't1', name: 'T1', lines })
+  const early = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 25_000 })
+  const state = run(open, table, early, command('sale.complete', { id: 's1', ticketId: 't1', lines, payments }))
+  const { ui, log } = till(state)
+  ui.showReceipt('s1', { change: 30_000 })
+  const done = String(spaced(log[1])).replace(/<[^>]+>/g, '')
+  expect(done).toContain('Rest Rp 50.000 · Received Rp 80.000')
+  expect(done).toContain('Rp 5.000 for Rp 30.000Rp 25.000 for Rp 50.000')
+})
+
 test('money received against an account has a receipt of its own, which nothing undoes', () => {
   const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 100_000 }]
   const row = { id: 'p1', type: 'SETTLEMENT', amount: 100_000, balanceAfter: 50_000, note: 'March', payments }

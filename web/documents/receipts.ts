@@ -1,12 +1,15 @@
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
 import { nextCopyIndex } from '../../shared/documents/issues.ts'
 import { ORIGINAL_CSS, PAPER_CSS } from '../../shared/documents/paper.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
+import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { TextKey } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -87,16 +90,19 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   // ---------- the sheet ----------
 
   function doneBlock(sale: ReceiptRecord, { change }: DoneSale): Markup {
-    const { valueTotal = 0, surcharge = 0, rounding = 0, tip = 0 } = sale
-    const total = (sale.total ?? 0) + valueTotal
-    const paid = money(total + surcharge + rounding + tip + change)
+    const { payments = [], valueTotal = 0, surcharge = 0, rounding = 0, tip = 0 } = sale
+    const collected = (row: PaymentRow) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)
+    const before = sum(payments.filter(heldPart), collected)
+    // What was collected now: with the tip and the change, it makes what was received.
+    const total = (sale.total ?? 0) + valueTotal + surcharge + rounding - before
+    const paid = money(total + tip + change)
     const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
-    const guests = guestChanges(sale.payments ?? []).map(
+    const guests = guestChanges(payments).map(
       ({ name, note, change: own }) =>
         html`<li><b class="amount">${money(own)}</b> ${t('checkout.changeOf', { note: money(note) })}${name && ` · ${name}`}</li>`,
     )
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
-      'checkout.doneMeta',
+      before > 0 ? 'checkout.doneRest' : 'checkout.doneMeta',
       { total: money(total), paid },
     )}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
   }

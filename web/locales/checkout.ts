@@ -62,6 +62,11 @@ export const checkout = {
     fr: 'Le montant reçu ne couvre pas le total.',
   },
   'checkout.doneTitle': { en: 'Payment complete', id: 'Pembayaran selesai', fr: 'Paiement terminé' },
+  'checkout.doneRest': {
+    en: 'Rest {total} · Received {paid}',
+    id: 'Sisa {total} · Diterima {paid}',
+    fr: 'Reste {total} · Reçu {paid}',
+  },
   'checkout.doneMeta': {
     en: 'Total {total} · Received {paid}',
     id: 'Total {total} · Diterima {paid}',

@@ -110,11 +110,11 @@ export const device = {
     id: 'Refund ini tidak tercatat di struk mana pun. Bila dibayar tunai, uang di laci kurang sebesar itu.',
     fr: 'Aucun reçu ne compte ce remboursement. S’il a été payé en espèces, il manque dans le tiroir.',
   },
-  'money.back': { en: 'The money is back', id: 'Uangnya sudah kembali', fr: 'L’argent est revenu' },
+  'money.back': { en: 'Nothing is missing any more', id: 'Tidak ada yang kurang lagi', fr: 'Il ne manque plus rien' },
   'money.resolvedBack': {
-    en: 'Resolved: the money is back · {time}',
-    id: 'Selesai: uangnya sudah kembali · {time}',
-    fr: 'Résolu : l’argent est revenu · {time}',
+    en: 'Resolved: nothing is missing any more · {time}',
+    id: 'Selesai: tidak ada yang kurang lagi · {time}',
+    fr: 'Résolu : il ne manque plus rien · {time}',
   },
   'money.resolvedReturned': {
     en: 'Resolved: money given back · {time}',
