@@ -105,7 +105,9 @@ async function setTables({ order }: ReturnType<typeof createOffice>): Promise<vo
   for (let table = 0; table < 24; table++) {
     await order('restaurant.table.save', { id: `table${table}`, zoneId: 'hall', name: `Table ${table}`, capacity: 4 })
     const lines = [0, 1, 2].map((line) => ({ id: `${line}`, itemId: `i${table + line}`, quantity: 1 }))
-    await order('ticket.save', { id: `open${table}`, name: `Table ${table}`, lines })
+    const ext = { restaurant: { tableId: `table${table}`, covers: 2 } }
+    await order('ticket.save', { id: `open${table}`, name: `Table ${table}`, lines, ext })
+    await order('kitchen.send', { ticketId: `open${table}`, stationId: 'kitchen' })
   }
 }
 

@@ -92,15 +92,22 @@ export function roleApprovals(role: Partial<Role>): readonly PermissionId[] {
   return rolePermissions(role).filter((id) => APPROVABLE.includes(id) && approvals.includes(id))
 }
 
+/** Kept as long as the row of their role: a page asks hundreds of times what somebody may do. */
+const profiles = new WeakMap<Role, RoleProfile>()
+
 export function roleProfile(state: Rows, id: string | null | undefined): RoleProfile | null {
   const role = findById(roleList(state), id)
   if (!role || role.active === false || !ROLE_BASES.includes(role.base)) return null
-  return {
+  const known = profiles.get(role)
+  if (known) return known
+  const profile = {
     id: role.id,
     base: role.base,
     permissions: new Set(rolePermissions(role)),
     approvals: new Set(roleApprovals(role)),
   }
+  profiles.set(role, profile)
+  return profile
 }
 
 export function roleBase(state: Rows, id: string | null | undefined): RoleBase | null {

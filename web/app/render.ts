@@ -1,10 +1,10 @@
 import { findById } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { canOpen, navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary, statusLine } from '../ui/kit.ts'
-import { createPageDrawer, type LiveMarkup } from '../ui/live.ts'
+import { createPageDrawer, type LiveMarkup, type Piece } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
 import type { Core } from './core.ts'
 import type { Screens } from './screens.ts'
@@ -14,7 +14,7 @@ import type { Screens } from './screens.ts'
 export interface RenderParts {
   screens: Pick<Screens, 'draw' | 'shows'>
   /** The frame around a page; the link leads to the other side, office or till. */
-  chrome(page: Markup, link: Content): LiveMarkup
+  chrome(page: Markup, link: Piece): LiveMarkup
   applyLanguage(): unknown
   /** Nobody may take practice for the real till. */
   markTraining(): void
@@ -119,8 +119,14 @@ export function createRender(core: Core, parts: RenderParts) {
     for (const mark of adds.to('mark')) Object.assign(dataset, mark())
   }
 
-  /** A row that was drawn again begins at its start, with the choice out of sight. */
+  let revealing = 0
+
+  /**
+   * A row that was drawn again begins at its start, with the choice out of sight. Measured in the frame that shows it, which
+   * lays the page out in any case.
+   */
   function revealChosen(): void {
+    revealing = 0
     for (const chosen of page.querySelectorAll(CHOSEN)) {
       const strip = chosen.parentElement as HTMLElement
       const [place, room] = [chosen.getBoundingClientRect(), strip.getBoundingClientRect()]
@@ -149,7 +155,7 @@ export function createRender(core: Core, parts: RenderParts) {
     draw(`${view}/${tab}`, parts.chrome(content(), crossLink()), search !== words)
     words = search
     restore()
-    if (view !== 'pos') revealChosen()
+    if (view !== 'pos' && !revealing) revealing = requestAnimationFrame(revealChosen)
     parts.drawn()
   }
 }

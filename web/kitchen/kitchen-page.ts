@@ -40,8 +40,7 @@ const SOON = 10
 const LATE = 20
 /** With so many dishes a slip may be longer than the screen: its buttons stand above them. */
 const LONG = 10
-/** No screen has room for more; the orders of past days follow a moment later. */
-const SLIPS_IN_SIGHT = 16
+const SLIP = { height: 200, beside: true }
 
 const NEXT: Readonly<Partial<Record<SlipStatus, readonly (readonly [label: TextKey, status: SlipStatus])[]>>> = {
   new: [
@@ -131,9 +130,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
       ? live(
           'div',
           { class: 'slips' },
-          slipColumns(shown, columns).map((slips) =>
-            longList('div', { class: 'slip-column' }, slips, draw, SLIPS_IN_SIGHT),
-          ),
+          slipColumns(shown, columns).map((slips) => longList('div', { class: 'slip-column' }, slips, draw, SLIP)),
         )
       : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,
   )

@@ -1,20 +1,16 @@
 import { sum } from '../../shared/core/money.ts'
 import type { KitchenOrder } from '../../shared/tickets/rows.ts'
+import { pageWidth } from '../ui/page-width.ts'
 
 /** Slips stand side by side in columns of their own length: a party of sixty dishes pushes no other table down. */
 
 type Viewport = Pick<Window, 'innerWidth' | 'addEventListener'>
 
-/** In pixels, as the style sheets have them: the menu beside the page, its edges, and the narrowest readable slip. */
-const SIDEBAR = 240
-const RAIL = 84
+/** In pixels, as the style sheets have them: the edges of the page, and the narrowest readable slip. */
 const EDGES = 32
 const SLIP = 288
 
-export function columnsOn(width: number): number {
-  const menu = width > 900 ? SIDEBAR : width > 699 ? RAIL : 0
-  return Math.max(1, Math.floor((width - menu - EDGES) / SLIP))
-}
+export const columnsOn = (width: number): number => Math.max(1, Math.floor((pageWidth(width) - EDGES) / SLIP))
 
 /** Head and buttons are as high as some dishes. */
 const FRAME = 5

@@ -33,7 +33,7 @@ export interface TicketsDeps {
 }
 
 const ID_TAIL = 6
-const CARDS_IN_SIGHT = 20
+const CARD = { width: 288, height: 280 }
 
 export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   const names = () => placeNames(client.state, client.page.activeStore)
@@ -126,7 +126,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       const count = t('tickets.groupCount', { count: piece.length })
       return html`<section class="ticket-group"><h2>${name} · ${count}</h2>${piece.map(card)}</section>`
     }
-    return longList('div', { class: 'ticket-cards' }, pieces, draw, CARDS_IN_SIGHT)
+    return longList('div', { class: 'ticket-cards' }, pieces, draw, CARD)
   }
 
   function renderTickets(): Markup {

@@ -9,7 +9,7 @@ import { formatDate, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, icon, uiIcon } from '../ui/icons.ts'
 import { avatar, dataAttr, iconButton } from '../ui/kit.ts'
-import { type LiveMarkup, live } from '../ui/live.ts'
+import { type LiveMarkup, live, type Piece } from '../ui/live.ts'
 import { type NavFamily, navFamilies, pageEntry, tabBars } from './pages.ts'
 import { roleName } from './role-name.ts'
 import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.ts'
@@ -98,24 +98,26 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${who(` · ${t('shell.change')}`)}</button>`
   }
 
-  function sidebar(sync: SyncState, storeName: string, link: Content): Markup {
+  function sidebar(entries: readonly Family[], sync: SyncState, storeName: string, link: Piece): LiveMarkup {
     let group = ''
-    const entries = families().map((family) => {
+    const buttons = entries.map((family) => {
       const label = family.group !== group && html`<div class="nav-label">${t(`nav.group.${family.group}`)}</div>`
       group = family.group
-      return html`${label}${familyButton(family)}`
+      return [label, familyButton(family)]
     })
     const place = client.page.view === 'pos' ? 'POINT OF SALE' : 'CONSOLE'
-    return html`<aside class="sidebar">
-      <div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>
-      <nav aria-label="${t('nav.aria')}">${entries}${link}</nav>
-      <div class="sidebar-bottom drawer-head">
+    return live(
+      'aside',
+      { class: 'sidebar' },
+      html`<div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>`,
+      live('nav', { 'aria-label': t('nav.aria') }, buttons, link),
+      html`<div class="sidebar-bottom drawer-head">
         <span class="drawer-store">${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}</span>
         ${syncStatusLine(sync)}
         ${sidebarOperator()}
         ${enrolled() && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
-      </div>
-    </aside>`
+      </div>`,
+    )
   }
 
   function pageTitle(): Markup {
@@ -154,19 +156,21 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     </div>`
   }
 
-  function topbar(sync: SyncState, storeName: string): Markup {
+  function topbar(sync: SyncState, storeName: string): LiveMarkup {
     const name = html`<span class="store-name">${storeName}</span>`
     const store = identity.boundStore()
       ? html`<span class="pill store-pill" title="${t('shell.boundTitle')}" data-bound-store="${client.page.activeStore}">${uiIcon('store')}${name} · ${t('shell.bound')}</span>`
       : html`<button type="button" class="pill store-pill" data-action="select-store">${uiIcon('store')}${name}</button>`
     const clock = formatDate(Date.now(), { hour: '2-digit', minute: '2-digit' })
-    return html`<header class="topbar">
-      <button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>
-      <div class="topbar-title">${pageTitle()}${
+    return live(
+      'header',
+      { class: 'topbar' },
+      html`<button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>`,
+      html`<div class="topbar-title">${pageTitle()}${
         sync.offline &&
         html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t('shell.offlineBanner')}</span></div>`
-      }</div>
-      <div class="top-actions">
+      }</div>`,
+      html`<div class="top-actions">
         <span data-hw-chip-slot>${prints.chip()}</span><span data-topbar-more>${topBar()}</span>
         ${sync.demo && html`<span class="pill demo-badge">${t('shell.demoBadge')}</span>`}
         ${store}
@@ -174,13 +178,13 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
         ${!sync.demo && iconButton('cloud-sync', t('shell.sync'), 'sync', { className: 'sync-button' })}
         <span class="clock">${clock}</span>
         ${operatorPill()}
-      </div>
-    </header>`
+      </div>`,
+    )
   }
 
-  function subnav(): Markup | false {
+  function subnav(entries: readonly Family[]): Markup | false {
     const { view } = client.page
-    const family = families().find(({ pages }) => pages.some(({ key }) => key === view))
+    const family = entries.find(({ pages }) => pages.some(({ key }) => key === view))
     if (!family || family.pages.length < 2) return false
     const tabs = family.pages.map(
       ({ key, title }) =>
@@ -231,8 +235,9 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   }
 
   /** The whole screen of an open workspace, around one page. Its pieces keep their places, whatever is shown. */
-  return function chrome(content: Markup, link?: Content): LiveMarkup {
+  return function chrome(content: Markup, link?: Piece): LiveMarkup {
     const { page, state } = client
+    const entries = families()
     const sync = syncState()
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
     const storeName = store?.name ?? t('common.store')
@@ -240,14 +245,14 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       'div',
       { class: classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline') },
       html`<div class="mobile-nav-shade" data-action="toggle-nav"></div>`,
-      sidebar(sync, storeName, link),
+      sidebar(entries, sync, storeName, link),
       live(
         'div',
         { class: 'workspace' },
         topbar(sync, storeName),
         fleet.notice() || NOTHING,
         html`<div class="banners">${banners()}</div>`,
-        subnav() || NOTHING,
+        subnav(entries) || NOTHING,
         content,
         tabBar() || NOTHING,
       ),

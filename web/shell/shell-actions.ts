@@ -27,7 +27,8 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     const before = { ...memory }
     Object.assign(memory, { view, tab, search: '', listLimit: PAGE_SIZE, navOpen: false })
     client.render()
-    if (SHARED_PAGES.includes(view)) void client.sync(false)
+    // First what the till knows is seen.
+    if (SHARED_PAGES.includes(view)) requestAnimationFrame(() => setTimeout(() => client.sync(false)))
     if (before.navOpen) motion.navOut()
     if (memory.view !== before.view) motion.pageIn()
   }

@@ -67,6 +67,18 @@ test('a long page opens with what is in sight; its other rows follow, and are dr
   vi.unstubAllGlobals()
 })
 
+test('of columns beside each other, each opens as far down as one sees', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  const page = new FakeElement('body')
+  const slips = Array.from({ length: 90 }, (_, at) => at)
+  const column = () => longList('ol', {}, slips, (slip) => html`<li>${slip}</li>`, { height: 200, beside: true })
+  createPageDrawer(() => page as never)('kitchen', live('main', {}, column(), column()))
+  const [first, second] = page.children[0]?.children ?? []
+  expect(first?.childElementCount).toBeLessThan(slips.length)
+  expect(second?.childElementCount).toBe(first?.childElementCount)
+  vi.unstubAllGlobals()
+})
+
 test('a field that reports what was typed as it leaves the page has the page drawn once more, not in between', () => {
   const page = new FakeElement('body')
   const drawPage = createPageDrawer(() => page as never)

@@ -1,4 +1,5 @@
 import { type Attributes, attributes, fill, Markup } from './html.ts'
+import { pageWidth } from './page-width.ts'
 import { retell } from './retell.ts'
 
 /**
@@ -49,10 +50,20 @@ function flat(pieces: readonly Piece[]): Markup[] {
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
   new LiveMarkup(tag, attrs, flat(children))
 
-/** What is left of a screen, and how many rows fill a whole one. */
+/** The least that one of a list takes, in pixels. */
+export interface Size {
+  /** Without it each has a line of its own. */
+  width?: number
+  height: number
+  /** The list stands beside others, each of which has the whole height. */
+  beside?: boolean
+}
+
+/** A page, and how much of it is left for further lists. */
 interface Room {
+  readonly width: number
+  readonly height: number
   left: number
-  readonly rows: number
 }
 
 /** A list that may be longer than the screen: what is out of sight is drawn once the page stands. */
@@ -60,17 +71,19 @@ class LongList extends LiveMarkup {
   /** The list as far as the screen has room, which all lists on it share. */
   readonly first: (room: Room) => LiveMarkup
 
-  constructor(tag: string, attrs: Attributes, count: number, draw: (at: number) => Markup, fills?: number) {
+  constructor(tag: string, attrs: Attributes, count: number, draw: (at: number) => Markup, size: Size) {
     const drawn: Markup[] = []
     const row = (at: number) => {
       drawn[at] ??= draw(at)
       return drawn[at]
     }
     super(tag, attrs, () => Array.from({ length: count }, (_, at) => row(at)))
-    this.first = (room) => {
+    this.first = (page) => {
+      const room = size.beside ? { ...page } : page
+      const share = 1 / mostOn(room, size)
       const rows: Markup[] = []
       for (let at = 0; at < count && room.left > 0; at++) {
-        room.left -= 1 / (fills ?? room.rows)
+        room.left -= share
         rows.push(atFirst(row(at), room))
       }
       const whole = rows.length === count && rows.every((one, at) => one === drawn[at])
@@ -79,21 +92,39 @@ class LongList extends LiveMarkup {
   }
 }
 
-/** `fills` is the number of cards that no screen is larger than; a list of rows fills it by their height. */
+/** Of a table. */
+const ROW: Size = { height: 44 }
+
 export const longList = <Row>(
   tag: string,
   attrs: Attributes,
   rows: readonly Row[],
   draw: (row: Row) => Markup,
-  fills?: number,
-): LiveMarkup => new LongList(tag, attrs, rows.length, (at) => draw(rows[at] as Row), fills)
+  size = ROW,
+): LiveMarkup => new LongList(tag, attrs, rows.length, (at) => draw(rows[at] as Row), size)
 
-const LOWEST_ROW = 40
-const MOST_ROWS = 32
+/** A larger screen gets the rest a moment later. */
+const LARGEST = { innerWidth: 1920, innerHeight: 1440 }
+const TOP_BAR = 56
 
-function roomOn({ ownerDocument: { defaultView } }: Element): Room {
-  const rows = Math.ceil((defaultView?.innerHeight ?? Infinity) / LOWEST_ROW)
-  return { left: 1, rows: Math.min(rows, MOST_ROWS) }
+const mostOn = ({ width, height }: Room, size: Size): number =>
+  Math.max(1, Math.floor(width / (size.width ?? width))) * Math.ceil(height / size.height)
+
+const pageOn = ({ innerWidth, innerHeight }: typeof LARGEST) => ({
+  width: pageWidth(Math.min(innerWidth, LARGEST.innerWidth)),
+  height: Math.min(innerHeight, LARGEST.innerHeight) - TOP_BAR,
+})
+
+/** The window is asked again only after it changed: inside a render that would lay out the page that is about to go. */
+function watchRoom(view: Window | null | undefined): () => Room {
+  let known: ReturnType<typeof pageOn> | null = null
+  view?.addEventListener('resize', () => {
+    known = null
+  })
+  return () => {
+    known ??= pageOn(view ?? LARGEST)
+    return { ...known, left: 1 }
+  }
 }
 
 /** A page as far as one sees it when it opens. */
@@ -250,6 +281,7 @@ export function createPageDrawer(root: () => Element) {
   let last: { key: string; markup: Markup; element: Element } | null = null
   let changing = false
   let asked: (() => void) | null = null
+  let room: (() => Room) | undefined
 
   function change(markup: Markup): void {
     changing = true
@@ -281,7 +313,8 @@ export function createPageDrawer(root: () => Element) {
     const refocus = keepFocus(root())
     const opens = last?.key !== key
     const retype = opens ? () => {} : keepTyped(root())
-    const first = opens || searched ? atFirst(markup, roomOn(root())) : markup
+    room ??= watchRoom(root().ownerDocument.defaultView)
+    const first = opens || searched ? atFirst(markup, room()) : markup
     change(first)
     const drawn = { key, markup: first, element: root().firstElementChild as Element }
     last = drawn

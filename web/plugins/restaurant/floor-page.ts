@@ -12,8 +12,7 @@ import { laysOutFloor, type SeenTable, type Tables } from './tables.ts'
 
 export type FloorPageClient = Pick<Client, 'state' | 'page' | 'money' | 'can' | 'render'>
 
-/** What a tablet has room for; a larger screen gets the rest a moment later. */
-const TILES_IN_SIGHT = 40
+const TILE = { width: 150, height: 76 }
 
 const freeOf = (tables: readonly FloorTable[]): string =>
   t('plugin.restaurant.subtitle', {
@@ -51,7 +50,7 @@ export function createFloorPage(client: FloorPageClient, { see, servedBy, claimT
 
   function zonePanel({ zone, tables }: FloorZone): LiveMarkup {
     const head = html`<header class="zone-head"><h2>${zone.name}</h2><span class="muted">${freeOf(tables)}</span></header>`
-    return live('section', { class: 'zone' }, head, longList('div', { class: 'tables' }, tables, tile, TILES_IN_SIGHT))
+    return live('section', { class: 'zone' }, head, longList('div', { class: 'tables' }, tables, tile, TILE))
   }
 
   function head(plan: readonly FloorZone[], chosen: string): Markup {
