@@ -21,6 +21,7 @@ import { type CommandEntry, findCommand } from '../state/command-table.ts'
 import { growingCopy, workingCopy } from '../state/copies.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { AuditRow, State } from '../state/model.ts'
+import { tablesPaid } from '../tickets/ticket-paid.ts'
 import { COMMANDS } from './commands.ts'
 
 const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval'] as const
@@ -97,7 +98,7 @@ function applyTo(state: State, record: unknown, copy: (state: State) => State): 
   engagementReception(next, command)
 
   const audit = auditRow(command, entry)
-  const told = toldChange(state, next, command)
+  const told = toldChange(state, next, command) ?? tablesPaid(state, command)
   if (told) audit.data = { ...told }
   next.audit ??= []
   next.audit.push(audit)

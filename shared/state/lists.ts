@@ -52,7 +52,7 @@ export const TIMESHEET_DAYS = 45
 
 /** What opened and closed tickets, what a manager allowed, and what ran out. The rest says who did what, and that passes. */
 const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
-  approval !== undefined || (data !== undefined && !type.startsWith('entity.')) || /^(ticket|settings)\./.test(type)
+  approval !== undefined || (data !== undefined && !/^(entity|sale)\./.test(type)) || /^(ticket|settings)\./.test(type)
 /** A shop that moves here brings years of receipts in an hour. */
 const bringsThePast = ({ type }: RowOf<'audit'>): boolean => type === 'sale.archive'
 /** The tickets to which dishes of a slip went on. */

@@ -121,6 +121,9 @@ test('guests pay a dish that somebody took off at that moment, and no like dish 
   const state = run(others, off, payKnown(seen, 50_000))
   expect(state.sales[0]?.total).toBe(50_000)
   expect(dishes(ticket(state).lines)).toEqual([['coffee', 1]])
+  // Their receipt tells what they may want back.
+  const told = state.audit.find((row) => row.data?.takenOff)
+  expect(told).toMatchObject({ refId: state.sales[0]?.id, data: { takenOff: [{ itemId: 'coffee', quantity: 1 }] } })
 })
 
 test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {

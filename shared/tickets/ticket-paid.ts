@@ -11,6 +11,7 @@ import { forgetPaid } from './hand-over.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
 import {
+  ancestors,
   dishOf,
   firstId,
   keptFirstIds,
@@ -60,11 +61,17 @@ function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
+interface Left {
+  lines: BasketLine[][]
+  /** What guests paid though somebody had taken it off. */
+  off: BasketLine[]
+}
+
 /**
  * The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there, unless
  * somebody took them off; those that were added as the guests paid never were.
  */
-function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): BasketLine[][] {
+function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): Left {
   const sale = data as unknown as SalePayload
   const copy = copyOfLines(sale)
   // A line that never had an id is known by its place, which changes once others are paid.
@@ -75,11 +82,12 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
     return known({ ...line, quantity }, names)
   })
   const seen = [...(copy?.keys() ?? [])].map((id) => firstId(names, id))
+  const own = ticketsWith(state, sale.ticketId)
   const payable = tickets.flatMap((ticket, at) => {
     // What guests ordered after they paid is still to be paid, though they had the same before.
     const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || ticket.id === nextOrder(sale.ticketId))
     const rows = (left[at] ?? []).map((line) => known(line, ticket))
-    return rows.filter(({ name }) => !isLater || mayBeOf(name, seen))
+    return rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, seen))
   })
   const pay = (isIt: IsIt) => {
     for (const sold of due) {
@@ -94,10 +102,11 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   pay(isLine)
   pay(isPart)
   // What somebody took off meanwhile is on no bill, and these guests have paid it: they pay no like dish of others.
-  for (const { name, line } of copy ? due : []) {
-    const off = Math.max(0, ...tickets.map(({ takenOff = {} }) => takenOff[name] ?? 0))
-    line.quantity = roundQuantity(Math.max(0, line.quantity - off))
-  }
+  const off = (copy ? due : []).flatMap(({ name, line }) => {
+    const quantity = Math.min(line.quantity, Math.max(0, ...tickets.map(({ takenOff = {} }) => takenOff[name] ?? 0)))
+    line.quantity = roundQuantity(line.quantity - quantity)
+    return quantity > 0 ? { ...line, quantity } : []
+  })
   pay(isAlike)
   pay(isDish)
   const gone = due.find(({ line }) => line.quantity > 0)?.line
@@ -108,12 +117,13 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       `Ticket "${tickets[0]?.id}" changed on another till: ${dish} of what was paid is no longer on it`,
     )
   }
-  return left.map((lines, at) =>
-    lines.flatMap((line, index) => {
+  const lines = left.map((rows, at) =>
+    rows.flatMap((line, index) => {
       if (line.quantity === tickets[at]?.lines[index]?.quantity) return line
       return line.quantity > 0 ? lessFixedDiscount(state, line) : []
     }),
   )
+  return { lines, off }
 }
 
 /** What of a ticket went with a sale that leaves these lines. */
@@ -151,13 +161,40 @@ function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Comman
   })
 }
 
+/** Its guests may want that money back: whoever opens the receipt reads it. */
+function noteTakenOff(
+  state: State,
+  sale: SaleRow,
+  { id, type, actor, deviceId, at }: Command,
+  off: BasketLine[],
+): void {
+  if (!off.length) return
+  const takenOff = off.map(({ itemId, variantId = null, note = '', quantity }) => ({
+    itemId,
+    variantId,
+    note,
+    quantity,
+  }))
+  const row = { id: `${id}:off`, type, entity: null, actor, deviceId, at, refId: sale.id, data: { takenOff } }
+  state.audit.push(row)
+}
+
+/** The tables whose dishes a sale may hold: a till that comes later learns where those are that it took off. */
+export function tablesPaid({ tickets }: State, { type, data }: Command): { tables: string[] } | null {
+  if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
+  const ticket = findById(tickets, data.ticketId)
+  return { tables: ticket ? ancestors([ticket]) : [data.ticketId] }
+}
+
 /**
  * A till that knew an older copy pays what it knew, wherever it stands by now; what came since stays open, and so does
  * money that others gave for the rest.
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload
-  for (const [at, kept] of linesLeft(state, tickets, command).entries()) {
+  const { lines, off } = linesLeft(state, tickets, command)
+  noteTakenOff(state, sale, command, off)
+  for (const [at, kept] of lines.entries()) {
     const ticket = tickets[at] as Ticket
     const gone = linesTaken(ticket, kept)
     const isOwn = ticket.id === data.ticketId
@@ -169,6 +206,19 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
   }
 }
 
+/**
+ * The tickets on which dishes of a sale may stand: those of its table, and any to which one came that its till had there. Two
+ * tables may have been joined at that till alone.
+ */
+function ticketsOfSale(state: State, { ticketId, changedFrom }: SalePayload): Ticket[] {
+  const own = ticketsWith(state, ticketId)
+  const seen = changedFrom?.lines.map(({ id }) => firstId(changedFrom, idText(id))) ?? []
+  // A mere position tells nothing of other tables.
+  const named = seen.filter((name) => !/^\d*$/.test(name))
+  const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && mayBeOf(firstId(ticket, id), named))
+  return [...own, ...state.tickets.filter((ticket) => !own.includes(ticket) && named.length && holds(ticket))]
+}
+
 /** A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const { ticketId, lines, voidReason, expectedVersion, changedFrom } = command.data as unknown as SalePayload
@@ -176,7 +226,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
   const isIt = ({ id, storeId = 'main' }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
-  const find = () => ticketsWith(state, ticketId).filter(isIt)
+  const find = () => ticketsOfSale(state, command.data as unknown as SalePayload).filter(isIt)
   const tickets = find()
   const ticket = tickets.find(({ id }) => id === ticketId)
   if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')

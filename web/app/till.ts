@@ -34,6 +34,7 @@ import { createSalesUI } from '../sales/sales.ts'
 import { isCovered } from '../shell/covered.ts'
 import { createEntities } from '../shell/entities.ts'
 import { createPhotos } from '../shell/photos.ts'
+import { takenOffText } from '../shell/refused-advice.ts'
 import { createOpenTotals } from '../tickets/open-totals.ts'
 import { createTickets } from '../tickets/tickets.ts'
 import { createAvailabilityUI } from '../till/availability.ts'
@@ -48,6 +49,7 @@ import { createReasons } from '../till/reasons.ts'
 import { createScan } from '../till/scan.ts'
 import { createPosUI } from '../till/till-screen.ts'
 import { createTrainingUI } from '../training/training.ts'
+import { notice } from '../ui/states.ts'
 import type { Client } from './client.ts'
 import type { Core } from './core.ts'
 import { restoreCart } from './saved-basket.ts'
@@ -244,9 +246,12 @@ export function createTill(core: Core, hands: TillHands) {
   const whatsapp = createWhatsApp(client, { chatSheet, showReceipt: (id) => receipts.showReceipt(id) })
   const split = createSplitBill(client, { document: page, basket })
   const held = createHeldDishes(client, { release: production.release, followTicket: tickets.followTicket })
+  const takenOff = (saleId: string) => takenOffText(client, saleId)
+  core.adds.add('receipt', ({ id }) => takenOff(id) && notice(takenOff(id), 'warn'))
   const news = createSaleNews(client, {
     document: page,
     ticketTotal,
+    takenOff,
     showRefused: () => hands.act('sync-status'),
   })
   core.adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.follow(sale, table) })

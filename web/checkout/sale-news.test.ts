@@ -17,7 +17,12 @@ test('a till says what is left of a table that it closed, and what it took for n
       money: String,
       toast: (text) => told.push(text),
     },
-    { document: { querySelector: () => null } as unknown as Document, ticketTotal: () => 30_000, showRefused() {} },
+    {
+      document: { querySelector: () => null } as unknown as Document,
+      ticketTotal: () => 30_000,
+      takenOff: () => '',
+      showRefused() {},
+    },
   )
   news.follow({ id: 's1', number: 'A1-1' }, { id: 't1', name: 'Table 2' })
   news.follow({ id: 's2', number: 'A1-2' }, { id: 't2', name: 'Table 3' })

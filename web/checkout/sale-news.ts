@@ -14,6 +14,8 @@ export interface NewsDeps {
   /** Where the receipt of the sale may still be open. */
   document: Document
   ticketTotal(ticket: Ticket): number
+  /** What of it somebody had taken off; empty when nothing. */
+  takenOff(saleId: string): string
   /** Opens the list of what was refused. */
   showRefused(): unknown
 }
@@ -29,7 +31,7 @@ const KEEP = 50
 
 export function createSaleNews(
   client: Pick<Client, 'state' | 'envelope' | 'money' | 'toast'>,
-  { document, ticketTotal, showRefused }: NewsDeps,
+  { document, ticketTotal, takenOff, showRefused }: NewsDeps,
 ) {
   let followed: Followed[] = []
 
@@ -57,7 +59,7 @@ export function createSaleNews(
     if (!client.envelope) return
     followed = followed.filter((sale) => {
       const refused = refusal(sale)
-      const text = refused || left(sale)
+      const text = refused || [left(sale), takenOff(sale.saleId)].filter(Boolean).join(' · ')
       if (text) tell(sale.saleId, text, refused !== '')
       return !text
     })

@@ -1,9 +1,21 @@
 import { nextOrder, ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
 import { paidAnyway } from './paid-anyway.ts'
-import { changesOf, ELSEWHERE, ORDERS, orderedFor, SENDS, ticketsHolding } from './table-work.ts'
+import {
+  changesOf,
+  type Data,
+  ELSEWHERE,
+  firstNamed,
+  linesOf,
+  ORDERS,
+  orderedFor,
+  SENDS,
+  ticketsHolding,
+} from './table-work.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 
@@ -17,6 +29,18 @@ const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
 /** Whether a ticket may still come to be by a command, or get dishes. */
 const bringsDishes = (command: ClientCommand): boolean =>
   command.type === 'ticket.split' || (ORDERS.includes(command.type) && changesOf(command).added.length > 0)
+
+/** The dishes of a split, by their first names; none where its till doesn't tell them. */
+const movedBy = (data: Data): BasketLine[] => {
+  const ids = Array.isArray(data.lineIds)
+    ? data.lineIds
+    : linesOf(data).map((row) => (row as { lineId?: string }).lineId)
+  const copy = linesOf((data.changedFrom ?? {}) as Data)
+  return firstNamed(
+    data,
+    copy.filter(({ id }) => ids.includes(id)),
+  )
+}
 
 function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
   const { state, outbox, rejected = [] } = envelope
@@ -39,16 +63,18 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   if (JOINS.includes(type)) return ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
   // Its bill may have been paid, and then finds its dishes by this.
   if (type === 'ticket.split') {
-    const isGone = ELSEWHERE.includes(code) && data.changedFrom !== undefined && !isNamed(data.id)
+    const moved = movedBy(data)
+    const isThere = ticketsHolding(state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
+    const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
     const isVain = isGone || !isOpen(data.id) || APART.includes(code)
     return isVain && !waiting.some((other) => PAYS.includes(other.type) && other.data.ticketId === data.newId)
   }
   // What was sold in it counts in the shift that is open.
-  const isUsed = waiting.some((other) => other.data.shiftId === data.id || other.data.id === data.id)
-  if (type === 'shift.open') return code === 'SHIFT_ALREADY_OPEN' && !isUsed
+  if (type === 'shift.open')
+    return code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => row.data.shiftId === data.id)
+  // Somebody else counted the same.
   if (type === 'shift.close') {
-    const shift = findById(state.shifts, data.id)
-    return code === 'SHIFT_CLOSED' && (shift ? shift.actualCash === data.actualCash : !isUsed)
+    return code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
   }
   if (type !== 'ticket.save' && type !== 'ticket.delete') return false
   if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
@@ -69,10 +95,15 @@ function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boole
 const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED']
 
 /** The refusals that nobody need send again: each follows its table once by itself. */
-export const toFollow = ({ state, rejected = [] }: Envelope): RejectedRow[] =>
-  rejected.filter(
-    (row) => FOLLOWS.includes(row.code) && !row.followed && !isSettled(row) && !paidAnyway(state, row.command),
+export function toFollow({ state, rejected = [] }: Envelope, now: string): RejectedRow[] {
+  const isHeld = ({ command: { data }, code }: RejectedRow) =>
+    code === 'TICKET_CLAIMED' &&
+    state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
+  return rejected.filter(
+    (row) =>
+      FOLLOWS.includes(row.code) && !row.followed && !isSettled(row) && !isHeld(row) && !paidAnyway(state, row.command),
   )
+}
 
 export function pastRefusals(envelope: Envelope | null): string[] {
   const rows = envelope?.rejected ?? []

@@ -258,7 +258,7 @@ export function createSync(deps: SyncDeps) {
   async function followTables(): Promise<void> {
     const count = () => getEnvelope()?.rejected?.length ?? 0
     const before = count()
-    for (const { id } of toFollow(getEnvelope() as Envelope)) await requeue(id, {}, true)
+    for (const { id } of toFollow(getEnvelope() as Envelope, now())) await requeue(id, {}, true)
     if (count() < before) again = true
   }
 

@@ -566,6 +566,16 @@ export const shell = {
     id: 'Shift ini sudah ditutup di kasir lain dengan hitungan {before}. Di sini terhitung {here}.',
     fr: 'Cette session a déjà été clôturée sur une autre caisse, avec {before} comptés. Ici : {here}.',
   },
+  'syncStatus.countedApart': {
+    en: 'Another shift was open at the shop, and these sales count there. Put the {here} that was counted here into its drawer.',
+    id: 'Di toko ada shift lain yang terbuka, dan penjualan ini tercatat di sana. Masukkan {here} yang dihitung di sini ke lacinya.',
+    fr: 'Une autre session était ouverte, et ces ventes y comptent. Mettez les {here} comptés ici dans son tiroir.',
+  },
+  'receipt.takenOffBefore': {
+    en: '{dishes}: taken off at another till before this was paid. If the guests didn’t have it, give back {amount}.',
+    id: '{dishes}: sudah dihapus di kasir lain sebelum dibayar. Jika tamu tidak menerimanya, kembalikan {amount}.',
+    fr: '{dishes} : retiré à une autre caisse avant ce paiement. Si les clients ne l’ont pas eu, rendez {amount}.',
+  },
   'syncStatus.changeAt': {
     en: 'These dishes stand on {tables} by now. Send it again, or change them there.',
     id: 'Pesanan ini sekarang ada di {tables}. Kirim lagi, atau ubah di sana.',

@@ -7,7 +7,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { paidAnyway } from '../device/paid-anyway.ts'
+import { paidAnyway, takenOffBefore } from '../device/paid-anyway.ts'
 import { changesOf, linesOf, ORDERS, ticketsHolding } from '../device/table-work.ts'
 import { formatNumber, t } from '../i18n.ts'
 
@@ -47,6 +47,12 @@ const tablesWith = (state: State, ticketId: unknown, dishes: readonly BasketLine
       lines.some(({ itemId }) => dishes.some((dish) => dish.itemId === itemId)),
     ),
   )
+
+/** What an open receipt holds that another till had taken off before. */
+export function takenOffText({ state, money }: Pick<Client, 'state' | 'money'>, saleId: string): string {
+  const paid = takenOffBefore(state, saleId)
+  return paid ? t('receipt.takenOffBefore', { dishes: dishNames(state, paid.dishes), amount: money(paid.amount) }) : ''
+}
 
 interface Advice {
   text: string
@@ -94,9 +100,13 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     }
     if (type === 'sale.refund' && TWICE_CODES.includes(code)) return told(t('syncStatus.givenTwice'))
     if (type === 'shift.close' && code === 'SHIFT_CLOSED') {
+      const here = money(Number(data.actualCash))
       const before = findById(state.shifts, data.id)?.actualCash
-      const facts = before !== undefined && { before: money(before), here: money(Number(data.actualCash)) }
-      return facts ? told(t('syncStatus.countedTwice', facts)) : null
+      return told(
+        before === undefined
+          ? t('syncStatus.countedApart', { here })
+          : t('syncStatus.countedTwice', { here, before: money(before) }),
+      )
     }
     if (code === 'TABLE_OCCUPIED') return told(t('syncStatus.twoBills'))
     if (OFF_CODES.includes(code) && ORDERS.includes(type)) return told(t('syncStatus.switchedOff'))

@@ -156,10 +156,15 @@ test('a dish taken off that guests paid all the same leads to its receipt; share
   const paid = command('sale.complete', {
     id: 's1',
     number: 'K7-9',
+    ticketId: 'gone',
     lines: [coffee, tea],
     payments: [{ methodId: 'cash', amount: 40_000 }],
   })
-  const state = applyCommand(shop({ tickets: [{ id: 'n', name: 'Table 2', lines: [coffee] }] } as never), paid)
+  const tickets = [
+    { id: 'n', name: 'Table 2', lines: [coffee] },
+    { id: 'gone', storeId: 'main', lines: [coffee, tea] },
+  ]
+  const state = applyCommand(shop({ tickets } as never), paid)
   const off = command('ticket.save', { id: 'gone', lines: [coffee], changedFrom: { lines: [coffee, tea] } })
   const share = command('ticket.pay', { ticketId: 'n', methodId: 'cash', amount: 5_000 })
   const { rejectedRow } = sheetOver({ state: applyCommand(state, share) })
