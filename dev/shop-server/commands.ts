@@ -7,7 +7,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { salePrefix } from '../../web/device/numbering.ts'
 import type { Refusal } from '../../web/device/quarantine.ts'
-import { cashShare, partFacts, refundFacts } from '../../web/device/refused-money.ts'
+import { cashShare, outsideFacts, partFacts, refundFacts } from '../../web/device/refused-money.ts'
 import { createAttempts } from './attempts.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
@@ -57,13 +57,13 @@ function orNull<T>(read: () => T): T | null {
   }
 }
 
-/** What a refused sale or part had taken, or a refund given back, and how much of it in cash, as far as it can still be priced. */
+/** What a refused command had taken, or given back, and how much of it in cash, as far as it can still be priced. */
 function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
   const { type, data, at } = command
   const part = orNull(() => partFacts(shop.state, command))
   if (part) return { amount: part.amount, cash: part.cash }
-  const refund = orNull(() => refundFacts(shop.state, command))
-  if (refund) return { amount: refund.total, cash: refund.cash }
+  const other = orNull(() => refundFacts(shop.state, command) ?? outsideFacts(shop.state, command))
+  if (other) return { amount: other.total, cash: other.cash }
   if (type !== 'sale.complete') return { amount: null, cash: null }
   const known = () => pricingState(shop.state, catalogueOf(shop, command)?.snapshot)
   return {

@@ -29,7 +29,8 @@ export type SettleClient = NewsClient &
 interface Settling {
   title: string
   who: string
-  due: number
+  /** Who owes. */
+  accountId: string
   submit: string
   methods: readonly PaymentMethod[]
   /** Some shops note what a customer said. */
@@ -49,6 +50,8 @@ interface SettledMoney {
 
 /** What was typed, while the sheet is open. */
 interface Typed {
+  /** What is owed, as the sheet shows it. */
+  due: number
   amount: number
   methodId: string
   received: number
@@ -105,7 +108,8 @@ export function createSettleSheet(client: SettleClient, document: Document) {
 
   function paint(): void {
     if (!open) return
-    for (const [name, markup] of Object.entries({ sums: sums(open), line: dueLine(open), notes: notes(open) })) {
+    const parts = { due: html`${money(open.due)}`, sums: sums(open), line: dueLine(open), notes: notes(open) }
+    for (const [name, markup] of Object.entries(parts)) {
       const found = place(name)
       if (found) fill(found, markup)
     }
@@ -157,6 +161,18 @@ export function createSettleSheet(client: SettleClient, document: Document) {
 
   // ---------- the sheet ----------
 
+  /** Paid at another till a minute ago, it would be refused once this money has been taken too. */
+  async function followOthers(settling: Settling & Typed): Promise<void> {
+    await news(client)
+    const due = Math.max(0, receivableBalance(client.state, settling.accountId))
+    if (settling.amount <= due) return
+    settling.due = due
+    const left = payable(due, methodOf(settling))
+    setAmount(left)
+    write('settleAmount', left)
+    throw new Error(t('account.paidElsewhere', { due: money(due) }))
+  }
+
   async function submit(form: HTMLFormElement): Promise<void> {
     const settling = open
     if (!settling) return
@@ -170,8 +186,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     const shift = client.currentShift()
     if (!shift && client.state.settings.requireShift !== false) throw new Error(t('account.needsShift'))
     const reference = formText(form, 'reference')
-    // Paid at another till a minute ago, it would be refused once this money has been taken too.
-    await news(client)
+    await followOthers(settling)
     await settling.send({
       id: client.uid(),
       amount,
@@ -185,16 +200,17 @@ export function createSettleSheet(client: SettleClient, document: Document) {
 
   function settleSheet(given: Settling): void {
     const [first] = given.methods
-    if (given.due <= 0) throw new Error(t('account.nothingDue'))
+    const due = receivableBalance(client.state, given.accountId)
+    if (due <= 0) throw new Error(t('account.nothingDue'))
     if (!first) throw new Error(t('checkout.noMethod'))
-    const amount = payable(given.due, first)
-    const settling = { ...given, amount, received: amount, methodId: first.id }
+    const amount = payable(due, first)
+    const settling = { ...given, due, amount, received: amount, methodId: first.id }
     open = settling
     const body = html`<div class="pay settle">
-      <div class="pay-headline"><small>${t('account.balanceDue')} · ${given.who}</small><div class="checkout-total amount">${money(given.due)}</div></div>
+      <div class="pay-headline"><small>${t('account.balanceDue')} · ${given.who}</small><div class="checkout-total amount" data-settle="due"></div></div>
       <div class="pay-summary" data-settle="sums"></div>
       <div class="pay-main">
-        ${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: given.due, full: true })}
+        ${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: due, full: true })}
         ${methodChoice('methodId', given.methods)}
         <div class="settle-asked" data-settle="asked">${asked(settling)}</div>
       </div>
@@ -236,7 +252,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     settleSheet({
       title: t('folios.settleTitle', { label: account.label }),
       who: account.label,
-      due: receivableBalance(state, accountId),
+      accountId,
       submit: t('folios.settle'),
       methods: state.paymentMethods.filter((method) => isByHand(method) && method.type !== 'qris'),
       note: false,
@@ -261,7 +277,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     settleSheet({
       title: t('account.settleTitle'),
       who: customer?.name ?? '',
-      due: customer ? receivableBalance(state, customerAccountId(customerId)) : 0,
+      accountId: customerAccountId(customerId),
       submit: t('account.settleSubmit'),
       methods: state.paymentMethods.filter(isByHand),
       note: true,

@@ -44,8 +44,11 @@ export function createSaleNews(
 
   function refusal({ saleId, name }: Followed): string {
     const row = client.envelope?.rejected?.find(({ command: { data } }) => data.id === saleId)
-    const taken = row && moneyTaken(row)
-    return taken ? t('ticketPay.refused', { name, amount: client.money(taken.amount) }) : ''
+    if (!row) return ''
+    const taken = moneyTaken(row)
+    return taken
+      ? t('ticketPay.refused', { name, amount: client.money(taken.amount) })
+      : t('ticketPay.notCounted', { name })
   }
 
   function left({ ticketId, name }: Followed): string {

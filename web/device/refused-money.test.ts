@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
+import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { RejectedRow } from './envelope.ts'
-import { cashShare, pendingRefunds, pendingRefusals, resolveMoney, saleFacts } from './refused-money.ts'
+import { cashShare, moneyTaken, pendingRefunds, pendingRefusals, resolveMoney, saleFacts } from './refused-money.ts'
 
 const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
   id,
@@ -57,4 +58,36 @@ test('a share that was given back while its table was paid elsewhere is missed i
   const refused = row('a', 'ticket.refundPayment', back)
   const facts = saleFacts(state, refused.command) ?? {}
   expect(pendingRefunds([{ ...refused, ...facts }], { shiftId: 'mine' })).toMatchObject({ count: 1, cash: -20_000 })
+})
+
+test('refused money beside the sales is in the drawer too, or missing there', () => {
+  const state = shop({
+    paymentMethods: [
+      { id: 'cash', name: 'Cash', type: 'cash', active: true },
+      { id: 'card', name: 'Card', type: 'card', active: true },
+    ],
+  })
+  const refused = (id: string, type: string, data: object) => {
+    const { command: record } = row(id, type, { shiftId: 'morning', ...data })
+    return { ...row(id, type, record.data), ...saleFacts(state, record) }
+  }
+  const cash = (amount: number) => ({ methodId: 'cash', amount })
+  const rows = [
+    refused('a', 'account.settle', { accountId: 'room', amount: 30_000, payments: [cash(50_000)] }),
+    refused('b', 'engagement.save', { deposit: { amount: 9_000, payments: [{ methodId: 'card', amount: 9_000 }] } }),
+    refused('c', 'deposit.refund', {
+      amount: 7_000,
+      payments: [cash(5_000), { methodId: PREPAID_METHOD_ID, amount: 2_000 }],
+    }),
+    refused('d', 'prepaid.adjust', { amount: 7_000 }),
+  ]
+  const where = { shiftId: 'morning' }
+  expect(pendingRefusals(rows, where)).toEqual({ count: 2, amount: 39_000, cash: 30_000 })
+  expect(pendingRefunds(rows, where)).toEqual({ count: 1, amount: -5_000, cash: -5_000 })
+  // What a card was to pay, nobody can hand back.
+  const byCard = {
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    payments: [{ methodId: PREPAID_METHOD_ID, code: 'GONE12', amount: 25_000 }],
+  }
+  expect(moneyTaken({ ...row('e', 'sale.complete', byCard), sale: { ...sale, total: 25_000, taken: 0 } })).toBeNull()
 })

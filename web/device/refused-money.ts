@@ -1,12 +1,14 @@
 import { type CatalogSnapshot, stateWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
+import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
 import { refundableSale, refundMoney, refundPreview } from '../../shared/sale/refunds.ts'
-import type { PaymentRow } from '../../shared/sale/rows.ts'
+import type { PaymentInput, PaymentRow } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { MoneyFacts, MoneyResolution, PartFacts, RejectedRow, SaleFacts } from './envelope.ts'
 
@@ -18,6 +20,7 @@ const number = (value: unknown) => Number(value) || 0
 const text = (...values: unknown[]) => values.find((value): value is string => typeof value === 'string') ?? null
 
 type Paid = { payments?: readonly PaymentRow[] }
+type TakenOutside = { amount: number; payments: unknown }
 
 /** The cash of a sale as the drawer counts it: a part paid earlier on its ticket was counted then. */
 export function cashShare(sale: Paid): number {
@@ -25,9 +28,14 @@ export function cashShare(sale: Paid): number {
   return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0))
 }
 
+/** A debt, a deposit and a card's value are nothing that anybody could hand back. */
+const NO_MONEY: readonly unknown[] = ['account', 'deposit', 'prepaid']
+
 /** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
-const takenNow = ({ payments = [] }: Paid): number =>
-  sum(payments, (row) => (heldPart(row) ? 0 : row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0) + (row.tip ?? 0)))
+function takenNow({ payments = [] }: Paid): number {
+  const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type))
+  return sum(money, (row) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0) + (row.tip ?? 0))
+}
 
 /** A share of an open ticket, or one that was given back: that is below zero. */
 export function partFacts(state: State, command: ClientCommand): PartFacts | null {
@@ -71,6 +79,25 @@ export function refundFacts(state: State, { id, type, data, at }: ClientCommand)
   }
 }
 
+/** Money that came or went beside the sales, as for a settlement or a deposit; below zero where it was given back. */
+export function outsideFacts({ paymentMethods }: State, { type, data }: ClientCommand): SaleFacts | null {
+  const { amount, payments } = (isPlainObject(data.deposit) ? data.deposit : data) as Partial<TakenOutside>
+  if (type.startsWith('sale.') || !Array.isArray(payments)) return null
+  const money = (payments as readonly PaymentInput[]).flatMap((row) => {
+    const method = findById(paymentMethods, row.methodId)
+    return method
+      ? { type: method.type, amount: number(row.amount), fee: surchargeFor(method, number(row.amount)) }
+      : []
+  })
+  // Only cash is handed over beyond the amount, and that went back at once.
+  const change = amount === undefined ? 0 : sum(payments, (row) => number(row.amount)) - number(amount)
+  const cash = sum(money, (row) => (row.type === 'cash' ? row.amount : 0)) - change
+  const total = sum(money, (row) => row.amount + row.fee) - change
+  const sign = accessSpec(type)?.needs === 'sale.refund' ? -1 : 1
+  const [storeId, shiftId] = [text(data.storeId), text(data.shiftId)]
+  return total ? { total: sign * total, cash: sign * cash, storeId, shiftId } : null
+}
+
 /**
  * What a refused command had taken. Its sale may have left the till already, with the state that the server gave: it is
  * then priced again, on the catalogue it was rung up with.
@@ -86,7 +113,10 @@ export function saleFacts(state: State, command: ClientCommand, snapshot?: Catal
     const { amount, storeId, shiftId } = tip
     return { sale: { total: amount, cash: tip.type === 'cash' ? amount : 0, storeId, shiftId } }
   }
-  if (type !== 'sale.complete') return null
+  if (type !== 'sale.complete') {
+    const outside = outsideFacts(state, command)
+    return outside && { sale: outside }
+  }
   const made = findById(state.sales, data.id ?? command.id)
   const sale =
     made?.type === 'SALE'
@@ -109,7 +139,7 @@ export interface TakenMoney {
 
 export function moneyTaken({ sale, part, command, resolution }: RejectedRow): TakenMoney | null {
   const facts = part ?? (sale && { amount: sale.taken ?? sale.total, cash: sale.cash })
-  if (!facts) return null
+  if (!facts?.amount) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
   return {
     amount: facts.amount,
@@ -155,8 +185,14 @@ interface Where {
   storeId?: string | null
 }
 
+/** It gave money back: a refund, a share of a table, or a deposit that went home with its guest. */
+const isRefund = ({ command, sale, part }: RejectedRow): boolean =>
+  command.type === 'sale.refund' || (part?.amount ?? sale?.total ?? 0) < 0
+const isTaking = (row: RejectedRow): boolean =>
+  !isRefund(row) && (row.command.type === 'sale.complete' || Boolean(row.part ?? row.sale))
+
 function pending(
-  types: readonly string[],
+  isMeant: (row: RejectedRow) => boolean,
   rows: readonly RejectedRow[] = [],
   { shiftId, storeId }: Where = {},
   price?: (command: ClientCommand) => Price | null,
@@ -167,7 +203,7 @@ function pending(
     if (shiftId) return text(facts?.shiftId, data.shiftId) === shiftId
     return !storeId || (text(facts?.storeId, data.storeId) ?? 'main') === storeId
   }
-  const open = rows.filter((row) => !row.resolution && types.includes(row.command.type) && wanted(row))
+  const open = rows.filter((row) => !row.resolution && isMeant(row) && wanted(row))
   const money = open.map((row) => moneyOf(row, price))
   return { count: open.length, amount: sum(money, (row) => row.total), cash: sum(money, (row) => row.cash) }
 }
@@ -177,8 +213,7 @@ export const pendingRefusals = (
   rows?: readonly RejectedRow[],
   where?: Where,
   price?: (command: ClientCommand) => Price | null,
-) => pending(['sale.complete', 'sale.tip', 'ticket.pay'], rows, where, price)
+) => pending(isTaking, rows, where, price)
 
 /** The same of money that left the drawer, below zero: no receipt counts that it was given back. */
-export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) =>
-  pending(['sale.refund', 'ticket.refundPayment'], rows, where)
+export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(isRefund, rows, where)

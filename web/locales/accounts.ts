@@ -360,6 +360,11 @@ export const accounts = {
     id: 'Jumlah yang dilunasi harus antara 1 dan {due}.',
     fr: 'Le montant à régler doit être compris entre 1 et {due}.',
   },
+  'account.paidElsewhere': {
+    en: 'Some of this was paid at another till a moment ago. {due} is left.',
+    id: 'Sebagian baru saja dibayar di kasir lain. Sisanya {due}.',
+    fr: 'Une partie vient d’être payée à une autre caisse. Il reste {due}.',
+  },
   'account.nothingDue': {
     en: 'This customer has no balance to settle.',
     id: 'Pelanggan ini tidak punya tagihan untuk dilunasi.',

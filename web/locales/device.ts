@@ -100,6 +100,11 @@ export const device = {
   },
   'money.returned': { en: 'Money given back', id: 'Uang dikembalikan', fr: 'Argent rendu' },
   'money.repaid': { en: 'Taken again', id: 'Diterima lagi', fr: 'Encaissé à nouveau' },
+  'money.refused': {
+    en: '{what}: refused by the shop. {amount} is still to be settled.',
+    id: '{what}: ditolak toko. {amount} belum diselesaikan.',
+    fr: '{what} : refusé par le magasin. {amount} restent à régler.',
+  },
   'money.given': {
     en: 'Money given back: {amount} · {method}',
     id: 'Uang yang dikembalikan: {amount} · {method}',

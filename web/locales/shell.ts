@@ -525,6 +525,21 @@ export const shell = {
     id: 'Kasir lain sudah mengembalikan uang untuk barang yang sama. Jika tamu menerimanya dua kali, minta kembali.',
     fr: 'Une autre caisse a déjà remboursé la même chose. Si le client a reçu l’argent deux fois, redemandez-le.',
   },
+  'syncStatus.settledTwice': {
+    en: '{name} has paid at another till meanwhile, and owes {amount} now. Give back what they paid twice.',
+    id: '{name} sudah membayar di kasir lain, dan sekarang berutang {amount}. Kembalikan uang yang dibayar dua kali.',
+    fr: '{name} a payé entre-temps à une autre caisse et doit maintenant {amount}. Rendez ce qui a été payé deux fois.',
+  },
+  'syncStatus.cardSpent': {
+    en: 'This card was spent at another till first. Ask the customer for the money, or ring the sale up again as a comp.',
+    id: 'Saldo kartu ini sudah terpakai lebih dulu di kasir lain. Minta uangnya ke pelanggan, atau catat lagi penjualannya sebagai komplimen.',
+    fr: 'Cette carte a d’abord servi à une autre caisse. Demandez l’argent au client, ou ressaisissez la vente en offert.',
+  },
+  'syncStatus.checkedOut': {
+    en: '{name} has checked out already. Reopen the account, then send this again.',
+    id: '{name} sudah check-out. Buka lagi akunnya, lalu kirim lagi.',
+    fr: '{name} est déjà parti. Rouvrez le compte, puis renvoyez.',
+  },
   'syncStatus.twoBills': {
     en: 'Others sit at this table by now. Send it again: the table then has two bills.',
     id: 'Tamu lain sudah duduk di meja ini. Kirim lagi: meja itu lalu punya dua tagihan.',

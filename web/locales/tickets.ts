@@ -142,6 +142,11 @@ export const tickets = {
     id: '{name}: penjualan ini ditolak. {amount} yang diterima di sini belum diselesaikan.',
     fr: '{name} : cette vente a été refusée. {amount} encaissés ici restent à régler.',
   },
+  'ticketPay.notCounted': {
+    en: '{name}: this sale was refused and doesn’t count yet.',
+    id: '{name}: penjualan ini ditolak dan belum tercatat.',
+    fr: '{name} : cette vente a été refusée et ne compte pas encore.',
+  },
   'ticketPay.saveFirst': {
     en: 'Save the ticket first, then take the share.',
     id: 'Simpan pesanan dulu, lalu terima pembayaran sebagian.',

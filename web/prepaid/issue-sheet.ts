@@ -12,13 +12,17 @@ import { html, type Markup } from '../ui/html.ts'
 
 /** Sells a balance, a punch card, a gift card or a voucher: a line of the basket like any other, and the last one. */
 
-type IssueClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | 'render' | 'showModal' | 'closeModal'>
+type IssueClient = Pick<
+  Client,
+  'state' | 'page' | 'money' | 'uid' | 'can' | 'render' | 'showModal' | 'closeModal' | 'toast'
+>
 
 export interface IssueDeps {
   basketItem(id: string): Item | undefined
   freezeCatalog(): void
   putLine(line: BasketLine, index: number | null): void
   scheduleCart(): void
+  chooseCustomer(): unknown
   /** Codes in clear, on this till only, by what stands for them. */
   codes: Map<string, string>
 }
@@ -41,7 +45,6 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     const { prepaid, giftcards } = client.state.settings
     const isOff = !prepaid?.enabled || (item.value?.type === 'giftcard' && !giftcards?.enabled)
     if (isOff) return t('error.PREPAID_DISABLED')
-    if (!isBearerValue(item) && !page.customerId) return t('error.PREPAID_ACCOUNT_REQUIRED')
     const sells = page.basket.some((line) => findById(client.state.items, line.itemId)?.kind === 'value')
     return sells ? t('prepaid.oneAtATime') : null
   }
@@ -90,6 +93,11 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     if (!client.can('sale.complete')) return
     const reason = refusal(item)
     if (reason) throw new Error(reason)
+    if (!isBearerValue(item) && !page.customerId) {
+      const action = { label: t('pos.addCustomer'), run: deps.chooseCustomer }
+      client.toast(t('error.PREPAID_ACCOUNT_REQUIRED'), { error: true, action })
+      return
+    }
     const drawn = isBearerValue(item) ? drawCode() : null
     const isFree = item.value?.amountMode === 'free'
     const submit = (form: HTMLFormElement) => {

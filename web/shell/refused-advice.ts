@@ -10,6 +10,7 @@ import type { RejectedRow } from '../device/envelope.ts'
 import { paidAnyway, takenOffBefore } from '../device/paid-anyway.ts'
 import { changesOf, linesOf, ORDERS, ticketsHolding } from '../device/table-work.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { valueAdvice } from './refused-value.ts'
 
 /** What somebody can do about work that the server refused, where others had changed the same table or drawer. */
 
@@ -110,6 +111,10 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     }
     if (code === 'TABLE_OCCUPIED') return told(t('syncStatus.twoBills'))
     if (OFF_CODES.includes(code) && ORDERS.includes(type)) return told(t('syncStatus.switchedOff'))
-    return told(sharesFirst(state, row) ?? (TABLE_CODES.includes(code) ? atTable(state, row) : null))
+    return told(
+      valueAdvice(state, row, money) ??
+        sharesFirst(state, row) ??
+        (TABLE_CODES.includes(code) ? atTable(state, row) : null),
+    )
   }
 }

@@ -16,6 +16,7 @@ import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
 import { createAdvice, dishNames } from './refused-advice.ts'
+import { holderIn } from './refused-value.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
 
@@ -64,7 +65,7 @@ export function createRefusedRow(client: RowClient) {
     const { state } = client
     const { number } = command.data
     const units = sum(linesOf(command.data), ({ quantity }) => Number(quantity) || 0)
-    const table = tableNamed(state, command.data) ?? row.table
+    const table = tableNamed(state, command.data) ?? row.table ?? holderIn(state, command.data)
     const facts = [
       number !== undefined && `#${number}`,
       table,

@@ -3,6 +3,7 @@ import { createChargeRow } from '../../accounts/charge-row.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
 import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
+import { createRefusedNews } from '../../shell/refused-news.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
@@ -18,7 +19,7 @@ async function folios({ client, platform }: Core, { dispatch, chatSheet, receipt
 }
 
 export const accounts: Room = {
-  atOnce({ client, adds, platform }, { payment, askApproval }) {
+  atOnce({ client, adds, platform }, { payment, askApproval, act }) {
     const { page: document } = platform
     const picker = createAccountPicker(client, document)
     const gate = createLimitGate(client, { document, askApproval })
@@ -27,6 +28,7 @@ export const accounts: Room = {
     adds.add('settingsRow', () => accountSettingsRow(client))
     const credit = createMovedCredit(client)
     adds.add('receipt', credit.receiptNote)
+    adds.add('session', { synced: createRefusedNews(client, () => act('sync-status')) })
     return [picker, gate, charge, credit]
   },
   whenAsked: (core, till) => [

@@ -71,7 +71,8 @@ export const prepaid: Room = {
     adds.add('vouchers', cardFaces.vouchers)
     adds.add('soldLines', punches.lines)
     adds.add('basketLine', punches.linePill)
-    adds.add('valueItem', createIssueSheet(client, { ...basket, codes, scheduleCart: cart.schedule }))
+    const chooseCustomer = () => till.act('choose-customer')
+    adds.add('valueItem', createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.schedule }))
     adds.add('tillTool', () => {
       if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
       return iconButton('prepaid', t('prepaid.verify.title'), 'card-check', { className: 'card-tool' })

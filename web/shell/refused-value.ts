@@ -1,0 +1,34 @@
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
+import type { PaymentInput } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { RejectedRow } from '../device/envelope.ts'
+import { t } from '../i18n.ts'
+
+/** What somebody can do about a refusal where another till had been at the same account, deposit or card. */
+
+type Data = RejectedRow['command']['data']
+
+const accountIn = (state: State, { accountId, customerId }: Data) =>
+  findAccount(state, accountId ?? (customerId ? customerAccountId(String(customerId)) : null))
+
+/** Whose money it was, where it isn't a table's. */
+export const holderIn = (state: State, data: Data): string | null => accountIn(state, data)?.label ?? null
+
+export function valueAdvice(
+  state: State,
+  { code, command: { type, data } }: RejectedRow,
+  money: (amount: number) => string,
+): string | null {
+  if (code === 'SETTLEMENT_EXCEEDS_BALANCE') {
+    const account = accountIn(state, data)
+    const owes = account ? Math.max(0, receivableBalance(state, account.id)) : 0
+    return account && t('syncStatus.settledTwice', { name: account.label, amount: money(owes) })
+  }
+  if (code === 'DEPOSIT_INSUFFICIENT') return t('syncStatus.givenTwice')
+  if (type !== 'sale.complete') return null
+  const payments = (data.payments ?? []) as readonly PaymentInput[]
+  if (code === 'PREPAID_INSUFFICIENT' && payments.some((row) => row.code)) return t('syncStatus.cardSpent')
+  const closed = payments.map(({ accountId }) => findAccount(state, accountId)).find((row) => row?.status === 'closed')
+  return code === 'ACCOUNT_CLOSED' && closed ? t('syncStatus.checkedOut', { name: closed.label }) : null
+}
