@@ -80,7 +80,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     access.renderLogin()
   }
 
-  ignoreStrayTaps(page)
+  ignoreStrayTaps(page, sheets)
   installEvents({
     page,
     memory,

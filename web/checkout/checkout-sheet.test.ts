@@ -458,6 +458,19 @@ describe('a sale', () => {
   })
 })
 
+test('a guest who transfers more than their share has paid that much of the table', async () => {
+  const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+  const { tap, type, page, sent } = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines })
+  page.currentTicket = 't1'
+  tap('checkout')
+  tap('split-open')
+  tap('pay-method', { id: 'edc' })
+  type(1, '40000')
+  for (const id of ['2', '3']) tap('remove-payment', { id })
+  await tap('pay-part')
+  expect(sent.map(({ data }) => data.amount)).toEqual([40_000])
+})
+
 test.each<[string, string[], [row: number, amount: string]?]>([
   ['alone', []],
   ['beside an empty payment', ['add-payment']],

@@ -39,7 +39,8 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       reference: rowReference(row),
       verified: isManualQris(method) && isVerified(row),
       payer: row.part?.label,
-      ...(!clears && { due }),
+      // What is transferred above a share leaves the next guest less to pay.
+      ...(!clears && method?.type === 'cash' && { due }),
     }
   }
 

@@ -3,20 +3,23 @@ import { ignoreStrayTaps } from './double-tap.ts'
 
 /** A screen whose buttons stand one under the other; every tap lands on the first. */
 function screenOf(...actions: string[]) {
+  const sheet = { aside: false }
   const shown = actions.map((action) => {
     const button = { dataset: { action }, closest: () => button }
     return button
   })
   let hear = (_: object) => {}
-  ignoreStrayTaps({
+  const page = {
     addEventListener: (_: string, listener: typeof hear) => {
       hear = listener
     },
     elementFromPoint: () => shown[0],
     querySelectorAll: (selector: string) => shown.filter(({ dataset }) => selector.includes(dataset.action)),
-  } as unknown as Document)
+  } as unknown as Document
+  ignoreStrayTaps(page, { standsAside: () => sheet.aside })
   const taps: string[] = []
   return {
+    sheet,
     taps,
     tap(timeStamp: number, then: () => unknown = () => {}, detail = 1) {
       let dropped = false
@@ -57,4 +60,15 @@ test('a nervous finger gets one receipt, and another one when it asks again', ()
   const { tap, taps } = screenOf('print-sale')
   for (const at of [1000, 1150, 2000]) tap(at)
   expect(taps).toHaveLength(2)
+})
+
+test('whoever taps again on a slow tablet still sees the change', () => {
+  const { tap, taps, shown, sheet } = screenOf('confirm', 'new-sale')
+  const paid = () => {
+    shown.shift()
+    sheet.aside = true
+  }
+  tap(1000, paid)
+  for (const at of [1600, 2500]) tap(at)
+  expect(taps).toEqual(['confirm', 'new-sale'])
 })

@@ -1,5 +1,7 @@
 /** Tablets count the taps of a finger to two at most, some to one only: then the clock tells. */
 const AGAIN_MS = 300
+/** Whoever tapped again because a slow tablet took its time still has to see the change of the sale. */
+const DONE_MS = 700
 const FINGER = 30
 /** A second paper is a copy, which the shop's control counts, and each opening of the drawer is noted. */
 const ONCE = /^(\w+-)?(re)?print(-|$)|^open-drawer$/
@@ -18,7 +20,7 @@ function controlOf(target: Element | null): string {
  * its button where the one was that opened it: a nervous tap on "Charge" must not also confirm the payment. Nor does one
  * on the "−" of a last piece also take the dish that moved up into its place.
  */
-export function ignoreStrayTaps(page: Document): void {
+export function ignoreStrayTaps(page: Document, { standsAside }: { standsAside(): boolean }): void {
   let first = { x: 0, y: 0, control: '', rows: 0 }
   let last = Number.NEGATIVE_INFINITY
 
@@ -29,7 +31,7 @@ export function ignoreStrayTaps(page: Document): void {
   }
 
   function isAgain({ detail: taps, pointerType, clientX: x, clientY: y, timeStamp: at }: PointerEvent): boolean {
-    const isQuick = pointerType === 'touch' && at - last < AGAIN_MS
+    const isQuick = pointerType === 'touch' && at - last < (standsAside() ? DONE_MS : AGAIN_MS)
     last = at
     return (taps > 1 || (taps === 1 && isQuick)) && Math.hypot(x - first.x, y - first.y) < FINGER
   }

@@ -84,7 +84,8 @@ export function installEvents(deps: EventDeps): void {
     const target = event.target as Element
     if (!target.closest) return
     if (!target.closest('[data-action="operator-menu"]')) closeOperatorMenu()
-    if (sheets.standsAside() && target.closest('#app')) sheets.closeModal()
+    // Whoever taps beside a finished receipt goes on; an empty place isn't meant.
+    if (sheets.standsAside() && target.closest(CONTROLS)?.closest('#app')) sheets.closeModal()
     const actor = target.closest<HTMLElement>('[data-action]')
     if (actor) {
       event.preventDefault()
