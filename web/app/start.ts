@@ -12,8 +12,8 @@ import type { Shop } from './shop.ts'
 /** Opens what the device stored, shows the first page and keeps it in step with the server. */
 
 const SYNC_PERIOD = 30_000
-/** Dishes reach the cook within seconds, also from another till. */
-const KITCHEN_PERIOD = 5_000
+/** Dishes reach the cook within seconds, also from another till, and nobody takes a table's money twice. */
+const QUICK_PERIOD = 5_000
 const TRY_AGAIN = 5_000
 
 export interface StartDeps {
@@ -26,7 +26,7 @@ export interface StartDeps {
 
 const isWorkspace = (stored: Envelope | null): stored is Envelope => Array.isArray(stored?.state?.items)
 
-export function createStart({ client, identity, platform, open }: Core, deps: StartDeps) {
+export function createStart({ client, identity, platform, open, sheets }: Core, deps: StartDeps) {
   const { page } = client
   const root = () => platform.page.getElementById('app') as HTMLElement
 
@@ -57,10 +57,13 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     )
   }
 
-  function syncIn(period: number, kitchen: boolean): void {
+  const paysTable = () => page.currentTicket && sheets.modalName() === 'checkout'
+
+  function syncIn(period: number): void {
     setInterval(() => {
       const real = client.envelope !== null && !client.envelope.demo
-      if (real && !page.busy && (page.view === 'kitchen') === kitchen) void client.sync(false)
+      const now = page.view === 'kitchen' || paysTable() ? QUICK_PERIOD : SYNC_PERIOD
+      if (real && !page.busy && now === period) void client.sync(false)
     }, period)
   }
 
@@ -133,8 +136,8 @@ export function createStart({ client, identity, platform, open }: Core, deps: St
     }
     await firstPage()
     if (client.envelope && !client.envelope.demo) void client.sync(false)
-    syncIn(SYNC_PERIOD, false)
-    syncIn(KITCHEN_PERIOD, true)
+    syncIn(SYNC_PERIOD)
+    syncIn(QUICK_PERIOD)
     followNetwork()
     await bringRest()
   }

@@ -146,6 +146,7 @@ function till(
       typed.find(({ on }) => on.includes(into))?.run(field as unknown as HTMLInputElement, {} as Event)
     },
     confirm: async () => submit({} as HTMLFormElement),
+    follow: ui.followTable,
     /** On another till, heard of by a sync. */
     elsewhere: (type: string, data: ClientCommand['data'], entity?: string) => {
       state = run(state, command(type, data, entity ? { entity } : {}))
@@ -429,6 +430,21 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ paid: 75_000, change: 0 })
   })
 
+  test('is never taken for a table that was paid on another till', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const { tap, page, confirm, elsewhere, follow, log } = till(run(state, command('ticket.save', ticket)), {
+      basket: ticket.lines,
+    })
+    Object.assign(page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
+    tap('checkout')
+    const payments = [{ methodId: 'cash', amount: 75_000 }]
+    elsewhere('sale.complete', { ticketId: 't1', lines: ticket.lines, payments })
+    follow()
+    const told = 'Table 1 was paid or closed on another till. Take no money for it here.'
+    expect(log.at(-1)).toBe(told)
+    await expect(confirm()).rejects.toThrow(told)
+  })
+
   test('leaves its ticket open where guests pay their shares, none of them twice', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 6 }] }
     const part = { ticketId: 't1', methodId: 'cash', amount: 50_000, storeId: 'main' }
@@ -574,7 +590,7 @@ test('a provider is asked for money only once nothing else stands in the way of 
   expect([asked, sent]).toEqual([[50_000], []])
 
   elsewhere('ticket.delete', { id: 't1', voidReason: { reason: 'left' } })
-  await expect(confirm()).rejects.toThrow('ticket')
+  await expect(confirm()).rejects.toThrow('paid or closed on another till')
   expect(asked).toHaveLength(1)
 })
 

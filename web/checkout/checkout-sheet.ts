@@ -417,6 +417,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     nextReceiptNumber: nextNumber,
     autoDrawer,
     updatePaymentTotals,
+    followTable: completion.follow,
     setPayMethod,
     /** The instant that the sheet, its parts and the customer display price the basket at. */
     getPaymentClock: () => paymentClock,

@@ -1,3 +1,4 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -169,6 +170,19 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     await finish(open)
   }
 
+  /** What a colleague did to the table at hand; nothing while its guests still owe here. */
+  function paidElsewhere(): string {
+    const { currentTicket, pendingTicketName } = page
+    if (!currentTicket || ticketsWith(client.state, currentTicket).length) return ''
+    return t('ticketPay.elsewhere', { name: pendingTicketName || t('common.openTicket') })
+  }
+
+  /** Said as soon as it is known: the money may still be in the guest's hand. */
+  function follow(): void {
+    const text = sheet.session()?.basket === page.basket && paidElsewhere()
+    if (text) view.refuse(text)
+  }
+
   /** Two quick taps on an amount confirm once. */
   async function complete(): Promise<void> {
     const open = sheet.session()
@@ -177,6 +191,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     try {
       await completeSheet(open)
     } catch (error) {
+      const elsewhere = (error as { code?: unknown }).code === 'UNKNOWN_TICKET' && paidElsewhere()
+      if (elsewhere) throw new Error(elsewhere)
       // Money that a provider took belongs to this sheet.
       if (open.rows.some(rowAttempt) || !deps.settleConflict(error)) throw error
     } finally {
@@ -243,5 +259,5 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return { complete, confirm, payPart }
+  return { complete, confirm, payPart, follow }
 }

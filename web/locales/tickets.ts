@@ -132,6 +132,11 @@ export const tickets = {
     id: 'Dibayar {paid} · sisa {due}',
     fr: 'Payé {paid} · reste {due}',
   },
+  'ticketPay.elsewhere': {
+    en: '{name} was paid or closed on another till. Take no money for it here.',
+    id: '{name} sudah dibayar atau ditutup di kasir lain. Jangan terima uang lagi di sini.',
+    fr: '{name} a été payé ou fermé sur une autre caisse. N’encaissez rien ici.',
+  },
   'ticketPay.left': {
     en: '{name}: {amount} still to pay',
     id: '{name}: masih {amount}',
