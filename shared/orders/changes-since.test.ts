@@ -61,6 +61,18 @@ test.each<[string, Parameters<typeof run>[1], object[], string]>([
   expect(kept.map(({ itemId, quantity }) => `${quantity} ${itemId}`).join(', ')).toBe(expected)
 })
 
+test('fewer pieces keep the price they were promised at, also where another till took some off', () => {
+  const dearer = { ...opened, items: opened.items.map((row) => ({ ...row, price: row.price * 2 })) }
+  const ten = run(opened, change([FIRST, { ...SECOND, quantity: 10 }]))
+  const told = toldOf(order(ten))
+  const less = (quantity: number) => change([FIRST, { ...told.lines[1], quantity }], { changedFrom: told })
+  const both = order(run({ ...ten, items: dearer.items }, less(8), less(7)))
+  expect(both.lines[1]).toMatchObject({ quantity: 5, unitPrice: 5_000, total: 25_000 })
+  // A till that tells no copy priced it as today, and took money for that.
+  const [, alone] = order(run(dearer, save({ lines: [FIRST, { ...SECOND, quantity: 1 }] }))).lines
+  expect(alone).toMatchObject({ quantity: 1, unitPrice: 10_000 })
+})
+
 test('a line that is paid for stays as it was ordered, and an order that was handed over stays closed', () => {
   expect(refusal(() => run(opened, PAID, change([SECOND])))).toContain('ENGAGEMENT_LINES_LOCKED')
   const cancel = command('engagement.cancel', { id: 'o1', outcome: 'refund', reason: 'Ill' })

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { clone, sameJson } from '../core/json.ts'
+import { mulMoney, sum } from '../core/money.ts'
 import { addDays } from '../core/time.ts'
 import {
   allowKeys,
@@ -88,14 +89,33 @@ function dueTime(state: State, kind: EngagementKind, dueAt: unknown, stored: Eng
   return due
 }
 
-export const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
+const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
   stored.itemId === line.itemId &&
   (stored.variantId ?? null) === (line.variantId ?? null) &&
   stored.quantity === line.quantity &&
   sameJson(stored.modifierIds ?? [], line.modifierIds ?? []) &&
   line.discount == null
 
-/** The stored line that each sent one goes on with; the others are new, and priced as today. */
+/** A line at the price it was promised at, which fewer of its pieces keep; null for one that is priced as today. */
+export function promisedLine(line: SentLine, stored: EngagementLine): EngagementLine | null {
+  const { quantity } = line
+  if (!isAsStored({ ...line, quantity: stored.quantity }, stored) || !(quantity <= stored.quantity)) return null
+  if (quantity === stored.quantity) return stored
+  const part = <Row extends { amount: number }>(row: Row): Row => ({
+    ...row,
+    amount: mulMoney(row.amount, quantity / stored.quantity),
+  })
+  const { discountDetail, promotions = [] } = stored
+  const off = promotions.map(part)
+  return {
+    ...stored,
+    quantity,
+    ...(discountDetail && { discountDetail: part(discountDetail) }),
+    ...(off.length && { promotions: off, promotion: sum(off, ({ amount }) => amount) }),
+  }
+}
+
+/** The stored line that each sent one goes on with; the others get another number. */
 export function carriedLines(
   state: State,
   sent: readonly SentLine[],
@@ -137,18 +157,29 @@ function frozenOf(line: SaleLine, id: number): EngagementLine {
 
 type Place = Pick<Engagement, 'kind' | 'storeId' | 'customerId'>
 
-function pricedLines(state: State, place: Place, data: unknown, stored: Engagement | null, at: string) {
+interface Before {
+  stored: Engagement | null
+  /** Fewer pieces keep their price, as the till that sends them told. Older ones price them anew. */
+  keepsPrices: boolean
+}
+
+function pricedLines(state: State, place: Place, data: unknown, { stored, keepsPrices }: Before, at: string) {
   const sent = assertArray(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }).map(
     (line, index) => allowKeys(line, LINE_KEYS, `data.lines[${index}]`) as unknown as SentLine,
   )
   const carried = carriedLines(state, sent, stored)
+  const promised = sent.map((line, index) => {
+    const before = keepsPrices && stored?.lines.find(({ id }) => id === line.id)
+    const isFirst = sent.findIndex(({ id }) => id === line.id) === index
+    return carried[index] ?? (before && isFirst ? promisedLine(line, before) : null)
+  })
   const lines = sent.map(({ itemId, variantId, modifierIds, quantity, discount, note }, index) => {
-    if (carried[index]) return { itemId, variantId, quantity, note }
+    if (promised[index]) return { itemId, variantId, quantity, note }
     assertDiscountReason(discount, `data.lines[${index}].discount`)
     return { itemId, variantId, modifierIds, quantity, discount, note }
   })
   const { storeId, customerId } = place
-  const basket = computeBasket(state, { storeId, customerId, lines }, { at, frozen: carried })
+  const basket = computeBasket(state, { storeId, customerId, lines }, { at, frozen: promised })
   let last = Math.max(0, ...(stored?.lines ?? []).map(({ id }) => id))
   const written = sent.map((line, index) => {
     const priced = basket.lines[index] as SaleLine
@@ -164,7 +195,7 @@ function pricedLines(state: State, place: Place, data: unknown, stored: Engageme
 /** What an order would come to, as the shop would write it down; nothing where that can't be told. */
 export function orderTotal(state: State, place: Place & { id?: string }, lines: readonly object[], at: string) {
   try {
-    return pricedLines(state, place, lines, findEngagement(state, place.id), at).total
+    return pricedLines(state, place, lines, { stored: findEngagement(state, place.id), keepsPrices: true }, at).total
   } catch {
     return null
   }
@@ -220,7 +251,8 @@ export function saveEngagement(state: State, command: Command): Engagement {
   const mode = data.mode == null ? 'pickup' : assertEnum(data.mode, ['pickup', 'delivery'], 'data.mode')
   const pickupBy = assertPickupBy(data.pickupBy)
 
-  const { lines, total } = pricedLines(state, place, data.lines, stored, at)
+  const keepsPrices = sent.changedFrom !== undefined
+  const { lines, total } = pricedLines(state, place, data.lines, { stored, keepsPrices }, at)
   const held = stored ? engagementHeld(state, id) : 0
   if (held > total) fail('DEPOSIT_EXCEEDS_TOTAL', `the ${held} already held exceeds the new total ${total}`)
 

@@ -78,7 +78,7 @@ test('an order that is changed keeps its price: more of it costs what it costs n
   ])
   expect(till.basket.safeSale().total).toBe(50_000)
   till.press('decrease')
-  expect(quantities(till)[0]).toEqual(['tea', 1])
+  expect([quantities(till)[0], till.basket.safeSale().total]).toEqual([['tea', 1], 40_000])
 
   const deposit = { id: 'd1', type: 'DEPOSIT', engagementId: 'o1', customerId: 'rina', amount: 5_000, payments: [] }
   const paid = changing([deposit])

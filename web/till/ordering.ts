@@ -1,5 +1,5 @@
 import type { EngagementLine } from '../../shared/orders/rows.ts'
-import { carriedLines, isAsStored } from '../../shared/orders/save.ts'
+import { carriedLines, promisedLine } from '../../shared/orders/save.ts'
 import { ordersEnabled } from '../../shared/orders/settings.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
@@ -30,7 +30,7 @@ export function changedOrder(client: OrderingClient, lines: readonly BasketLine[
   if (!order) return null
   const frozen = lines.map((line): EngagementLine | null => {
     const ordered = order.lines.find(({ id }) => id === line.engagementLineId)
-    return ordered && isAsStored(sentLine(line), ordered) ? ordered : null
+    return ordered ? promisedLine(sentLine(line), ordered) : null
   })
   return { lines: lines.map(({ engagementLineId: _, ...line }) => line), frozen }
 }
