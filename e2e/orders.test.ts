@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { DEFAULT_POLICY } from '../shared/orders/settings.ts'
 import { useBrowser } from './browser.ts'
-import { useShop } from './shop.ts'
+import { PIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, receiptText, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -50,7 +50,6 @@ test('a cake is ordered with a deposit, found by the end of a phone number, and 
   await confirm(page, /Rina/)
   await page.getByLabel('Phone', { exact: true }).fill('0812 4407 1925')
   await confirm(page, 'Save')
-  await page.getByRole('button', { name: 'Order', exact: true }).click()
   await sheet(page).getByText('Tomorrow').click()
   await page.getByLabel('Pickup time').fill('17:00')
   // The order is on its way still when the cake becomes dearer.
@@ -167,6 +166,28 @@ test('goods that are not here are ordered in, set aside once they arrive, and th
   await confirm(page, 'Tell the customer (WhatsApp)')
   expect(decodeURIComponent((await chat).url())).toMatch(/6281234567890.*Wayan Darma, your order/s)
   expect((await ordered())[0]?.reservations).toMatchObject([{ quantity: 1 }])
+})
+
+test('what was baked this morning is handed over, though nobody has written it down', async () => {
+  await shop.upsert('items', { id: 'roll', name: 'Roll', price: 11_000, trackStock: true })
+  await promise('rolls-wayan', { lines: [{ itemId: 'roll', quantity: 50 }] })
+  const { page } = await till('Ana')
+  await openOrder(page, 'rolls-wayan')
+  await confirm(page, 'Pick up')
+  await sheet(page).getByText('0 in stock, 50 needed').waitFor()
+  await confirm(page, 'Record and hand over')
+  for (const digit of PIN) await page.getByRole('button', { name: digit, exact: true }).click()
+  await confirm(page, 'Approve')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await confirm(page, /^Confirm payment/)
+  await sheet(page).getByText('Payment complete').waitFor()
+  const moves = async () => (await shop.state()).stockMovements.filter(({ itemId }) => itemId === 'roll')
+  await expect
+    .poll(async () => (await moves()).map(({ actor, quantity }) => [actor, quantity]))
+    .toEqual([
+      ['dewi', 50],
+      ['ana', -50],
+    ])
 })
 
 test('two tills change one order, one of them without the network: neither loses a line', async () => {

@@ -1,9 +1,10 @@
 import { componentStockChanges } from '../catalogue/recipes.ts'
-import { findById } from '../core/validate.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { applyStockChanges, pooledAt } from '../stock/ledger.ts'
+import { applyStockChanges, pooledAt, slotVariant, stockOf } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import type { PricedBasket, SaleLine } from './rows.ts'
 
@@ -20,6 +21,29 @@ function lineChanges(state: State, line: SaleLine, storeId: string, reason: stri
   if (!variantId && !pooledAt(item, storeId)) return options
   const delta = -(line.baseQuantity ?? line.quantity)
   return [...options, { itemId, storeId, variantId, delta, type: 'sale', reason }]
+}
+
+export interface MissingStock {
+  item: Item
+  variantId: string | null
+  stock: number
+  needed: number
+}
+
+/** What a sale takes beyond the stock, where the shop sells no more than it has. */
+export function missingStock(state: State, { lines, storeId }: PricedBasket): MissingStock[] {
+  if (state.settings.allowNegativeStock === true) return []
+  const slots = new Map<string, MissingStock>()
+  for (const change of lines.flatMap((line) => lineChanges(state, line, storeId, ''))) {
+    const item = findById(state.items, change.itemId)
+    if (!item || change.absolute) continue
+    const variantId = slotVariant(item, storeId, change.variantId)
+    const key = JSON.stringify([item.id, variantId])
+    const before = slots.get(key)?.needed ?? 0
+    const stock = stockOf(item, storeId, variantId)
+    slots.set(key, { item, variantId, stock, needed: roundQuantity(before - change.delta) })
+  }
+  return [...slots.values()].filter(({ stock, needed }) => needed > stock)
 }
 
 /** Takes a sale out of stock: all of it, or nothing when one item is short. */

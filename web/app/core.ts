@@ -23,7 +23,7 @@ import type { Client } from './client.ts'
 import { createDispatcher } from './dispatch.ts'
 import { createErrorText } from './error-text.ts'
 import { createIdentity } from './identity.ts'
-import { createPageMemory, dayOf, enterWorkspace, resetBasket } from './page-memory.ts'
+import { createPageMemory, dayOf, enterWorkspace, isPickup, resetBasket } from './page-memory.ts'
 import { createCartSaver } from './saved-basket.ts'
 import { createSlotRegistry } from './slots.ts'
 
@@ -90,6 +90,7 @@ export function createCore(platform: Platform, late: LateParts) {
   const errorText = createErrorText({
     state: () => workspace?.state ?? null,
     maySetUp: () => workspace !== null && identity.canView('settings'),
+    handsOver: () => isPickup(page),
   })
   const toast = createNotices(platform.page, motion, showError)
   const photoSrc = createPhotoSrc({ native: bridge.native, apiBase: platform.apiUrl })

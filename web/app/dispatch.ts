@@ -1,8 +1,10 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { staffActor } from '../../shared/access/owner-key.ts'
+import { staffRole } from '../../shared/access/roles.ts'
 import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { clone } from '../../shared/core/json.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
@@ -57,9 +59,10 @@ export function createDispatcher(deps: DispatchDeps) {
   }
 
   /** The client half of the access rules: early, before anything is written. The server decides again. */
-  function assertAllowed({ type, entity, data, approval, at }: ClientCommand): void {
+  function assertAllowed({ type, entity, data, approval, at }: ClientCommand, { as }: CommandOptions): void {
     const { state } = deps.envelope() as Envelope
-    const input = { role: identity.roleId(), type, entity, data, actorId: identity.actor() }
+    const role = (as && staffRole(state, findById(state.staff, as.staffId), page.activeStore)) ?? identity.roleId()
+    const input = { role, type, entity, data, actorId: as?.staffId ?? identity.actor() }
     const decision = decide({ ...input, side: 'client', boundStoreId: identity.boundStore(), state })
     if (!decision.ok) throw new Refusal(decision.key)
     const priced = freezesPrices(type) ? page.basketCatalog : null
@@ -81,14 +84,14 @@ export function createDispatcher(deps: DispatchDeps) {
   /** Refuses what the operator may not do; what only passes a ceiling of theirs goes on with a manager's approval. */
   async function authorize(record: ClientCommand, options: CommandOptions): Promise<void> {
     try {
-      assertAllowed(record)
+      assertAllowed(record, options)
     } catch (error) {
       const { code, needs } = error as Refusal
       // Whoever approved a part of it before may not approve the rest: then one PIN covers both.
       const asks = code === 'APPROVAL_REQUIRED' || (needs && options.approval)
       if (!asks || options.as) throw error
       record.approval = await deps.askApproval([needs, options.approval?.actions].flatMap((list) => list ?? []))
-      assertAllowed(record)
+      assertAllowed(record, options)
     }
   }
 

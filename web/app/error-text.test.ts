@@ -5,8 +5,10 @@ import { shop } from '../../shared/testing/shop.ts'
 import { setLanguage } from '../i18n.ts'
 import { createErrorText, refusalError } from './error-text.ts'
 
+const NOWHERE = { state: () => shop(), handsOver: () => false }
+
 test('errors are shown in words, by who raised them', () => {
-  const text = createErrorText({ state: () => shop(), maySetUp: () => false })
+  const text = createErrorText({ ...NOWHERE, maySetUp: () => false })
   const stock = new EngineError('INSUFFICIENT_STOCK', '"Iced "tea"" at main has -1, needs 2')
   const answer = (status: number, message: string, code?: string) =>
     Object.assign(new Error(message), { status, ...(code && { code }) })
@@ -38,20 +40,20 @@ test.each([
   ],
 ] as const)('%s names its field as the form does', (code, detail, words) => {
   setLanguage('id')
-  const text = createErrorText({ state: () => shop(), maySetUp: () => true })
+  const text = createErrorText({ ...NOWHERE, maySetUp: () => true })
   const nameOf = (field: string) => (field === 'value' ? 'Nilai diskon' : undefined)
   expect(text(new EngineError(code, detail), nameOf)).toBe(words)
   setLanguage('en')
 })
 
 test('a plugin that is off keeps what the server refused later, and nothing of a sheet that was still open', () => {
-  const text = createErrorText({ state: () => shop(), maySetUp: () => false })
+  const text = createErrorText({ ...NOWHERE, maySetUp: () => false })
   expect(text(refusalError('', { code: 'PLUGIN_DISABLED' }))).toContain('set aside, nothing is lost')
   expect(text(new EngineError('PLUGIN_DISABLED'))).toContain('nothing was saved')
 })
 
 test('a delivery platform that is switched on too early is told in words what it lacks', () => {
-  const text = createErrorText({ state: () => shop(), maySetUp: () => true })
+  const text = createErrorText({ ...NOWHERE, maySetUp: () => true })
   const switchOn = () => {
     try {
       finalizeOrderType({ id: 'rides', name: 'Rides', kind: 'platform' }, { path: 'data', context: { state: {} } })

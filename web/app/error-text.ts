@@ -45,9 +45,11 @@ export interface ErrorTextDeps {
   state(): State | null
   /** Whether the operator could change the setting that the text speaks of. */
   maySetUp(): boolean
+  /** Whether the basket is an order that is handed over, which is whole or not at all. */
+  handsOver(): boolean
 }
 
-export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
+export function createErrorText({ state, maySetUp, handsOver }: ErrorTextDeps) {
   function stockRefusal(detail: string): string | null {
     const match = STOCK_REFUSAL.exec(detail)
     if (!match) return maySetUp() ? null : t('till.soldOutRefusedShort')
@@ -56,7 +58,8 @@ export function createErrorText({ state, maySetUp }: ErrorTextDeps) {
     const variants = state()?.items.flatMap((item) => item.variants ?? []) ?? []
     const variant = variantId && variants.find((row) => row.id === variantId)
     const item = variant ? `${name} / ${variant.name}` : name
-    return t(maySetUp() ? 'error.insufficientStockDetail' : 'till.soldOutRefused', { item, stock, needed })
+    const operator = handsOver() ? 'till.orderNotInStock' : 'till.soldOutRefused'
+    return t(maySetUp() ? 'error.insufficientStockDetail' : operator, { item, stock, needed })
   }
 
   /** The sentence that screens, sheets and notices show for an error. */

@@ -166,6 +166,27 @@ export const orders = {
     id: 'Keranjang masih berisi: bayar atau kosongkan dulu sebelum menyerahkan pesanan.',
     fr: 'Le panier n’est pas vide : encaissez-le ou videz-le avant le retrait.',
   },
+  'orders.unrecorded.title': { en: 'Not in the stock yet', id: 'Belum tercatat di stok', fr: 'Pas encore en stock' },
+  'orders.unrecorded.ask': {
+    en: 'The stock knows of fewer than were ordered. If all are here, record them now.',
+    id: 'Stok tercatat kurang dari yang dipesan. Kalau barangnya sudah ada, catat sekarang.',
+    fr: 'Le stock en compte moins que la commande. Si tout est là, enregistrez-le maintenant.',
+  },
+  'orders.unrecorded.row': {
+    en: '{stock} in stock, {needed} needed',
+    id: 'Stok {stock}, perlu {needed}',
+    fr: '{stock} en stock, {needed} nécessaires',
+  },
+  'orders.unrecorded.record': {
+    en: 'Record and hand over',
+    id: 'Catat dan serahkan',
+    fr: 'Enregistrer et remettre',
+  },
+  'orders.unrecorded.reason': {
+    en: 'Handed over with order {number}',
+    id: 'Diserahkan dengan pesanan {number}',
+    fr: 'Remis avec la commande {number}',
+  },
   'orders.takeDeposit': { en: 'Take a deposit', id: 'Terima uang muka', fr: 'Prendre un acompte' },
   'orders.instalment': { en: 'Instalment', id: 'Cicilan', fr: 'Versement' },
   'orders.noShow': { en: 'Mark no-show', id: 'Tandai tidak diambil', fr: 'Marquer non retirée' },

@@ -115,6 +115,11 @@ export const till = {
     id: 'Stok “{item}” tidak cukup: tersedia {stock}, diminta {needed}. Hapus barisnya atau kurangi jumlahnya, lalu bayar.',
     fr: 'Stock insuffisant pour « {item} » : {stock} en stock, {needed} demandés. Retirez la ligne ou baissez la quantité, puis encaissez.',
   },
+  'till.orderNotInStock': {
+    en: 'Not enough stock for “{item}”: {stock} in stock, {needed} needed. Clear the basket and pick the order up again: the till then records what is here.',
+    id: 'Stok “{item}” tidak cukup: tersedia {stock}, perlu {needed}. Kosongkan keranjang lalu serahkan pesanan lagi: kasir akan mencatat barang yang sudah ada.',
+    fr: 'Stock insuffisant pour « {item} » : {stock} en stock, {needed} nécessaires. Videz le panier et remettez la commande à nouveau : la caisse enregistrera ce qui est là.',
+  },
   'till.soldOutRefusedShort': {
     en: 'Not enough stock. Remove the line or lower the quantity, then charge.',
     id: 'Stok tidak cukup. Hapus barisnya atau kurangi jumlahnya, lalu bayar.',

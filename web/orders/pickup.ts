@@ -1,14 +1,16 @@
 import { toldOf } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import type { PickupLine } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
+import { createUnrecordedGoods, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
 
 /** Takes an order to the till: to hand it over, or to change what was ordered. */
 
-export interface PickupDeps {
+export interface PickupDeps extends GoodsDeps {
   resetBasket(): void
   freezeCatalog(): void
   /** Saves the basket on the device. */
@@ -16,10 +18,11 @@ export interface PickupDeps {
 }
 
 export function createPickup(
-  client: NewsClient & Pick<Client, 'state' | 'uid' | 'closeModal' | 'navigate'>,
-  { resetBasket, freezeCatalog, scheduleCart }: PickupDeps,
+  client: NewsClient & GoodsClient & Pick<Client, 'state' | 'uid' | 'closeModal' | 'navigate'>,
+  { resetBasket, freezeCatalog, scheduleCart, ...deps }: PickupDeps,
 ) {
   const { page } = client
+  const withGoods = createUnrecordedGoods(client, deps)
 
   /** Its goods in the basket, as they were ordered. */
   async function load(id: string, handsOver: boolean): Promise<void> {
@@ -27,21 +30,28 @@ export function createPickup(
     // Handed over at another till a minute ago, it would be refused once the customer has paid.
     await news(client)
     const order = openEngagement(client.state, id, 'order')
-    resetBasket()
-    freezeCatalog()
-    page.customerId = order.customerId
-    page.ordering = handsOver ? null : { id, changedFrom: toldOf(order) }
-    page.basket = order.lines.map(
-      ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): PickupLine => ({
+    const goods = order.lines.map(
+      ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): BasketLine => ({
         ...{ id: client.uid(), itemId, quantity, modifierIds: [...modifierIds] },
         ...(variantId && { variantId }),
         ...(note && { note }),
-        ...{ engagementLineId, ...(handsOver && { pickupEngagementId: id }) },
+        engagementLineId,
       }),
     )
-    scheduleCart()
-    client.closeModal()
-    client.navigate('pos')
+
+    function toTill(): void {
+      resetBasket()
+      freezeCatalog()
+      page.customerId = order.customerId
+      page.ordering = handsOver ? null : { id, changedFrom: toldOf(order) }
+      page.basket = handsOver ? goods.map((line): PickupLine => ({ ...line, pickupEngagementId: id })) : goods
+      scheduleCart()
+      client.closeModal()
+      client.navigate('pos')
+    }
+
+    if (handsOver) withGoods(order, goods, toTill)
+    else toTill()
   }
 
   return {

@@ -7,7 +7,7 @@ import type { Till } from '../till.ts'
 
 async function pages(
   { client, platform, resetBasket, cart }: Core,
-  { dispatch, openExternal, basket, chooseCustomer }: Till,
+  { dispatch, openExternal, basket, chooseCustomer, askApproval }: Till,
 ) {
   const [{ createOrdersUI }, { createOrderExport }, { createOrderPapers }] = await Promise.all([
     import('../../orders/orders.ts'),
@@ -16,7 +16,7 @@ async function pages(
   ])
   const { page: document, bridge, apiUrl } = platform
   return createOrdersUI(client, {
-    ...{ document, resetBasket, chooseCustomer, openExternal },
+    ...{ document, resetBasket, chooseCustomer, openExternal, askApproval },
     ...createOrderPapers(client, dispatch),
     catalog: basket.catalogState,
     total: () => basket.safeSale().total,

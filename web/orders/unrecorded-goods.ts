@@ -1,0 +1,71 @@
+import type { Engagement } from '../../shared/orders/rows.ts'
+import { computeBasket } from '../../shared/sale/basket.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import { type MissingStock, missingStock } from '../../shared/sale/sold-stock.ts'
+import type { Approval } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Client } from '../app/client.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { html } from '../ui/html.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
+import { numbered } from './order-words.ts'
+
+/** What was made this morning stands on the counter before anybody wrote it down: it is recorded as it is handed over. */
+
+export type GoodsClient = Pick<Client, 'state' | 'now' | 'can' | 'command' | 'showModal' | 'closeModal'>
+
+export interface GoodsDeps {
+  /** The shop at the prices of the basket. */
+  catalog(): State
+  askApproval(needs: readonly object[]): Promise<Approval>
+}
+
+export function createUnrecordedGoods(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {
+  function missing({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): MissingStock[] {
+    try {
+      const sale = { engagementId: id, storeId, customerId, lines: [...lines] }
+      return missingStock(client.state, computeBasket(catalog(), sale, { at: client.now() }))
+    } catch {
+      // What can't be priced says why at the till.
+      return []
+    }
+  }
+
+  /** Asks for what the stock lacks, and goes on once it is recorded. */
+  return function withGoods(order: Engagement, lines: readonly BasketLine[], handOver: () => unknown): void {
+    const goods = missing(order, lines)
+    if (!goods.length) {
+      handOver()
+      return
+    }
+
+    async function manager() {
+      const { staffId, grant } = await askApproval([{ action: 'availability' }])
+      return { staffId, ...(grant && { grant }) }
+    }
+
+    async function record(): Promise<void> {
+      const by = client.can('stock.write') ? {} : { as: await manager() }
+      const reason = t('orders.unrecorded.reason', { number: numbered(order) })
+      for (const { item, variantId, stock, needed } of goods) {
+        const change = { itemId: item.id, storeId: order.storeId, quantity: needed - stock, reason }
+        await client.command('stock.adjust', { ...change, ...(variantId && { variantId }) }, by)
+      }
+      client.closeModal()
+      handOver()
+    }
+
+    const rows = goods.map(({ item, variantId, stock, needed }) =>
+      listRow({
+        title: [item.name, item.variants?.find(({ id }) => id === variantId)?.name].filter(Boolean).join(' '),
+        subtitle: t('orders.unrecorded.row', { stock: formatNumber(stock), needed: formatNumber(needed) }),
+      }),
+    )
+    client.showModal(
+      t('orders.unrecorded.title'),
+      html`<p>${t('orders.unrecorded.ask')}</p>${listGroup(rows)}`,
+      record,
+      { kind: 'dialog', submit: t('orders.unrecorded.record'), name: 'order-goods' },
+    )
+  }
+}
