@@ -16,12 +16,10 @@ export type Bucket = (typeof BUCKETS)[number]
 /** A day of the shop, so many days from now: counted from noon. */
 export const dayAhead = (now: string, days: number): string => dayOf(addDays(`${dayOf(now)}T12:00:00+08:00`, days))
 
-export function bucketOf({ dueAt }: Pick<Engagement, 'dueAt'>, now: string): Bucket {
-  const day = dayOf(dueAt)
-  const today = dayOf(now)
-  if (day < today) return 'overdue'
-  if (day === today) return 'today'
-  return day === dayAhead(now, 1) ? 'tomorrow' : 'later'
+/** Sorts orders by their day; the days of now are looked up once for all of them. */
+export function bucketsAt(now: string): (day: string) => Bucket {
+  const [today, tomorrow] = [dayOf(now), dayAhead(now, 1)]
+  return (day) => (day < today ? 'overdue' : day === today ? 'today' : day === tomorrow ? 'tomorrow' : 'later')
 }
 
 const TONES = { toMake: 'off', ready: 'ok', late: 'warn', noShow: 'error' } as const satisfies Record<string, Tone>
@@ -29,7 +27,7 @@ const TONES = { toMake: 'off', ready: 'ok', late: 'warn', noShow: 'error' } as c
 export function statusKey(order: Pick<Engagement, 'status' | 'dueAt'>, now: string): keyof typeof TONES {
   if (order.status === 'no_show') return 'noShow'
   if (order.status === 'ready') return 'ready'
-  return bucketOf(order, now) === 'overdue' ? 'late' : 'toMake'
+  return dayOf(order.dueAt) < dayOf(now) ? 'late' : 'toMake'
 }
 
 export function statusOf(order: Pick<Engagement, 'status' | 'dueAt'>, now: string): Markup {

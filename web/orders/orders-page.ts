@@ -9,10 +9,10 @@ import { dayOf } from '../app/page-memory.ts'
 import { formatDate, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
-import { live } from '../ui/live.ts'
+import { live, longList, type Piece } from '../ui/live.ts'
 import { empty, pageSearch, phoneFold, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { BUCKETS, bucketOf, dayAhead, leftToPay, numbered, statusKey, statusOf } from './order-words.ts'
+import { BUCKETS, type Bucket, bucketsAt, dayAhead, leftToPay, numbered, statusKey, statusOf } from './order-words.ts'
 
 /** What the shop promised, by day and hour, and the money that it holds for it. */
 
@@ -24,6 +24,12 @@ const MIN_NUMBER = 3
 const MINUTE = 60_000
 const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+
+interface DueOrder {
+  order: Engagement
+  day: string
+  bucket: Bucket
+}
 
 export type OrdersPageClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'canView' | 'render'>
 
@@ -38,30 +44,35 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   let filter: Filter = 'today'
   let pickedDay = ''
 
-  const openRows = (): Engagement[] =>
-    openEngagements(client.state)
+  function openRows(now: string): DueOrder[] {
+    const bucketOf = bucketsAt(now)
+    return openEngagements(client.state)
       .filter((order) => !isClosed(order) && order.storeId === client.page.activeStore)
       .sort((one, other) => (one.dueAt < other.dueAt ? -1 : 1))
-
-  function shows(order: Engagement, by: Filter, now: string): boolean {
-    if (by === 'all') return true
-    if (by === 'ready') return order.status === 'ready'
-    if (by === 'day') return dayOf(order.dueAt) === pickedDay
-    return bucketOf(order, now) === by
+      .map((order) => {
+        const day = dayOf(order.dueAt)
+        return { order, day, bucket: bucketOf(day) }
+      })
   }
 
-  const countOf = (rows: readonly Engagement[], now: string) =>
-    Object.fromEntries(FILTERS.map((by) => [by, rows.filter((order) => shows(order, by, now)).length])) as Record<
+  function shows({ order, day, bucket }: DueOrder, by: Filter): boolean {
+    if (by === 'all') return true
+    if (by === 'ready') return order.status === 'ready'
+    return by === 'day' ? day === pickedDay : bucket === by
+  }
+
+  const countOf = (rows: readonly DueOrder[]) =>
+    Object.fromEntries(FILTERS.map((by) => [by, rows.filter((row) => shows(row, by)).length])) as Record<
       (typeof FILTERS)[number],
       number
     >
 
   /** Whoever comes says a name, the end of a phone number, or that of the order. */
-  function matcher(query: string): (order: Engagement) => boolean {
+  function matcher(query: string): (row: DueOrder) => boolean {
     const matches = customerMatcher(query)
     const number = query.trim().replace(/^#/, '').toUpperCase()
     const isNumber = (order: Engagement) => number.length >= MIN_NUMBER && numbered(order).includes(number)
-    return (order) => {
+    return ({ order }) => {
       const { id, customerId, customerName, pickupBy } = order
       const customer = rowById(client.state.customers, customerId) ?? { id: customerId, name: customerName }
       return matches(customer) || (!!pickupBy && matches({ id, ...pickupBy })) || isNumber(order)
@@ -77,9 +88,8 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   }
 
   /** The hour leads, as on the slip in the kitchen; the day only where the heading doesn't say it. */
-  function row(order: Engagement, now: string): Markup {
+  function row({ order, bucket }: DueOrder, now: string): Markup {
     const { id, kind, customerName, dueAt } = order
-    const bucket = bucketOf(order, now)
     const day = (bucket === 'overdue' || bucket === 'later') && formatDate(dueAt, DAY)
     const left = leftToPay(client.state, order)
     const words = [kind !== 'order' && t(`orders.kind.${kind}`), paidWords(order)].filter(Boolean)
@@ -94,23 +104,24 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     })
   }
 
-  function dayList(rows: readonly Engagement[], now: string): Markup {
-    if (!rows.length) return html`<section class="panel">${empty(t('orders.empty'), '', { icon: 'orders' })}</section>`
+  function dayList(rows: readonly DueOrder[], now: string): Piece[] {
+    if (!rows.length)
+      return [html`<section class="panel">${empty(t('orders.empty'), '', { icon: 'orders' })}</section>`]
     const shown = rows.slice(0, client.page.listLimit)
-    return html`${BUCKETS.map((bucket) => {
-      const due = shown.filter((order) => bucketOf(order, now) === bucket)
-      return (
-        due.length > 0 &&
-        html`<section class="${classes('order-group', bucket === 'overdue' && 'is-overdue')}"><h2>${t(`orders.group.${bucket}`)}</h2>${listGroup(due.map((order) => row(order, now)))}</section>`
-      )
-    })}${showMore(rows.length, shown.length)}`
+    const groups = BUCKETS.map((bucket) => {
+      const due = shown.filter((order) => order.bucket === bucket)
+      const title = html`<h2>${t(`orders.group.${bucket}`)}</h2>`
+      const list = longList('div', { class: 'list-group' }, due, (order) => row(order, now))
+      return due.length > 0 && live('section', { class: `order-group is-${bucket}` }, title, list)
+    })
+    return [...groups, showMore(rows.length, shown.length)]
   }
 
   // ---------- beside it ----------
 
-  function calendar(rows: readonly Engagement[], late: number, now: string): Markup {
+  function calendar(rows: readonly DueOrder[], late: number, now: string): Markup {
     const counts = new Map<string, number>()
-    for (const { dueAt } of rows) counts.set(dayOf(dueAt), (counts.get(dayOf(dueAt)) ?? 0) + 1)
+    for (const { day } of rows) counts.set(day, (counts.get(day) ?? 0) + 1)
     const days = Array.from({ length: CALENDAR_DAYS }, (_, at) => {
       const day = dayAhead(now, at)
       const noon = `${day}T12:00:00+08:00`
@@ -157,8 +168,8 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
 
   function renderOrders() {
     const now = client.now()
-    const rows = openRows()
-    const counts = countOf(rows, now)
+    const rows = openRows(now)
+    const counts = countOf(rows)
     const isOffice = client.can('reports.view')
     const options = FILTERS.map((id) => ({ id: id as Filter, label: t(`orders.filter.${id}`), count: counts[id] }))
     const day = { id: 'day' as const, label: pickedDay, count: undefined }
@@ -173,7 +184,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     }`
     // Who is looked for is found whatever the day.
     const asked = client.page.search.trim()
-    const shown = asked ? rows.filter(matcher(asked)) : rows.filter((order) => shows(order, filter, now))
+    const shown = asked ? rows.filter(matcher(asked)) : rows.filter((row) => shows(row, filter))
     return live(
       'main',
       { class: 'main office orders-page' },
@@ -182,7 +193,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       pageSearch(t('customers.search')),
       phoneFold(t('orders.calendar'), filter === 'day'),
       calendar(rows, counts.overdue, now),
-      html`<div class="order-list">${dayList(shown, now)}</div>`,
+      live('div', { class: 'order-list' }, dayList(shown, now)),
       isOffice && heldReport(now),
     )
   }
@@ -203,5 +214,5 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     'order-day': ({ dataset }) => choose('day', dataset.id),
     'order-export': () => deps.exportOrders?.(),
   }
-  return { renderOrders, counts: () => countOf(openRows(), client.now()), actions }
+  return { renderOrders, counts: () => countOf(openRows(client.now())), actions }
 }
