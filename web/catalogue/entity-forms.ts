@@ -94,6 +94,8 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, {
       name: `edit-${entity}`,
       change,
+      // Who is added on the way has a name already, as it was looked for.
+      ...(prefill && { autofocus: `[name="${row.name ? 'phone' : 'name'}"]` }),
     })
   }
 

@@ -30,6 +30,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   const { document } = deps
   let customerPick = ''
   let recent: readonly string[] = []
+  /** What waited for a customer, and goes on with them. */
+  let goOn: (() => unknown) | undefined
 
   function row(customer: Pick<Customer, 'id'> & Partial<Customer>, recent = false, kept = false): Markup {
     const { id, name, phone, email, points } = customer
@@ -72,7 +74,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     }
   }
 
-  function chooseCustomer(): void {
+  function chooseCustomer(then?: () => unknown): void {
+    goOn = then
     customerPick = page.customerId
     // A shop of walk-ins has a long way back to its last known customers: once a sheet is enough.
     recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore })
@@ -85,14 +88,18 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       client.closeModal()
       client.render()
       const after = deps.total()
-      if (before === false || before === after) return
-      client.toast(t('priceList.repriced', { before: client.money(before), after: client.money(after) }))
+      if (before !== false && before !== after) {
+        client.toast(t('priceList.repriced', { before: client.money(before), after: client.money(after) }))
+      }
+      if (customerId) goOn?.()
     }
     client.showModal(t('customer.chooseTitle'), body, attach, {
       kind: 'sheet',
       cta: true,
       submit: t('customer.attach'),
       name: 'customer-picker',
+      // Whoever orders a cake for Saturday is seldom among the last customers.
+      ...(then && { autofocus: '#customer-search' }),
       input: [{ on: '#customer-search', run: refreshCustomerPicker }],
       change: [{ on: '[name="customerId"]', run: ({ value }) => (customerPick = value) }],
       enter: [{ on: '#customer-search', run: takeOnly }],
@@ -104,6 +111,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     return deps.editCustomer(draft, (id) => {
       sellTo(page, id)
       client.render()
+      goOn?.()
     })
   }
 
@@ -120,6 +128,6 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     return true
   }
 
-  const actions: ActionTable = { 'choose-customer': chooseCustomer, 'quick-customer': quickCustomer }
+  const actions: ActionTable = { 'choose-customer': () => chooseCustomer(), 'quick-customer': quickCustomer }
   return { chooseCustomer, quickCustomer, customerPickerRows, refreshCustomerPicker, actions }
 }

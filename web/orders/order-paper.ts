@@ -21,7 +21,7 @@ export interface OrderPaperDeps extends OrderPapers {
 
 const variantOf = ({ dataset }: HTMLElement): OrderVariant => (dataset.variant === 'deposit' ? 'deposit' : 'voucher')
 
-export function createOrderPaper(client: Pick<Client, 'showModal'>, deps: OrderPaperDeps) {
+export function createOrderPaper(client: Pick<Client, 'state' | 'showModal'>, deps: OrderPaperDeps) {
   function showPaper(order: Engagement, variant: OrderVariant): void {
     const { html: paper } = deps.orderPaper(order, variant)
     const own = { id: order.id, attrs: { 'data-variant': variant } }
@@ -34,6 +34,12 @@ export function createOrderPaper(client: Pick<Client, 'showModal'>, deps: OrderP
     client.showModal(title, body, null, { footer: false, name: 'order-document' })
   }
 
+  /** The paper that the customer takes home, printed by itself where receipts are. */
+  async function givePaper(order: Engagement, variant: OrderVariant): Promise<void> {
+    showPaper(order, variant)
+    if (client.state.settings.autoPrint) await deps.printOrder(order, variant)
+  }
+
   const actions: ActionTable = {
     'order-print': (element) => deps.printOrder(deps.orderOf(element), variantOf(element)),
     'order-share': (element) => {
@@ -41,5 +47,5 @@ export function createOrderPaper(client: Pick<Client, 'showModal'>, deps: OrderP
       deps.messages.send(order, deps.orderPaper(order, variantOf(element)).text)
     },
   }
-  return { showPaper, actions }
+  return { showPaper, givePaper, actions }
 }

@@ -18,7 +18,7 @@ import { createTakeOrder, type TakeOrderDeps } from './take-order.ts'
 
 /** What customers ordered for another day: taken at the till, made, and handed over there. */
 
-export interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'showPaper'> {
+export interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'givePaper'> {
   openExternal(address: string): void
 }
 
@@ -26,7 +26,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
   const messages = createOrderMessages(client, deps.openExternal)
   const showReceipt = (id: string) => {
     const order = findEngagement(client.state, id)
-    if (order) paper.showPaper(order, 'deposit')
+    return order && paper.givePaper(order, 'deposit')
   }
   const page = createOrdersPage(client, deps)
   const { pickup, changeGoods } = createPickup(client, deps)
@@ -40,7 +40,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     showPaper: (order: Engagement, variant) => paper.showPaper(order, variant),
   })
   const paper = createOrderPaper(client, { ...deps, messages, orderOf: sheet.orderOf })
-  const takeOrder = createTakeOrder(client, { ...deps, showPaper: paper.showPaper })
+  const takeOrder = createTakeOrder(client, { ...deps, givePaper: paper.givePaper })
   const changing = createChangeOrder(client, { ...deps, openSheet: sheet.openSheet })
 
   function order(): void {

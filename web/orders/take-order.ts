@@ -38,14 +38,14 @@ export type TakeOrderClient = Pick<
 
 export interface TakeOrderDeps {
   document: Document
-  chooseCustomer(): void
+  chooseCustomer(then: () => unknown): void
   resetBasket(): void
   /** The shop at the prices of the basket. */
   catalog(): State
   /** What the basket comes to at the till. */
   total(): number
   /** The paper that the customer takes home. */
-  showPaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
+  givePaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
 }
 
 /** What an order keeps of a line of the basket: all else is of the sale. It counts in pieces, and a pack holds several. */
@@ -75,7 +75,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const customer = findById(state.customers, page.customerId)
     if (!customer) {
       client.toast(t('orders.needCustomer'))
-      deps.chooseCustomer()
+      deps.chooseCustomer(takeOrder)
       return
     }
     const ticket = orderOfTicket(client)
@@ -116,7 +116,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       client.render()
       client.toast(t('orders.created', { number: numbered({ id }).slice(1) }))
       const order = findEngagement(client.state, id)
-      if (order) await deps.showPaper(order, amount > 0 ? 'deposit' : 'voucher')
+      if (order) await deps.givePaper(order, amount > 0 ? 'deposit' : 'voucher')
     }
 
     const kindChips =
