@@ -6,6 +6,7 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import { dice } from '../../shared/testing/random-day.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
 import type { Client, CommandOptions, SheetListener, SheetListeners } from '../app/client.ts'
@@ -614,6 +615,36 @@ test('a till set to speed takes the money at the amount, but never from two paye
   tap('add-payment')
   tap('pay-exact')
   expect(log).toHaveLength(2)
+})
+
+/** What a cashier taps while guests make up their minds. */
+const TAPS = ['pay-row', 'pay-method', 'pay-amount', 'pay-exact', 'add-payment', 'remove-payment', 'split-open']
+
+test.each([1, 2, 3])('whatever was tapped, guests get the change that the sheet names (seed %s)', async (seed) => {
+  const { below, pick } = dice(seed)
+  const names = Array.from({ length: 20 }, (_, at) => String(at + 1))
+  let sold = 0
+  for (let guest = 0; guest < 100; guest++) {
+    const basket = [{ itemId: 'soap', quantity: 1 + below(5) }]
+    const { tap, see, drawn, confirm, sale } = till(rounding(state, pick([100, 1000])), { basket })
+    tap('checkout')
+    for (let left = below(10); left > 0; left--) {
+      const action = pick(TAPS)
+      const row = pick(names.filter((id) => drawn(`#pay-method-${id}`)))
+      const id = action === 'pay-method' ? pick(['cash', 'edc', 'wallet']) : row
+      tap(action, { id, amount: pick(['5000', '50000', '100000']) })
+    }
+    tap('pay-exact')
+    const told = Number(/^Change due(\d+)/.exec(see('#pay-due'))?.[1])
+    const isSold = await confirm().then(
+      () => true,
+      () => false,
+    )
+    if (!isSold) continue
+    sold++
+    expect(sale().change).toBe(told)
+  }
+  expect(sold).toBeGreaterThan(30)
 })
 
 test('what stands before a payment is settled first', () => {
